@@ -1,0 +1,11 @@
+// Tests run in the locale that every program chooses when the environment names none.
+
+#include <gtest/gtest.h>
+
+#include <clocale>
+
+int main(int argc, char** argv) {
+  setlocale(LC_ALL, "C.UTF-8");
+  testing::InitGoogleTest(&argc, argv);
+  return RUN_ALL_TESTS();
+}
