@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "Library/VUtils/log/VLogEvent.h"
+#include "Library/VUtils/objects/VUnknown.h"
+
+// A place that log records go to. It writes the topics in its own table, under the names it has for
+// them. Failures never reach whoever reports: a destination tells its fallback of them.
+class VReportMessageDestination : public VUnknown<IUnknown> {
+ public:
+  explicit VReportMessageDestination(const wchar_t* name = L"") : name_(name) {}
+
+  virtual void ReportMessage(const IReportMessageParams& message) = 0;
+  virtual void LogEvent(const VLogEvent& event) = 0;
+
+  void AddTopic(int32_t topic, const wchar_t* name);
+  bool HasTopic(int32_t topic) const;
+  const wchar_t* GetTopicName(int32_t topic) const;  // "Unknown" when it isn't listed
+  void ClearTopics() { topics_.clear(); }
+  const VUnicodeString& GetName() const { return name_; }
+
+ protected:
+  // Hands the message to LogEvent as a record; its session number is the one that the text begins
+  // with.
+  void ReportAsLogEvent(const IReportMessageParams& message);
+
+ private:
+  struct Topic {
+    int32_t number;
+    VUnicodeString name;
+  };
+
+  VUnicodeString name_;
+  std::vector<Topic> topics_;
+};

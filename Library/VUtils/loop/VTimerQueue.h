@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <list>
+
+#include "Library/VUtils/objects/VUnknown.h"
+#include "Library/VUtils/objects/VUnknownPointer.h"
+#include "Library/VUtils/system/VTime.h"
+
+class ITimer : public IUnknown {
+ public:
+  // `entry` is the VTimerQueue::TimerEntry that fell due; it may be armed again from here.
+  virtual void OnTimer(IUnknown* entry, void* data) = 0;
+};
+
+// Timers on the event loop's thread. The queue has no clock of its own: whoever runs the loop calls
+// RunDueTimers after each one-second tick, so a timer fires at the first tick at or after its time.
+// Those due in one sweep fire in the order in which they were armed.
+//
+// Due times are in VFileTime units: absolute when positive, from now when negative.
+class VTimerQueue : public VUnknown<IUnknown> {
+ public:
+  class TimerEntry;
+
+  VTimerQueue() = default;
+  ~VTimerQueue() override;
+  VTimerQueue(const VTimerQueue&) = delete;
+  VTimerQueue& operator=(const VTimerQueue&) = delete;
+
+  // The caller owns one reference and gives it back through CancelTimer. 0 creates an unarmed timer.
+  TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
+  TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
+  void SetTimer(TimerEntry* entry, int64_t due);
+  void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);  // 0 cancels
+  // The sink isn't called through this entry again, not even in a sweep under way. Nulls *entry.
+  void CancelTimer(TimerEntry** entry);
+
+  void RunDueTimers();  // does nothing when called from a timer
+  bool HasArmedTimers() const;
+  void Close();  // nothing fires any more
+
+ private:
+  std::list<VUnknownPointer<TimerEntry>> entries_;
+  bool firing_ = false;
+  bool closed_ = false;
+};
+
+using ITimerQueue = VTimerQueue;

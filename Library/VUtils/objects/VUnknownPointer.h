@@ -1,0 +1,78 @@
+#pragma once
+
+#include <utility>
+
+#include "Library/VUtils/objects/IUnknown.h"
+
+// Owns one reference to an object, or none.
+//
+// Construction from a raw pointer adopts a reference that the caller already owns (a new object, or
+// one that a function handed out counted); assignment from a raw pointer adds one. Retain() is the
+// constructor's counterpart for a pointer that stays its owner's.
+template <class T>
+class VUnknownPointer {
+ public:
+  VUnknownPointer() = default;
+  explicit VUnknownPointer(T* adopted) : object_(adopted) {}
+  VUnknownPointer(const VUnknownPointer& other) : object_(other.object_) { Add(object_); }
+  VUnknownPointer(VUnknownPointer&& other) noexcept
+      : object_(std::exchange(other.object_, nullptr)) {}
+  ~VUnknownPointer() { Release(); }
+
+  static VUnknownPointer Retain(T* object) {
+    Add(object);
+    return VUnknownPointer(object);
+  }
+
+  VUnknownPointer& operator=(T* object) {
+    Add(object);
+    Replace(object);
+    return *this;
+  }
+  VUnknownPointer& operator=(const VUnknownPointer& other) { return *this = other.object_; }
+  VUnknownPointer& operator=(VUnknownPointer&& other) noexcept {
+    if (this != &other) Replace(std::exchange(other.object_, nullptr));
+    return *this;
+  }
+
+  T* Get() const { return object_; }
+  T* operator->() const { return object_; }
+  T& operator*() const { return *object_; }
+  explicit operator bool() const { return object_ != nullptr; }
+
+  // The holder is empty before the object hears of it, so its destructor may reach back here.
+  void Release() { Replace(nullptr); }
+
+  // Hands the reference to the caller.
+  T* Detach() { return std::exchange(object_, nullptr); }
+
+  // For functions that store a counted pointer: releases what is held, then gives the place for it.
+  T** Receive() {
+    Release();
+    return &object_;
+  }
+
+ private:
+  static void Add(T* object) {
+    if (object) object->AddRef();
+  }
+  void Replace(T* object) {
+    T* old = std::exchange(object_, object);
+    if (old) old->Release();
+  }
+
+  T* object_ = nullptr;
+};
+
+template <class T, class... Arguments>
+VUnknownPointer<T> MakeObject(Arguments&&... arguments) {
+  return VUnknownPointer<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+// The object's face of type T, or nothing. T names itself in T::kInterfaceId.
+template <class T>
+VUnknownPointer<T> QueryFor(IUnknown* object) {
+  void* face = nullptr;
+  if (!object || object->QueryInterface(T::kInterfaceId, &face) != 0) return {};
+  return VUnknownPointer<T>(static_cast<T*>(face));
+}

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "Library/VUtils/messages/MessageModule.h"
+#include "Library/VUtils/objects/VUnknown.h"
+#include "Library/VUtils/objects/VUnknownPointer.h"
+#include "Library/VUtils/text/VBasicString.h"
+
+class VReportMessageParams;
+
+inline constexpr int32_t kNoTopic = -1;
+
+// How every component reports a failure or an event: an identifier (0 is success, an errno is the
+// system's) and the texts to insert. Operations that can fail fill one that the caller gives. The text
+// is looked up and formatted on the first request; the pointer stays valid until the next request,
+// change or destruction.
+class IReportMessageParams : public IUnknown {
+ public:
+  // As a fresh message with this identifier.
+  virtual void Reset(uint32_t id) = 0;
+  virtual void CopyFrom(const IReportMessageParams* other) = 0;
+  virtual const VReportMessageParams& GetImplementation() const = 0;
+
+  virtual uint32_t GetMessageId() const = 0;
+  virtual void SetMessageId(uint32_t id) = 0;  // keeps the inserts
+  virtual int32_t GetTopic() const = 0;
+  virtual void SetTopic(int32_t topic) = 0;
+  virtual uint64_t GetExtraValue() const = 0;
+  virtual void SetExtraValue(uint64_t value) = 0;
+
+  virtual void AddInsert(const char* text) = 0;
+  virtual void AddInsert(const wchar_t* text) = 0;
+  // The single-line text of another identifier, as one insert.
+  virtual void AddMessageInsert(uint32_t id) = 0;
+  // A number through an insert such as "%1!d!" or "%1!08x!".
+  virtual void AddFormattedInsert(const wchar_t* format, uint64_t value) = 0;
+  virtual const VArray<VUnicodeString>& GetInserts() const = 0;
+
+  virtual const MessageModule& GetModule() const = 0;
+  virtual const wchar_t* GetText() const = 0;
+  virtual const wchar_t* GetTextTrimmed() const = 0;  // without the last line feed
+  virtual const wchar_t* GetSingleLineText() const = 0;
+  virtual const wchar_t* GetSingleLineTextTrimmed() const = 0;
+  // The text and where it was reported, put together by the template `formatId`.
+  virtual const wchar_t* GetTextWithSource(uint32_t formatId) const = 0;
+  virtual size_t GetTextLength() const = 0;
+};
+
+class VReportMessageParams : public VUnknown<IReportMessageParams> {
+ public:
+  explicit VReportMessageParams(uint32_t id = 0, const MessageModule& module = ProgramMessages());
+  VReportMessageParams(uint32_t id, const char* sourceFile, int sourceLine,
+                       const MessageModule& module = ProgramMessages());
+  VReportMessageParams(const VReportMessageParams& other) = default;
+  VReportMessageParams(VReportMessageParams&& other) noexcept;
+  VReportMessageParams& operator=(const VReportMessageParams& other) = default;
+  VReportMessageParams& operator=(VReportMessageParams&& other) noexcept;
+
+  // For building one in an expression: Message(msg::X).With(path).With(error).
+  template <class T>
+  VReportMessageParams& With(const T& insert) {
+    AddInsert(insert);
+    return *this;
+  }
+
+  bool operator==(uint32_t id) const { return id_ == id; }
+
+  void Reset(uint32_t id) override;
+  void CopyFrom(const IReportMessageParams* other) override;
+  const VReportMessageParams& GetImplementation() const override { return *this; }
+  uint32_t GetMessageId() const override { return id_; }
+  void SetMessageId(uint32_t id) override;
+  int32_t GetTopic() const override { return topic_; }
+  void SetTopic(int32_t topic) override { topic_ = topic; }
+  uint64_t GetExtraValue() const override { return extraValue_; }
+  void SetExtraValue(uint64_t value) override { extraValue_ = value; }
+  void AddInsert(const char* text) override;
+  void AddInsert(const wchar_t* text) override;
+  void AddInsert(const std::string& text) { AddInsert(text.c_str()); }
+  void AddInsert(const std::wstring& text) { AddInsert(text.c_str()); }
+  void AddInsert(const VString& text) { AddInsert(text.c_str()); }
+  void AddInsert(const VUnicodeString& text) { AddInsert(text.c_str()); }
+  void AddMessageInsert(uint32_t id) override;
+  void AddFormattedInsert(const wchar_t* format, uint64_t value) override;
+  void AddSourceLocationInserts();
+  const VArray<VUnicodeString>& GetInserts() const override { return inserts_; }
+  void SetModule(const MessageModule& module);
+  const MessageModule& GetModule() const override { return *module_; }
+
+  const wchar_t* GetText() const override;
+  const wchar_t* GetTextTrimmed() const override;
+  const wchar_t* GetSingleLineText() const override;
+  const wchar_t* GetSingleLineTextTrimmed() const override;
+  const wchar_t* GetTextWithSource(uint32_t formatId) const override;
+  size_t GetTextLength() const override;
+
+  // The single-line text of an identifier with its placeholders as they stand.
+  static std::wstring GetMessageTextForId(uint32_t id,
+                                          const MessageModule& module = ProgramMessages());
+
+ private:
+  struct CachedText {
+    uint32_t width;
+    std::wstring text;
+  };
+
+  const wchar_t* TextAt(uint32_t width) const;
+  const wchar_t* TrimmedTextAt(uint32_t width, wchar_t last) const;
+  bool Format(uint32_t flags, std::wstring& out) const;
+
+  uint32_t id_;
+  const MessageModule* module_;
+  int32_t topic_ = kNoTopic;
+  VArray<VUnicodeString> inserts_;
+  const char* sourceFile_ = nullptr;  // a constant string of the reporting code
+  int sourceLine_ = 0;
+  uint64_t extraValue_ = 0;
+  mutable std::optional<CachedText> cache_;
+  mutable std::wstring textWithSource_;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Library/VUtils/objects/VUnknownPointer.h"
+
+// A lock. Taken through VSynchLock.
+class ISynchObject : public IUnknown {
+ public:
+  virtual int Lock() = 0;
+  virtual int Unlock() = 0;
+};
+
+// Holds a lock for one scope; it may be given back early and taken again. A null object locks nothing.
+class VSynchLock {
+ public:
+  explicit VSynchLock(ISynchObject* object, bool lockNow = true)
+      : object_(VUnknownPointer<ISynchObject>::Retain(object)) {
+    if (lockNow) Lock();
+  }
+  ~VSynchLock() {
+    if (held_) Unlock();
+  }
+  VSynchLock(const VSynchLock&) = delete;
+  VSynchLock& operator=(const VSynchLock&) = delete;
+
+  void Lock() {
+    if (object_) object_->Lock();
+    held_ = true;
+  }
+  void Unlock() {
+    if (object_) object_->Unlock();
+    held_ = false;
+  }
+
+ private:
+  VUnknownPointer<ISynchObject> object_;
+  bool held_ = false;
+};

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <ctime>
+#include <string>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/text/VBasicString.h"
+
+// Intervals of 100 ns since 1601-01-01 UTC: the time stamps of events, timers and files.
+using VFileTime = uint64_t;
+
+inline constexpr int64_t kFileTimeSecond = 10'000'000;
+inline constexpr int64_t kFileTimeMillisecond = 10'000;
+inline constexpr int64_t kFileTimeEpoch = 116'444'736'000'000'000;  // 1970-01-01
+
+// The calendar, year to millisecond.
+struct VSystemTime {
+  uint16_t year = 0, month = 0, dayOfWeek = 0, day = 0;  // month from 1, Sunday is 0
+  uint16_t hour = 0, minute = 0, second = 0, milliseconds = 0;
+
+  bool operator==(const VSystemTime&) const = default;
+};
+
+// ---- The clock. Everything that asks for the time asks here. ----
+VFileTime VGetSystemTimeAsFileTime();
+VSystemTime VGetSystemTime();  // UTC
+VSystemTime VGetLocalTime();
+// For tests: the clock that answers instead of the system's; null restores it.
+void SetClockForTests(VFileTime (*clock)());
+
+// ---- Conversions. ----
+time_t VFileTimeToTime(VFileTime time);
+VFileTime VTimeToFileTime(time_t time);
+bool VFileTimeToSystemTime(VFileTime time, VSystemTime* out);  // UTC, milliseconds 0
+bool VSystemTimeToFileTime(const VSystemTime& time, VFileTime* out);
+bool VFileTimeToLocalFileTime(VFileTime time, VFileTime* out);
+bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);
+// 0 when `to` is the earlier one.
+uint64_t VFileTimeDifference(VFileTime from, VFileTime to);
+uint64_t VGetElapsedSince(VFileTime start);
+
+// Minutes to add to local time for UTC, and 1 for standard, 2 for daylight-saving time, else 0; -1 when
+// the time can't be converted.
+int VGetTimeZoneInformation(int32_t* biasMinutes);
+
+class VTimeSpan {
+ public:
+  explicit VTimeSpan(int64_t seconds = 0) : seconds_(seconds) {}
+  VTimeSpan(int days, int hours, int minutes, int seconds)
+      : seconds_(days * int64_t{86400} + hours * int64_t{3600} + minutes * int64_t{60} + seconds) {}
+
+  int64_t GetDays() const { return seconds_ / 86400; }
+  int64_t GetTotalHours() const { return seconds_ / 3600; }
+  int64_t GetHours() const { return GetTotalHours() - GetDays() * 24; }
+  int64_t GetTotalMinutes() const { return seconds_ / 60; }
+  int64_t GetMinutes() const { return GetTotalMinutes() - GetTotalHours() * 60; }
+  int64_t GetTotalSeconds() const { return seconds_; }
+  int64_t GetSeconds() const { return seconds_ - GetTotalMinutes() * 60; }
+
+  VTimeSpan& operator+=(VTimeSpan other) { return seconds_ += other.seconds_, *this; }
+  VTimeSpan& operator-=(VTimeSpan other) { return seconds_ -= other.seconds_, *this; }
+  friend VTimeSpan operator+(VTimeSpan a, VTimeSpan b) { return a += b; }
+  friend VTimeSpan operator-(VTimeSpan a, VTimeSpan b) { return a -= b; }
+  auto operator<=>(const VTimeSpan&) const = default;
+
+ private:
+  int64_t seconds_;
+};
+
+// Whole seconds since 1970-01-01 UTC.
+class VTime {
+ public:
+  explicit VTime(time_t time = 0) : time_(time) {}
+  // Local time; daylightFlag as the C library's, -1 lets it decide.
+  VTime(int year, int month, int day, int hour, int minute, int second, int daylightFlag = -1);
+  static VTime Now();
+  static VTime FromFileTime(VFileTime time) { return VTime(VFileTimeToTime(time)); }
+
+  time_t GetTime() const { return time_; }
+  VFileTime GetFileTime() const { return VTimeToFileTime(time_); }
+  bool GetLocalTm(tm* out) const;
+  bool GetGmtTm(tm* out) const;
+  bool GetLocalSystemTime(VSystemTime* out) const;  // 1900-01-01 when it can't be converted
+
+  // Local calendar parts.
+  int GetYear() const;
+  int GetMonth() const;      // from 1
+  int GetDay() const;
+  int GetHour() const;
+  int GetMinute() const;
+  int GetSecond() const;
+  int GetDayOfWeek() const;  // Sunday is 1
+
+  // strftime patterns; a result of more than 254 bytes is empty.
+  VUnicodeString Format(const wchar_t* format) const;
+  VUnicodeString FormatGmt(const wchar_t* format) const;
+
+  // Reads a text as VParseTime does, in UTC.
+  bool Parse(const wchar_t* format, const wchar_t* text, IReportMessageParams& error);
+
+  VTime& operator+=(VTimeSpan span) { return time_ += span.GetTotalSeconds(), *this; }
+  VTime& operator-=(VTimeSpan span) { return time_ -= span.GetTotalSeconds(), *this; }
+  friend VTime operator+(VTime a, VTimeSpan b) { return a += b; }
+  friend VTime operator-(VTime a, VTimeSpan b) { return a -= b; }
+  friend VTimeSpan operator-(VTime a, VTime b) { return VTimeSpan(a.time_ - b.time_); }
+  auto operator<=>(const VTime&) const = default;
+
+ private:
+  time_t time_;
+};

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <string>
+#include <string_view>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Conversions between wide text (a code point per character) and the encodings of the outside:
+// the locale's, UTF-8, and file names.
+
+// Thrown for UTF-8 that can't be converted.
+class IllegalSequence : public std::exception {};
+
+// Sets the process locale from the environment, and C.UTF-8 where the environment names none. Every
+// program calls it first.
+void UseProgramLocale();
+
+// ---- File names: bytes that happen to be text. ----
+//
+// A byte that the locale can't decode (0x80 to 0xFF) is kept as U+DC00 plus its value, so every name
+// survives the way through wide text. A wide name has an encoded form only when those bytes decode
+// to exactly the same text again; for any other, VFileNameToNative answers false with the last error
+// msg::NoUnicodeMapping.
+VUnicodeString VFileNameFromNative(std::string_view native);
+bool VFileNameToNative(std::wstring_view name, std::string& native);
+
+// ---- The locale's encoding. ----
+
+// Characters that the text decodes to; 0 when it holds an invalid or incomplete sequence.
+size_t VCountFromLocale(const char* text, size_t length);
+// Throws std::overflow_error("VConvertFromLocale") when not all bytes were taken.
+size_t VConvertFromLocale(wchar_t* out, size_t outCount, const char* text, size_t length);
+size_t VCountToLocale(const wchar_t* text, size_t count);
+// A character that can't be encoded becomes '?'. Throws std::overflow_error("VConvertToLocale").
+size_t VConvertToLocale(char* out, size_t outSize, const wchar_t* text, size_t count);
+// Throws as VConvertFromLocale for text that can't be decoded.
+std::wstring VLocaleToUnicode(std::string_view text);
+std::string VWideToLocale(std::wstring_view text);
+
+// As the strings convert, for system calls: undecodable text gives "", an unencodable character '?';
+// the result ends before the first NUL, and null gives "".
+std::string VUnicodeToLocale(const wchar_t* text);
+std::string VUnicodeToLocale(const wchar_t* text, size_t count);
+std::wstring VLocaleToWString(const char* text);
+std::wstring VLocaleToWString(const char* text, size_t length);
+
+// ---- UTF-8. ----
+
+// Bytes of the first character, 0 when the data ends inside it; throws IllegalSequence.
+size_t VDecodeUTF8Char(uint32_t* out, const unsigned char* data, size_t length);
+// Decodes up to outMax characters, or only counts them when it is 0. Throws IllegalSequence, and
+// std::overflow_error("VDecodeUTF8") when bytes are left over.
+void VDecodeUTF8(wchar_t* out, size_t outMax, size_t* outCount, const char* data, size_t length,
+                 size_t* consumed);
+// Bytes written of whole characters that fit, or with outSize 0 the bytes needed for all. Joins
+// surrogate pairs; throws IllegalSequence for a lone high surrogate.
+size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count, size_t* consumed);
+
+VString VUnicodeToUTF8(std::wstring_view text);  // empty when the text can't be encoded
+bool VTryUnicodeToUTF8(std::wstring_view text, VString& out);
+bool VTryUnicodeToUTF8(std::wstring_view text, std::string& out);
+void VLocaleToUTF8(VString& out, std::string_view text);
+
+// The longest prefix of complete, legal characters.
+void VUTF8ToUnicode(VUnicodeString& out, const char* data, size_t length, size_t* consumed = nullptr);
+// True only when all bytes decode; `out` changes only then.
+bool VUTF8ToUnicodeStrict(const char* data, size_t length, VUnicodeString& out);
+
+enum class BadUTF8 { Refuse, KeepAsCharacters };
+// KeepAsCharacters takes a byte that begins no whole character as the character of its value. Refuse
+// empties `out` at an illegal sequence and answers false; a cut last character only ends the text.
+bool VUTF8ToWString(const char* data, size_t length, std::wstring& out,
+                    BadUTF8 badBytes = BadUTF8::Refuse);
+
+// For readers that decode in pieces and keep what was not consumed. 0 when all was decoded or nothing
+// but the start of a character is there; msg::DataAreaTooSmall when a rest remains after some
+// characters; msg::NoUnicodeMapping when the first character is illegal.
+uint32_t DecodeUtf8Text(VUnicodeString& out, const unsigned char* data, size_t length,
+                        size_t* consumed);

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Text of either width, passed across interfaces whose two sides hold different ones.
+class IString {
+ public:
+  virtual ~IString() = default;
+  virtual bool IsEmpty() const = 0;
+  virtual void Assign(const char* text, size_t length, StringMode mode = StringMode::Normal) = 0;
+  virtual void Assign(const wchar_t* text, size_t length, StringMode mode = StringMode::Normal) = 0;
+  virtual void CopyTo(IString& target) const = 0;  // the mode goes along
+  virtual void Append(const char* text, size_t length) = 0;
+  virtual void Append(const wchar_t* text, size_t length) = 0;
+};
+
+template <class C>
+class VBasicStringI final : public VBasicString<C>, public IString {
+ public:
+  using VBasicString<C>::VBasicString;
+  VBasicStringI() = default;
+  VBasicStringI(const VBasicString<C>& text) : VBasicString<C>(text) {}
+
+  bool IsEmpty() const override { return VBasicString<C>::IsEmpty(); }
+  void Assign(const char* text, size_t length, StringMode mode) override {
+    VBasicString<C>::operator=(VBasicString<C>(text, length, mode));
+  }
+  void Assign(const wchar_t* text, size_t length, StringMode mode) override {
+    VBasicString<C>::operator=(VBasicString<C>(text, length, mode));
+  }
+  void CopyTo(IString& target) const override {
+    target.Assign(this->c_str(), this->length(), this->GetMode());
+  }
+  void Append(const char* text, size_t length) override {
+    VBasicString<C>::Append(text, length);
+  }
+  void Append(const wchar_t* text, size_t length) override {
+    VBasicString<C>::Append(text, length);
+  }
+};
+
+using VStringI = VBasicStringI<char>;
+using VUnicodeStringI = VBasicStringI<wchar_t>;

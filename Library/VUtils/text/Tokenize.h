@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Lists kept in one text: split, joined, quoted and escaped. VBasicString::Tokenize is the general
+// splitter. All exist for both widths.
+//
+// A delimiter is a non-empty string; the first in the list that matches wins. A quote pair is a
+// string of the opening and the closing character. An empty text has no fields at all.
+
+// At one character, empty fields kept.
+void VSplitString(const char* text, VArray<VString>& out, char delimiter);
+void VSplitString(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter);
+// The same outside double quotes, which stay in the fields. False when a quote is left open.
+bool VSplitStringQuoted(const char* text, VArray<VString>& out, char delimiter);
+bool VSplitStringQuoted(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter);
+
+// What becomes of an empty item: left out, written as two quotes, or as nothing between separators.
+enum class JoinEmpty { Omit, Quote, Keep };
+
+template <class C>
+VBasicString<C> VJoinStrings(const VArray<VBasicString<C>>& items, const C* separator,
+                             const C* quotePair = nullptr, const C* specialCharacters = nullptr,
+                             JoinEmpty empty = JoinEmpty::Omit);
+
+// Puts the text in quotes when it holds a special character, or always when none are named.
+template <class C>
+VBasicString<C> VQuoteString(const VBasicString<C>& text, const C* quotePair,
+                             const C* specialCharacters);
+
+// Puts `escape` before each special character and before its own first character.
+template <class C>
+VBasicString<C> VEscapeString(const VBasicString<C>& text, const C* specialCharacters,
+                              const C* escape);
+template <class C>
+VBasicString<C> VUnescapeString(const VBasicString<C>& text, const C* escape);
