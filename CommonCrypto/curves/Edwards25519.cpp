@@ -129,9 +129,11 @@ constexpr std::array<GroupElementPrecomp, N> Precompute(
 
 constexpr int kRows = 32, kRowSize = 8;
 
+using BaseTable = std::array<GroupElementPrecomp, size_t{kRows} * kRowSize>;
+
 // Entry j of row i, at 8i + j, is (j + 1) * 256^i * B.
-constexpr std::array<GroupElementPrecomp, kRows * kRowSize> MakeBaseTable() {
-  std::array<GroupElementP3, kRows * kRowSize> points;
+constexpr BaseTable MakeBaseTable() {
+  std::array<GroupElementP3, size_t{kRows} * kRowSize> points;
   GroupElementP3 first = kBasePoint;
   for (int row = 0; row < kRows; ++row) {
     const GroupElementCached step = ToCached(first);
@@ -146,6 +148,8 @@ constexpr std::array<GroupElementPrecomp, kRows * kRowSize> MakeBaseTable() {
   return Precompute(points);
 }
 
+constexpr BaseTable kBaseTable = MakeBaseTable();
+
 template <size_t N>
 constexpr std::array<GroupElementP3, N> OddMultiples(const GroupElementP3& point) {
   std::array<GroupElementP3, N> multiples;
@@ -159,30 +163,25 @@ constexpr std::array<GroupElementP3, N> OddMultiples(const GroupElementP3& point
 // Those of B cost nothing at run time, so its window is wider.
 constexpr int kPointWindow = 5, kBaseWindow = 8;
 
-constexpr std::array<GroupElementPrecomp, kRows* kRowSize> kBaseTable = MakeBaseTable();
-constexpr std::array<GroupElementPrecomp, 1 << (kBaseWindow - 2)> kOddMultiplesOfBase =
-    Precompute(OddMultiples<1 << (kBaseWindow - 2)>(kBasePoint));
-
-void TakeIf(uint64_t mask, FieldElement& to, const FieldElement& from) {
-  for (int i = 0; i < 5; ++i) to.limb[i] ^= (to.limb[i] ^ from.limb[i]) & mask;
-}
-
-void TakeIf(uint64_t mask, GroupElementPrecomp& to, const GroupElementPrecomp& from) {
-  TakeIf(mask, to.YplusX, from.YplusX);
-  TakeIf(mask, to.YminusX, from.YminusX);
-  TakeIf(mask, to.XY2d, from.XY2d);
-}
+constexpr auto kOddMultiplesOfBase = Precompute(OddMultiples<1 << (kBaseWindow - 2)>(kBasePoint));
 
 // The multiple `digit`, from -8 to 8, of the row's point. Reads the whole row whatever the digit.
 GroupElementPrecomp Select(const GroupElementPrecomp row[kRowSize], int digit) {
   const uint32_t negative = static_cast<uint32_t>(digit) >> 31;
   const uint32_t size = (static_cast<uint32_t>(digit) ^ (0 - negative)) + negative;
-  GroupElementPrecomp entry = {1, 1, 0};
+  const uint64_t none = MaskFromBit((size - 1) >> 31);
+  GroupElementPrecomp entry = {OnlyIf(none, 1), OnlyIf(none, 1), 0};
+#pragma GCC unroll 8
   for (uint32_t j = 0; j < kRowSize; ++j) {
-    const uint32_t difference = size ^ (j + 1);
-    TakeIf(MaskFromBit((difference - 1) >> 31), entry, row[j]);
+    const uint64_t chosen = MaskFromBit(((size ^ (j + 1)) - 1) >> 31);
+    entry.YplusX = entry.YplusX + OnlyIf(chosen, row[j].YplusX);
+    entry.YminusX = entry.YminusX + OnlyIf(chosen, row[j].YminusX);
+    entry.XY2d = entry.XY2d + OnlyIf(chosen, row[j].XY2d);
   }
-  TakeIf(MaskFromBit(negative), entry, -entry);
+  const uint64_t negate = MaskFromBit(negative);
+  FieldElement negated = -entry.XY2d;
+  SwapIf(negate, entry.YplusX, entry.YminusX);
+  SwapIf(negate, entry.XY2d, negated);
   return entry;
 }
 
@@ -190,7 +189,7 @@ GroupElementPrecomp Select(const GroupElementPrecomp row[kRowSize], int digit) {
 // than 2^(window-1) in size, and followed by window-1 zeros or more.
 void SlidingDigits(int8_t digits[256], const uint8_t scalar[32], int window) {
   uint64_t words[5] = {};
-  for (int i = 0; i < 4; ++i) words[i] = field_detail::Load64(scalar + 8 * i);
+  for (int i = 0; i < 4; ++i) words[i] = curve25519::Load64(scalar + 8 * i);
   memset(digits, 0, 256);
   int carry = 0;
   for (int bit = 0; bit < 256;) {
@@ -252,16 +251,12 @@ GroupElementP2 GeDoubleScalarMultVartime(const uint8_t a[32], const GroupElement
   GroupElementP2 sum = kNeutral;
   for (; i >= 0; --i) {
     GroupElementP1P1 next = Double(sum);
-    if (const int digit = digitsA[i]; digit > 0) {
-      next = Add(ToP3(next), multiples[digit / 2]);
-    } else if (digit < 0) {
-      next = Add(ToP3(next), -multiples[-digit / 2]);
-    }
-    if (const int digit = digitsB[i]; digit > 0) {
-      next = Add(ToP3(next), kOddMultiplesOfBase[digit / 2]);
-    } else if (digit < 0) {
-      next = Add(ToP3(next), -kOddMultiplesOfBase[-digit / 2]);
-    }
+    const auto add = [&next](const auto& oddMultiples, int digit) {
+      if (digit > 0) next = Add(ToP3(next), oddMultiples[digit / 2]);
+      if (digit < 0) next = Add(ToP3(next), -oddMultiples[-digit / 2]);
+    };
+    add(multiples, digitsA[i]);
+    add(kOddMultiplesOfBase, digitsB[i]);
     sum = ToP2(next);
   }
   return sum;

@@ -3,8 +3,8 @@
 #include <cstdint>
 
 // Arithmetic modulo p = 2^255 - 19, the field of Curve25519 and edwards25519. Nothing here branches
-// on a value or uses one as an index, and everything can be computed while compiling, which is how
-// the tables of the curve are made.
+// on a value or uses one as an index. What is constexpr also makes the tables of the curve, while
+// compiling.
 //
 // A number is held in five limbs of 51 bits with room to spare, so sums and differences carry
 // nothing. In units of 2^51: products and squares have limbs of little more than 1; a sum adds the
@@ -25,7 +25,7 @@ struct FieldElement {
   constexpr void ToBytes(uint8_t bytes[32]) const;
 };
 
-namespace field_detail {
+namespace curve25519 {
 
 using uint128 = unsigned __int128;
 
@@ -54,7 +54,7 @@ constexpr void Store64(uint8_t* bytes, uint64_t value) {
   for (int i = 0; i < 8; ++i) bytes[i] = static_cast<uint8_t>(value >> (8 * i));
 }
 
-}  // namespace field_detail
+}  // namespace curve25519
 
 constexpr FieldElement operator+(const FieldElement& f, const FieldElement& g) {
   return {f.limb[0] + g.limb[0], f.limb[1] + g.limb[1], f.limb[2] + g.limb[2],
@@ -63,8 +63,8 @@ constexpr FieldElement operator+(const FieldElement& f, const FieldElement& g) {
 
 // Adds 4p first, so that no limb goes below zero.
 constexpr FieldElement operator-(const FieldElement& f, const FieldElement& g) {
-  constexpr uint64_t kLow = 4 * (field_detail::kMask - 18);
-  constexpr uint64_t kOther = 4 * field_detail::kMask;
+  constexpr uint64_t kLow = 4 * (curve25519::kMask - 18);
+  constexpr uint64_t kOther = 4 * curve25519::kMask;
   return {f.limb[0] + kLow - g.limb[0], f.limb[1] + kOther - g.limb[1],
           f.limb[2] + kOther - g.limb[2], f.limb[3] + kOther - g.limb[3],
           f.limb[4] + kOther - g.limb[4]};
@@ -76,11 +76,11 @@ constexpr FieldElement operator-(const FieldElement& f) {
 
 [[gnu::always_inline]] constexpr FieldElement operator*(const FieldElement& f,
                                                         const FieldElement& g) {
-  using field_detail::uint128;
+  using curve25519::uint128;
   const auto [f0, f1, f2, f3, f4] = f.limb;
   const auto [g0, g1, g2, g3, g4] = g.limb;
   const uint64_t g1x19 = 19 * g1, g2x19 = 19 * g2, g3x19 = 19 * g3, g4x19 = 19 * g4;
-  return field_detail::Carry(
+  return curve25519::Carry(
       uint128{f0} * g0 + uint128{f1} * g4x19 + uint128{f2} * g3x19 + uint128{f3} * g2x19 +
           uint128{f4} * g1x19,
       uint128{f0} * g1 + uint128{f1} * g0 + uint128{f2} * g4x19 + uint128{f3} * g3x19 +
@@ -93,23 +93,23 @@ constexpr FieldElement operator-(const FieldElement& f) {
 }
 
 [[gnu::always_inline]] constexpr FieldElement Square(const FieldElement& f) {
-  using field_detail::uint128;
+  using curve25519::uint128;
   const auto [f0, f1, f2, f3, f4] = f.limb;
   const uint64_t f0x2 = 2 * f0, f1x2 = 2 * f1;
   const uint64_t f1x38 = 38 * f1, f2x38 = 38 * f2, f3x38 = 38 * f3;
   const uint64_t f3x19 = 19 * f3, f4x19 = 19 * f4;
-  return field_detail::Carry(uint128{f0} * f0 + uint128{f1x38} * f4 + uint128{f2x38} * f3,
-                             uint128{f0x2} * f1 + uint128{f2x38} * f4 + uint128{f3x19} * f3,
-                             uint128{f0x2} * f2 + uint128{f1} * f1 + uint128{f3x38} * f4,
-                             uint128{f0x2} * f3 + uint128{f1x2} * f2 + uint128{f4x19} * f4,
-                             uint128{f0x2} * f4 + uint128{f1x2} * f3 + uint128{f2} * f2);
+  return curve25519::Carry(uint128{f0} * f0 + uint128{f1x38} * f4 + uint128{f2x38} * f3,
+                           uint128{f0x2} * f1 + uint128{f2x38} * f4 + uint128{f3x19} * f3,
+                           uint128{f0x2} * f2 + uint128{f1} * f1 + uint128{f3x38} * f4,
+                           uint128{f0x2} * f3 + uint128{f1x2} * f2 + uint128{f4x19} * f4,
+                           uint128{f0x2} * f4 + uint128{f1x2} * f3 + uint128{f2} * f2);
 }
 
 constexpr FieldElement TimesSmall(const FieldElement& f, uint32_t small) {
-  using field_detail::uint128;
-  return field_detail::Carry(uint128{f.limb[0]} * small, uint128{f.limb[1]} * small,
-                             uint128{f.limb[2]} * small, uint128{f.limb[3]} * small,
-                             uint128{f.limb[4]} * small);
+  using curve25519::uint128;
+  return curve25519::Carry(uint128{f.limb[0]} * small, uint128{f.limb[1]} * small,
+                           uint128{f.limb[2]} * small, uint128{f.limb[3]} * small,
+                           uint128{f.limb[4]} * small);
 }
 
 constexpr FieldElement SquareTimes(FieldElement f, int times) {
@@ -146,7 +146,7 @@ constexpr FieldElement PowerForRoot(const FieldElement& f) {
 }
 
 constexpr FieldElement FieldElement::FromBytes(const uint8_t bytes[32]) {
-  using namespace field_detail;
+  using namespace curve25519;
   const uint64_t w0 = Load64(bytes), w1 = Load64(bytes + 8);
   const uint64_t w2 = Load64(bytes + 16), w3 = Load64(bytes + 24);
   return {w0 & kMask, (w0 >> 51 | w1 << 13) & kMask, (w1 >> 38 | w2 << 26) & kMask,
@@ -154,7 +154,7 @@ constexpr FieldElement FieldElement::FromBytes(const uint8_t bytes[32]) {
 }
 
 constexpr void FieldElement::ToBytes(uint8_t bytes[32]) const {
-  using namespace field_detail;
+  using namespace curve25519;
   // One pass of carries leaves a value below 2p; adding 19 then shows in bit 255 whether it is p or
   // more, and p is taken off by adding 19 for good and dropping that bit.
   auto [l0, l1, l2, l3, l4] = Carry(limb[0], limb[1], limb[2], limb[3], limb[4]).limb;
@@ -183,7 +183,13 @@ inline uint64_t MaskFromBit(uint64_t bit) {
   return mask;
 }
 
+// f, or 0.
+inline FieldElement OnlyIf(uint64_t mask, const FieldElement& f) {
+  return {f.limb[0] & mask, f.limb[1] & mask, f.limb[2] & mask, f.limb[3] & mask, f.limb[4] & mask};
+}
+
 inline void SwapIf(uint64_t mask, FieldElement& f, FieldElement& g) {
+#pragma GCC unroll 5
   for (int i = 0; i < 5; ++i) {
     const uint64_t difference = (f.limb[i] ^ g.limb[i]) & mask;
     f.limb[i] ^= difference;

@@ -6,9 +6,9 @@
 
 namespace {
 
-using field_detail::Load64;
-using field_detail::Store64;
-using field_detail::uint128;
+using curve25519::Load64;
+using curve25519::Store64;
+using curve25519::uint128;
 
 constexpr uint64_t kOrder[5] = {0x5812631a5cf5d3ed, 0x14def9dea2f79cd6, 0, 0x1000000000000000, 0};
 

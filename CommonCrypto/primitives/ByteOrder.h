@@ -7,34 +7,35 @@
 #include <cstring>
 
 template <std::endian kOrder, typename Word>
-constexpr Word SwapToNative(Word word) {
+Word LoadWord(const void* bytes) {
+  Word word;
+  std::memcpy(&word, bytes, sizeof word);
   if constexpr (kOrder == std::endian::native) return word;
-  if constexpr (sizeof(Word) == 4) return __builtin_bswap32(word);
-  if constexpr (sizeof(Word) == 8) return __builtin_bswap64(word);
+  return sizeof word == 8 ? __builtin_bswap64(word) : __builtin_bswap32(word);
+}
+
+template <std::endian kOrder, typename Word>
+void StoreWord(void* bytes, Word word) {
+  word = LoadWord<kOrder, Word>(&word);
+  std::memcpy(bytes, &word, sizeof word);
 }
 
 template <typename Word>
 Word LoadLittle(const void* bytes) {
-  Word word;
-  std::memcpy(&word, bytes, sizeof word);
-  return SwapToNative<std::endian::little>(word);
+  return LoadWord<std::endian::little, Word>(bytes);
 }
 
 template <typename Word>
 Word LoadBig(const void* bytes) {
-  Word word;
-  std::memcpy(&word, bytes, sizeof word);
-  return SwapToNative<std::endian::big>(word);
+  return LoadWord<std::endian::big, Word>(bytes);
 }
 
 template <typename Word>
 void StoreLittle(void* bytes, Word word) {
-  word = SwapToNative<std::endian::little>(word);
-  std::memcpy(bytes, &word, sizeof word);
+  StoreWord<std::endian::little>(bytes, word);
 }
 
 template <typename Word>
 void StoreBig(void* bytes, Word word) {
-  word = SwapToNative<std::endian::big>(word);
-  std::memcpy(bytes, &word, sizeof word);
+  StoreWord<std::endian::big>(bytes, word);
 }

@@ -13,9 +13,9 @@ struct ChaCha20State {
 
   ~ChaCha20State();
 
-  uint32_t input[16];             // 0-3 constant, 4-11 key, 12-13 counter (low first), 14-15 nonce
-  uint8_t keystream[kMaxBatch];   // made last
-  size_t available = 0;           // unused bytes at the end of `keystream`
+  uint32_t input[16] = {};       // 0-3 constant, 4-11 key, 12-13 counter (low first), 14-15 nonce
+  uint8_t keystream[kMaxBatch];  // made last
+  size_t available = 0;          // unused bytes at the end of `keystream`
 };
 
 // Leaves counter and nonce as they are. `keyLength` is 32; any other value takes the first 16 bytes

@@ -68,7 +68,6 @@ ALWAYS_INLINE void Crypt(uint32_t input[16], const uint8_t* in, uint8_t* out, si
         Turn<3>(b[v]), Turn<2>(c[v]), Turn<1>(d[v]);
       }
     }
-#pragma GCC unroll 4
     for (size_t v = 0; v < kVectors; ++v) {
       const Vector rows[4] = {a[v] + a0, b[v] + b0, c[v] + c0, d[v] + d0[v]};
       for (size_t block = 0; block < kBlocks; ++block) {
@@ -86,6 +85,10 @@ ALWAYS_INLINE void Crypt(uint32_t input[16], const uint8_t* in, uint8_t* out, si
   std::memcpy(input + 12, &counter, sizeof counter);
 }
 
+void CryptBlock(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t length) {
+  Crypt<Words4, 1>(input, in, out, length);
+}
+
 void CryptPlain(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t length) {
   Crypt<Words4, 4>(input, in, out, length);
 }
@@ -96,8 +99,8 @@ void CryptPlain(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t leng
   Crypt<Words8, 4>(input, in, out, length);
 }
 
-[[gnu::target("avx512vl,avx512bw")]] void CryptAvx512(uint32_t input[16], const uint8_t* in,
-                                                      uint8_t* out, size_t length) {
+[[gnu::target("avx512f")]] void CryptAvx512(uint32_t input[16], const uint8_t* in, uint8_t* out,
+                                            size_t length) {
   Crypt<Words16, 4>(input, in, out, length);
 }
 #endif
@@ -111,11 +114,15 @@ std::span<const ChaCha20Kernel> ChaCha20Kernels() {
       {512, CryptAvx2},
 #endif
       {256, CryptPlain},
+      {64, CryptBlock},
   };
+  static const std::span<const ChaCha20Kernel> usable = [] {
+    size_t skip = 0;
 #ifdef __x86_64__
-  const size_t skip = __builtin_cpu_supports("avx512vl") ? 0 : __builtin_cpu_supports("avx2") ? 1 : 2;
-#else
-  const size_t skip = 0;
+    if (!__builtin_cpu_supports("avx512f")) ++skip;
+    if (!__builtin_cpu_supports("avx2")) ++skip;
 #endif
-  return std::span(kKernels).subspan(skip);
+    return std::span(kKernels).subspan(skip);
+  }();
+  return usable;
 }

@@ -14,5 +14,5 @@ struct ChaCha20Kernel {
   void (*crypt)(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t length);
 };
 
-// Those that this processor can run, the fastest first.
+// Those that this processor can run: the fastest first, last the one that makes a single block.
 std::span<const ChaCha20Kernel> ChaCha20Kernels();

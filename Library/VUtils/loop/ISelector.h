@@ -16,14 +16,15 @@ enum class LoopResult { Continue = 0, Stopped = 1, PollFailed = 2 };
 // The event loop's registration of descriptors. Everything here runs on the loop's thread.
 class ISelector : public IUnknown {
  public:
-  // Makes the descriptor non-blocking and starts with both interests on. False with the cause in the
-  // last error.
+  // Makes the descriptor non-blocking and starts with both interests on. False with the cause in
+  // the last error.
   virtual bool Register(int fd, ISelectable* selectable) = 0;
   // Before the descriptor is closed. Puts its file-status flags back.
   virtual void Unregister(int fd) = 0;
   virtual void SetReadInterest(int fd, bool on) = 0;
   virtual void SetWriteInterest(int fd, bool on) = 0;
   // One turn: the queued work, one wait (for `timeoutMs` at most, or -1), the ready descriptors.
+  // After queued work it looks without waiting, so that the caller sees first what the work did.
   virtual LoopResult RunOnce(int* error = nullptr, int timeoutMs = -1) = 0;
   virtual void Stop() = 0;
 };

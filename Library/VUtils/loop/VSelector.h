@@ -4,9 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -21,69 +19,79 @@ class VSelector : public ISelector, public IDeferredProcedureDispatcher {
 };
 }  // namespace Interface
 
-// The event loop of a process: poll() over registered descriptors, and work queued for its thread. It
-// keeps no timers and waits without limit; a signal, queued work or Wake() ends the wait.
+// The event loop of a process: poll() over registered descriptors, and work queued for its thread.
+// It keeps no timers and waits without limit; a signal, queued work or Wake() ends the wait.
 //
-// Loops nest. A child serves its own descriptors and its own queue; its parent's turn serves them as
-// well, so that normally one loop does it all. Whoever must wait for something that the child brings
-// turns the child alone, also from inside a handler that the parent called: nothing else runs
-// meanwhile. What the child has served then is not served again by the parent's turn.
+// Loops nest. A child serves its own descriptors and its own queue; its parent's turn serves them
+// as well, so that normally one loop does it all. Whoever must wait for something that the child
+// brings turns the child alone, also from inside a handler that the parent called: nothing else
+// runs meanwhile. What the child has served then is not served again by the parent's turn.
 class VSelector final : public VUnknown<Interface::VSelector> {
  public:
   // A child is served by `parent`, which must outlive it.
   explicit VSelector(VSelector* parent = nullptr);
   ~VSelector() override;
+  VSelector(const VSelector&) = delete;
+  VSelector& operator=(const VSelector&) = delete;
 
   bool Register(int fd, ISelectable* selectable) override;
   void Unregister(int fd) override;
-  void SetReadInterest(int fd, bool on) override;
-  void SetWriteInterest(int fd, bool on) override;
+  void SetReadInterest(int fd, bool on) override { SetInterest(fd, POLLIN, on); }
+  void SetWriteInterest(int fd, bool on) override { SetInterest(fd, POLLOUT, on); }
   LoopResult RunOnce(int* error = nullptr, int timeoutMs = -1) override;
-  void Stop() override { stopped_ = true; }
+  void Stop() override;
 
   void Queue(IDeferredProcedure* procedure, void* context) override;
   void QueueCall(std::function<void()> call) override;
   bool IsDispatcherThread() const override;
 
-  // Ends a wait. For any thread and for signal handlers: it leaves errno alone.
+  // Ends a wait, or the next one. For any thread and for signal handlers: it leaves errno alone.
   void Wake();
 
-  // In a forked child, before anything else: the parent's wake-up pipe and queued work are not the
+  // In a forked child, before anything else: the parent's wake-ups and queued work are not the
   // child's. Registrations stay.
   void ResetAfterFork();
 
  private:
   struct Registration {
-    int fd;
-    short interest;
-    int savedFlags;
-    uint64_t serial;  // tells a descriptor number registered anew from the old one
     VUnknownPointer<ISelectable> selectable;
-  };
-  struct Ready {
-    VSelector* owner;
-    uint64_t serial;
+    uint64_t serial = 0;  // tells a descriptor number registered anew from the old one
+    int savedFlags = -1;  // of a descriptor that was blocking before
+    short interest = 0;
   };
 
+  // The descriptors of one wait, this loop's and its children's.
+  struct Snapshot {
+    struct Source {
+      VSelector* loop;
+      uint64_t serial;  // kWakeup or the registration
+    };
+    uint64_t number = 0;
+    std::vector<pollfd> polled;
+    std::vector<Source> sources;
+  };
+  static constexpr uint64_t kWakeup = 0;
+
+  struct DeferredCalls;
+
   Registration* Find(int fd);
-  Registration* FindSerial(uint64_t serial);
-  void SetInterest(int fd, short events, bool on);
-  void RunQueue();
-  void Collect(std::vector<pollfd>& polled, std::vector<Ready>& owners);
-  void Dispatch(const pollfd& record, uint64_t serial);
-  void OpenPipe();
-  void ClosePipe();
-  void DrainPipe();
+  void SetInterest(int fd, short event, bool on);
+  std::function<void()> TakeQueuedCall();
+  bool RunQueuedCalls();
+  void AddTo(Snapshot& snapshot);
+  void Dispatch(Snapshot& snapshot, int ready);
+  bool Serves(const VSelector* loop) const;
+  void OnReady(const pollfd& record, uint64_t serial);
+  void Call(int fd, uint64_t serial, short event);
 
   VSelector* const parent_;
   std::vector<VSelector*> children_;
-  std::vector<Registration> registrations_;
-  uint64_t lastSerial_ = 0;
-  uint64_t turns_ = 0;
-  int wakeRead_ = -1;
-  std::atomic<int> wakeWrite_ = -1;
-  std::unique_ptr<std::mutex> queueMutex_;
-  std::deque<std::function<void()>> queue_;
+  std::vector<Registration> registrations_;  // by descriptor number
+  uint64_t lastSerial_ = kWakeup;
+  uint64_t snapshotNumber_ = 0;  // the latest that holds this loop's descriptors
+  Snapshot spareSnapshot_;       // keeps its memory from turn to turn
+  std::unique_ptr<DeferredCalls> queue_;
+  std::atomic<int> wakeup_;  // an eventfd
   std::atomic<bool> stopped_ = false;
   std::atomic<std::thread::id> loopThread_{};
 };

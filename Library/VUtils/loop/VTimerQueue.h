@@ -5,7 +5,6 @@
 
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
-#include "Library/VUtils/system/VTime.h"
 
 class ITimer : public IUnknown {
  public:
@@ -18,29 +17,36 @@ class ITimer : public IUnknown {
 // Those due in one sweep fire in the order in which they were armed.
 //
 // Due times are in VFileTime units: absolute when positive, from now when negative.
-class VTimerQueue : public VUnknown<IUnknown> {
+class VTimerQueue final : public VUnknown<IUnknown> {
  public:
-  class TimerEntry;
+  class TimerEntry final : public VUnknown<IUnknown> {
+    friend class VTimerQueue;
+    VUnknownPointer<ITimer> sink_;
+    void* data_ = nullptr;
+    int64_t due_ = 0;  // 0: not armed
+    bool listed_ = false;
+  };
 
-  VTimerQueue() = default;
-  ~VTimerQueue() override;
-  VTimerQueue(const VTimerQueue&) = delete;
-  VTimerQueue& operator=(const VTimerQueue&) = delete;
-
-  // The caller owns one reference and gives it back through CancelTimer. 0 creates an unarmed timer.
+  // The caller owns one reference and gives it back through CancelTimer. 0 creates an unarmed
+  // timer.
   TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
   TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
-  void SetTimer(TimerEntry* entry, int64_t due);
+  void SetTimer(TimerEntry* entry, int64_t due);              // 0 cancels
   void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);  // 0 cancels
   // The sink isn't called through this entry again, not even in a sweep under way. Nulls *entry.
   void CancelTimer(TimerEntry** entry);
 
   void RunDueTimers();  // does nothing when called from a timer
   bool HasArmedTimers() const;
-  void Close();  // nothing fires any more
+  void Close() { closed_ = true; }  // nothing fires any more
 
  private:
-  std::list<VUnknownPointer<TimerEntry>> entries_;
+  using EntryList = std::list<VUnknownPointer<TimerEntry>>;
+
+  EntryList TakeDueEntries();
+  void Fire(TimerEntry& entry);
+
+  EntryList entries_;  // the armed ones, and cancelled ones until the next sweep
   bool firing_ = false;
   bool closed_ = false;
 };

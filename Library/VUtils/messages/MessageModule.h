@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -9,7 +11,7 @@
 // Thrown when an identifier has no text.
 class MessageNotFound : public std::exception {};
 
-// The lists of one language, ended by nothing: a program names those that it carries.
+// The lists of one language: a program names those that it carries.
 struct MessageTableLanguage {
   uint32_t languageId;
   std::vector<MessageList> lists;
@@ -30,7 +32,8 @@ struct MessageModule {
 // The program's own texts: the default module of every message.
 MessageModule& ProgramMessages();
 
-// Adds lists to the program's English texts. Each program calls it first, with those it needs.
+// Adds lists to the program's English texts, which hold the platform's from the start. Each program
+// calls it first, with those it needs.
 void CarryMessages(std::initializer_list<MessageList> lists);
 
 // Selects the language that a locale name such as "fr_CA" asks for; a null name selects none.
@@ -53,7 +56,6 @@ class VMessageLocaleScope {
   bool IsSwitched() const { return switched_; }
 
  private:
-  std::string previous_;
-  bool hadPrevious_;
-  bool switched_;
+  const uint32_t previous_;
+  const bool switched_;
 };

@@ -5,15 +5,14 @@
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/net/ISocket.h"
 #include "Library/VUtils/objects/VUnknown.h"
-#include "Library/VUtils/system/VCriticalSection.h"
 
 namespace Interface {
 class VSelectSocket : public ISocket, public ISelectable, public IHostnameResolverSink {};
 }  // namespace Interface
 
-// The system's socket: one non-blocking, close-on-exec descriptor driven by an event loop. Outcomes
-// arrive on the loop's thread; a sink may call any operation of the socket from inside a callback, and
-// release it.
+// The system's socket: one non-blocking, close-on-exec descriptor driven by an event loop.
+// Everything happens on the loop's thread, so there is no lock. A sink may call any operation of
+// the socket from inside a callback, and release it.
 class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
  public:
   // Name look-ups of this socket return to `selector` too.
@@ -53,7 +52,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   struct Request {
     void* context;
     VUnknownPointer<IBuffer> buffer;
-    AddressPointer to;      // WriteTo only
+    AddressPointer to;  // WriteTo only
     bool readFrom = false;
   };
 
@@ -62,15 +61,34 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   void OnResolved(void* context, const IReportMessageParams* status,
                   const HostnameResolution* result) override;
 
-  VUnknownPointer<VCriticalSection> lock_;
-  VUnknownPointer<VSelector> selector_;
+  void AddRead(Request request);
+  void AddWrite(Request request);
+  bool ReadNext();
+  bool WriteNext();
+  void AcceptNext();
+
+  void CreateAndConnect(void* context, IInternetAddress* address);
+  SocketStatus StartConnecting(IInternetAddress* address);
+  bool FinishConnecting();
+
+  void Finish();
+  SocketStatus Watch();
+  void SetReadInterest(bool on);
+  void SetWriteInterest(bool on);
+
+  void ReportConnect(void* context, SocketStatus status);
+  void ReportRead(const Request& request, SocketStatus status, IInternetAddress* from);
+  void ReportWrite(const Request& request, SocketStatus status, uint64_t bytes);
+  void ReportAcceptFailure(void* context, SocketStatus status);
+
+  VUnknownPointer<VSelector> selector_;  // until Close
   VUnknownPointer<ISocketSink> sink_;
   VUnknownPointer<IListenSocketSink> listenSink_;
   int descriptor_ = -1;
+  bool watched_ = false;
   bool listening_ = false;
   bool connecting_ = false;
-  bool registered_ = false;
-  bool oobInline_ = false;
+  bool oobInline_ = false;  // asked for before there was a descriptor
   void* connectContext_ = nullptr;
   std::deque<void*> accepts_;
   std::deque<Request> reads_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <type_traits>
 #include <utility>
 
 #include "Library/VUtils/objects/IUnknown.h"
@@ -17,6 +18,9 @@ class VUnknownPointer {
   VUnknownPointer(const VUnknownPointer& other) : object_(other.object_) { Add(object_); }
   VUnknownPointer(VUnknownPointer&& other) noexcept
       : object_(std::exchange(other.object_, nullptr)) {}
+  template <class Derived>
+    requires std::is_convertible_v<Derived*, T*>
+  VUnknownPointer(VUnknownPointer<Derived> other) : object_(other.Detach()) {}
   ~VUnknownPointer() { Release(); }
 
   static VUnknownPointer Retain(T* object) {

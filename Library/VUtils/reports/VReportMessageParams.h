@@ -13,9 +13,9 @@ class VReportMessageParams;
 inline constexpr int32_t kNoTopic = -1;
 
 // How every component reports a failure or an event: an identifier (0 is success, an errno is the
-// system's) and the texts to insert. Operations that can fail fill one that the caller gives. The text
-// is looked up and formatted on the first request; the pointer stays valid until the next request,
-// change or destruction.
+// system's) and the texts to insert. Operations that can fail fill one that the caller gives. The
+// text is looked up and formatted on the first request; the pointer stays valid until the next
+// request, change or destruction.
 class IReportMessageParams : public IUnknown {
  public:
   // As a fresh message with this identifier.
@@ -54,7 +54,7 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   VReportMessageParams(uint32_t id, const char* sourceFile, int sourceLine,
                        const MessageModule& module = ProgramMessages());
   VReportMessageParams(const VReportMessageParams& other) = default;
-  VReportMessageParams(VReportMessageParams&& other) noexcept;
+  VReportMessageParams(VReportMessageParams&& other) noexcept;  // leaves a fresh message with id 0
   VReportMessageParams& operator=(const VReportMessageParams& other) = default;
   VReportMessageParams& operator=(VReportMessageParams&& other) noexcept;
 
@@ -65,17 +65,17 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
     return *this;
   }
 
-  bool operator==(uint32_t id) const { return id_ == id; }
+  bool operator==(uint32_t id) const { return content_.id == id; }
 
   void Reset(uint32_t id) override;
   void CopyFrom(const IReportMessageParams* other) override;
   const VReportMessageParams& GetImplementation() const override { return *this; }
-  uint32_t GetMessageId() const override { return id_; }
+  uint32_t GetMessageId() const override { return content_.id; }
   void SetMessageId(uint32_t id) override;
-  int32_t GetTopic() const override { return topic_; }
-  void SetTopic(int32_t topic) override { topic_ = topic; }
-  uint64_t GetExtraValue() const override { return extraValue_; }
-  void SetExtraValue(uint64_t value) override { extraValue_ = value; }
+  int32_t GetTopic() const override { return content_.topic; }
+  void SetTopic(int32_t topic) override { content_.topic = topic; }
+  uint64_t GetExtraValue() const override { return content_.extraValue; }
+  void SetExtraValue(uint64_t value) override { content_.extraValue = value; }
   void AddInsert(const char* text) override;
   void AddInsert(const wchar_t* text) override;
   void AddInsert(const std::string& text) { AddInsert(text.c_str()); }
@@ -85,9 +85,9 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   void AddMessageInsert(uint32_t id) override;
   void AddFormattedInsert(const wchar_t* format, uint64_t value) override;
   void AddSourceLocationInserts();
-  const VArray<VUnicodeString>& GetInserts() const override { return inserts_; }
+  const VArray<VUnicodeString>& GetInserts() const override { return content_.inserts; }
   void SetModule(const MessageModule& module);
-  const MessageModule& GetModule() const override { return *module_; }
+  const MessageModule& GetModule() const override { return *content_.module; }
 
   const wchar_t* GetText() const override;
   const wchar_t* GetTextTrimmed() const override;
@@ -101,22 +101,24 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
                                           const MessageModule& module = ProgramMessages());
 
  private:
+  struct Content {
+    uint32_t id = 0;
+    const MessageModule* module = &ProgramMessages();
+    int32_t topic = kNoTopic;
+    VArray<VUnicodeString> inserts = {};
+    const char* sourceFile = nullptr;  // a constant string of the reporting code
+    int sourceLine = 0;
+    uint64_t extraValue = 0;
+  };
   struct CachedText {
     uint32_t width;
+    bool trimmed;
     std::wstring text;
   };
 
-  const wchar_t* TextAt(uint32_t width) const;
-  const wchar_t* TrimmedTextAt(uint32_t width, wchar_t last) const;
-  bool Format(uint32_t flags, std::wstring& out) const;
+  const wchar_t* TextAt(uint32_t width, bool trimmed) const;
 
-  uint32_t id_;
-  const MessageModule* module_;
-  int32_t topic_ = kNoTopic;
-  VArray<VUnicodeString> inserts_;
-  const char* sourceFile_ = nullptr;  // a constant string of the reporting code
-  int sourceLine_ = 0;
-  uint64_t extraValue_ = 0;
-  mutable std::optional<CachedText> cache_;
+  Content content_;
+  mutable std::optional<CachedText> cache_;  // the latest text asked for
   mutable std::wstring textWithSource_;
 };

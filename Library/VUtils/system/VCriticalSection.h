@@ -7,17 +7,19 @@
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/system/ISynchObject.h"
 
-// A lock between the threads of one process that its holder may take again.
+// A lock between the threads of one process that its holder may take again. It counts by itself:
+// the system's recursive mutex knows its holder by the thread's number, which is another one after
+// fork.
 class VCriticalSection final : public VUnknown<ISynchObject> {
  public:
   VCriticalSection();
   ~VCriticalSection() override;
 
-  int Lock() override;  // how often the calling thread now holds it
-  int Unlock() override;
+  int Lock() override;    // how often the calling thread now holds it
+  int Unlock() override;  // how often it still does
 
  private:
   pthread_mutex_t mutex_;
-  std::atomic<pthread_t> owner_{};
-  std::atomic<int> depth_ = 0;
+  std::atomic<pthread_t> owner_{};  // none while it is free
+  int depth_ = 0;                   // the holder's
 };

@@ -21,13 +21,21 @@ enum FileAccess : uint32_t {
   kGenericRead = 0x80000000,
 };
 
-enum class FileDisposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
+enum class FileDisposition {
+  CreateNew = 1,
+  CreateAlways,
+  OpenExisting,
+  OpenAlways,
+  TruncateExisting
+};
 
-// What other processes may do meanwhile. All but Write take a lock on the whole file.
+// What others may do meanwhile. Nothing and Read take a lock on the whole file, which holds off
+// those who ask for a lock themselves.
 enum class FileShare { Nothing = 0, Read = 1, Write = 2, ReadWrite = 3 };
 
-// A file opened by access rights, disposition and share mode. Failures leave their cause in the last
-// error. Paths are wide text (file names: see Encoding.h); the narrow forms take the system's bytes.
+// A file opened by access rights, disposition and share mode. Failures leave their cause in the
+// last error. Paths are wide text (file names: see Encoding.h); the narrow forms take the system's
+// bytes.
 class VFile {
  public:
   VFile() = default;
@@ -39,13 +47,13 @@ class VFile {
   void SetShareMode(FileShare share) { share_ = share; }
   void SetDeleteOnOpen(bool on) { deleteOnOpen_ = on; }  // only the open descriptor keeps the file
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
-  void SetLockWait(bool wait) { lockWait_ = wait; }      // else a held file fails: msg::FileInUse
+  void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
 
   // OpenAlways leaves EEXIST as the last error when the file was there.
   virtual bool Open(const wchar_t* path, uint32_t access, FileDisposition disposition);
   bool Open(const char* nativePath, uint32_t access, FileDisposition disposition);
-  // Creates <directory>/<prefix><hexadecimal number>, the first free one when the number is 0; "/tmp"
-  // when the directory is null.
+  // Creates <directory>/<prefix><hexadecimal number>, the first free one when the number is 0;
+  // "/tmp" when the directory is null.
   bool CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint32_t number,
                       VUnicodeString* path);
   bool IsOpen() const { return descriptor_ != -1 || !contents_.empty(); }
@@ -54,8 +62,8 @@ class VFile {
   int Detach();  // the caller closes it
   void AttachDescriptor(int descriptor) { descriptor_ = descriptor; }
 
-  // One read or write; `count` may be less than `size`. At the end of the file Read answers true with
-  // count 0 and the last error msg::EndOfFile.
+  // One read or write; `count` may be less than `size`. At the end of the file Read answers true
+  // with count 0 and the last error msg::EndOfFile.
   bool Read(void* buffer, size_t size, size_t* count);
   bool Write(const void* data, size_t size, size_t* count);
   bool WriteAll(const void* data, size_t size);
@@ -76,7 +84,8 @@ class VFile {
   bool GetStatus(struct stat* status) const;
   uint64_t GetSize() const;
   bool SetMode(int mode);
-  bool SetTimes(const VFileTime* access, const VFileTime* modification);  // null keeps a time
+  // In whole seconds; null keeps a time.
+  bool SetTimes(const VFileTime* access, const VFileTime* modification);
 
   // The whole file in memory.
   bool LoadContents(const wchar_t* path);
@@ -88,6 +97,8 @@ class VFile {
   bool OpenNative(const std::string& path, uint32_t access, FileDisposition disposition);
 
  private:
+  bool LockWhole(int lock);
+
   int descriptor_ = -1;
   std::string nativePath_;
   FileShare share_ = FileShare::ReadWrite;

@@ -4,8 +4,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What a created file or directory gets. Creation uses the mode, under the process's umask; owner and
-// group travel along for callers that apply them.
+// What a created file or directory gets. Creation uses the mode, under the process's umask; owner
+// and group travel along for callers that apply them.
 class VSecurityAttributes {
  public:
   static constexpr uid_t kKeepOwner = static_cast<uid_t>(-1);

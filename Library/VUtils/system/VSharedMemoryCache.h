@@ -6,7 +6,8 @@
 #include "Library/VUtils/system/ISynchObject.h"
 
 // A block of memory that a process shares with the children it forks afterwards, and the lock that
-// guards it. The lock waits without limit and outlives a holder that was killed. It isn't recursive.
+// guards it. The lock waits without limit and outlives a holder that was killed, whose last change
+// may be incomplete. It isn't recursive.
 class VSharedMemoryCache : public VUnknown<ISynchObject> {
  public:
   VSharedMemoryCache() = default;

@@ -6,9 +6,12 @@
 enum class TextEncoding { Detect = 0, Locale, UTF8, UTF16LittleEndian, UTF16BigEndian };
 enum class LineEnd { Platform = 0, Cr, Lf, CrLf };
 
-// A file of lines. A new file gets the byte-order mark of its encoding (Detect writes UTF-16, little-
-// endian); an existing one is read by its mark, and without one in the locale's encoding. Any line end
-// is accepted when reading.
+// A file of lines. A new file gets the byte-order mark of its encoding (Detect writes UTF-16,
+// little- endian); an existing one is read by its mark, and without one in the locale's encoding.
+// Any line end is accepted when reading. A byte that can't be decoded becomes the character of the
+// same value.
+//
+// Reading and writing go on from one position: behind the last line read or text written.
 class VTextFile : public VFile {
  public:
   void SetEncoding(TextEncoding encoding) { encoding_ = encoding; }
@@ -40,27 +43,23 @@ class VTextFile : public VFile {
 
  private:
   static constexpr size_t kBufferSize = 4096;
+  static constexpr size_t kLongestCharacter = 4;  // in bytes, in every encoding
 
-  template <class C>
-  bool ReadLineAs(VBasicString<C>& line);
-  template <class C>
-  bool TakeLine(std::basic_string_view<C> available, size_t& taken, VBasicString<C>& line);
-  void ResetText();
+  void ResetText(uint64_t offset);
   bool WriteMark();
+  void TakeMark();
   bool FillBuffer();
-  void DetectEncoding();
-  void Decode();
-  bool WriteEncoded(std::string_view bytes);
+  size_t DecodeCharacter(wchar_t& character) const;
+  template <class C, class Decode>
+  bool ReadLineBy(Decode decode, VBasicString<C>& line);
+  bool WriteBytes(std::string_view bytes);
 
   TextEncoding encoding_ = TextEncoding::Detect;
   LineEnd lineEnd_ = LineEnd::Platform;
   bool regionLocking_ = false;
 
-  char buffer_[kBufferSize];
-  uint64_t base_ = 0;      // file offset of the buffer
-  size_t fill_ = 0;        // bytes in it
-  uint64_t position_ = 0;  // next byte to read or write, from base_
-  bool pendingCr_ = false; // a line ended with CR; a following LF belongs to it
-  VUnicodeString decoded_;
-  size_t decodedPosition_ = 0;
+  unsigned char buffer_[kBufferSize];
+  uint64_t base_ = 0;    // file offset of the buffer
+  size_t fill_ = 0;      // bytes in it
+  size_t position_ = 0;  // next byte to read or write, from base_
 };

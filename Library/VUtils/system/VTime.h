@@ -35,6 +35,8 @@ time_t VFileTimeToTime(VFileTime time);
 VFileTime VTimeToFileTime(time_t time);
 bool VFileTimeToSystemTime(VFileTime time, VSystemTime* out);  // UTC, milliseconds 0
 bool VSystemTimeToFileTime(const VSystemTime& time, VFileTime* out);
+// The C library's record, which leaves daylight-saving time for it to decide.
+tm VSystemTimeToTm(const VSystemTime& time);
 bool VFileTimeToLocalFileTime(VFileTime time, VFileTime* out);
 bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);
 // 0 when `to` is the earlier one.

@@ -14,15 +14,15 @@
 class IllegalSequence : public std::exception {};
 
 // Sets the process locale from the environment, and C.UTF-8 where the environment names none. Every
-// program calls it first.
-void UseProgramLocale();
+// program calls it first. False when the locale that it names is not installed: C.UTF-8 serves.
+bool UseProgramLocale();
 
 // ---- File names: bytes that happen to be text. ----
 //
-// A byte that the locale can't decode (0x80 to 0xFF) is kept as U+DC00 plus its value, so every name
-// survives the way through wide text. A wide name has an encoded form only when those bytes decode
-// to exactly the same text again; for any other, VFileNameToNative answers false with the last error
-// msg::NoUnicodeMapping.
+// A byte that the locale can't decode (0x80 to 0xFF) is kept as U+DC00 plus its value, so every
+// name survives the way through wide text. A wide name has an encoded form only when those bytes
+// decode to exactly the same text again; for any other, VFileNameToNative answers false with the
+// last error msg::NoUnicodeMapping.
 VUnicodeString VFileNameFromNative(std::string_view native);
 bool VFileNameToNative(std::wstring_view name, std::string& native);
 
@@ -39,8 +39,8 @@ size_t VConvertToLocale(char* out, size_t outSize, const wchar_t* text, size_t c
 std::wstring VLocaleToUnicode(std::string_view text);
 std::string VWideToLocale(std::wstring_view text);
 
-// As the strings convert, for system calls: undecodable text gives "", an unencodable character '?';
-// the result ends before the first NUL, and null gives "".
+// As the strings convert, for system calls: undecodable text gives "", an unencodable character
+// '?'; the result ends before the first NUL, and null gives "".
 std::string VUnicodeToLocale(const wchar_t* text);
 std::string VUnicodeToLocale(const wchar_t* text, size_t count);
 std::wstring VLocaleToWString(const char* text);
@@ -64,18 +64,20 @@ bool VTryUnicodeToUTF8(std::wstring_view text, std::string& out);
 void VLocaleToUTF8(VString& out, std::string_view text);
 
 // The longest prefix of complete, legal characters.
-void VUTF8ToUnicode(VUnicodeString& out, const char* data, size_t length, size_t* consumed = nullptr);
+void VUTF8ToUnicode(VUnicodeString& out, const char* data, size_t length,
+                    size_t* consumed = nullptr);
 // True only when all bytes decode; `out` changes only then.
 bool VUTF8ToUnicodeStrict(const char* data, size_t length, VUnicodeString& out);
 
 enum class BadUTF8 { Refuse, KeepAsCharacters };
-// KeepAsCharacters takes a byte that begins no whole character as the character of its value. Refuse
-// empties `out` at an illegal sequence and answers false; a cut last character only ends the text.
+// KeepAsCharacters takes a byte that begins no whole character as the character of its value.
+// Refuse empties `out` at an illegal sequence and answers false; a cut last character only ends the
+// text.
 bool VUTF8ToWString(const char* data, size_t length, std::wstring& out,
                     BadUTF8 badBytes = BadUTF8::Refuse);
 
-// For readers that decode in pieces and keep what was not consumed. 0 when all was decoded or nothing
-// but the start of a character is there; msg::DataAreaTooSmall when a rest remains after some
-// characters; msg::NoUnicodeMapping when the first character is illegal.
+// For readers that decode in pieces and keep what was not consumed. 0 when all was decoded or
+// nothing but the start of a character is there; msg::DataAreaTooSmall when a rest remains after
+// some characters; msg::NoUnicodeMapping when the first character is illegal.
 uint32_t DecodeUtf8Text(VUnicodeString& out, const unsigned char* data, size_t length,
                         size_t* consumed);

@@ -15,8 +15,8 @@ struct FormatArgument {
 
   FormatArgument() = default;
   template <class T>
-    requires std::is_integral_v<T> || std::is_enum_v<T>
-  FormatArgument(T value) : kind(Kind::Number), number(static_cast<uint64_t>(value)) {}
+  requires std::is_integral_v<T> || std::is_enum_v<T> FormatArgument(T value)
+      : kind(Kind::Number), number(static_cast<uint64_t>(value)) {}
   FormatArgument(const char* value) : kind(Kind::Narrow), narrow(value) {}
   FormatArgument(const wchar_t* value) : kind(Kind::Wide), wide(value) {}
   FormatArgument(const std::string& value) : FormatArgument(value.c_str()) {}

@@ -13,10 +13,11 @@
 //   %% %. %! %space the character itself
 //   %0              ends the text
 //
-// A malformed insert is printed as it stands, without its '%'. An insert whose argument is missing
-// gives nothing.
+// A malformed insert is printed as it stands, without its '%'. An insert whose argument is missing,
+// or is a number where text is asked for or the reverse, gives nothing. Bytes that the locale can't
+// decode come into wide text as those of file names do (Encoding.h), so formatting never fails.
 namespace format_flags {
-inline constexpr uint32_t kWidthMask = 0xFF;      // not 0: line breaks of the template become spaces
+inline constexpr uint32_t kWidthMask = 0xFF;  // not 0: line breaks of the template become spaces
 inline constexpr uint32_t kSingleLine = 255;
 inline constexpr uint32_t kIgnoreInserts = 0x200;  // inserts are copied as they stand
 inline constexpr uint32_t kFromSystem = 0x1000;    // the identifier is an errno
@@ -24,6 +25,11 @@ inline constexpr uint32_t kFromSystem = 0x1000;    // the identifier is an errno
 
 std::string VFormatTextArgs(uint32_t flags, const char* text, FormatArguments arguments);
 std::wstring VFormatTextArgs(uint32_t flags, const wchar_t* text, FormatArguments arguments);
+
+// Adds the text to a string; in a secure one no other memory keeps it.
+template <class C>
+void VAppendFormatted(VBasicString<C>& out, uint32_t flags, const C* text,
+                      FormatArguments arguments);
 
 template <class C, class... Arguments>
 std::basic_string<C> VFormatText(uint32_t flags, const C* text, const Arguments&... arguments) {

@@ -31,9 +31,7 @@ class VBasicStringI final : public VBasicString<C>, public IString {
   void CopyTo(IString& target) const override {
     target.Assign(this->c_str(), this->length(), this->GetMode());
   }
-  void Append(const char* text, size_t length) override {
-    VBasicString<C>::Append(text, length);
-  }
+  void Append(const char* text, size_t length) override { VBasicString<C>::Append(text, length); }
   void Append(const wchar_t* text, size_t length) override {
     VBasicString<C>::Append(text, length);
   }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "Library/VUtils/text/VBasicString.h"
@@ -11,6 +13,16 @@
 // A delimiter is a non-empty string; the first in the list that matches wins. A quote pair is a
 // string of the opening and the closing character. An empty text has no fields at all.
 
+// As VBasicString::Tokenize, for standard strings.
+bool VTokenizeStdString(std::string_view text, std::vector<std::string>& out,
+                        const std::vector<std::string>& delimiters,
+                        const std::vector<std::string>& quotePairs, bool skipEmpty,
+                        bool stripQuotes);
+bool VTokenizeStdString(std::wstring_view text, std::vector<std::wstring>& out,
+                        const std::vector<std::wstring>& delimiters,
+                        const std::vector<std::wstring>& quotePairs, bool skipEmpty,
+                        bool stripQuotes);
+
 // At one character, empty fields kept.
 void VSplitString(const char* text, VArray<VString>& out, char delimiter);
 void VSplitString(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter);
@@ -19,14 +31,17 @@ bool VSplitStringQuoted(const char* text, VArray<VString>& out, char delimiter);
 bool VSplitStringQuoted(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter);
 
 // What becomes of an empty item: left out, written as two quotes, or as nothing between separators.
+// Separators follow text only, so a list never begins with one.
 enum class JoinEmpty { Omit, Quote, Keep };
 
 template <class C>
 VBasicString<C> VJoinStrings(const VArray<VBasicString<C>>& items, const C* separator,
-                             const C* quotePair = nullptr, const C* specialCharacters = nullptr,
+                             const std::type_identity_t<C>* quotePair = nullptr,
+                             const std::type_identity_t<C>* specialCharacters = nullptr,
                              JoinEmpty empty = JoinEmpty::Omit);
 
-// Puts the text in quotes when it holds a special character, or always when none are named.
+// Puts the text in quotes when it holds a special character, or always when none are named. Quotes
+// inside the text stay as they are.
 template <class C>
 VBasicString<C> VQuoteString(const VBasicString<C>& text, const C* quotePair,
                              const C* specialCharacters);

@@ -14,11 +14,11 @@
 // keys live in such strings.
 enum class StringMode { Normal, Secure };
 
-// The suite's text: VUnicodeString holds wide characters, one code point each; VString holds text in
-// the process locale's encoding, UTF-8 protocol text or raw bytes. Both are this one class.
+// The suite's text: VUnicodeString holds wide characters, one code point each; VString holds text
+// in the process locale's encoding, UTF-8 protocol text or raw bytes. Both are this one class.
 //
-// Copies share the characters until one of them is changed. Text may hold NUL characters: what works
-// by length keeps them; searching, comparing and trimming stop at the first one.
+// Copies share the characters until one of them is changed. Text may hold NUL characters: what
+// works by length keeps them; searching, comparing and trimming stop at the first one.
 //
 // Positions past the end throw std::out_of_range("VString"). Text of the other width is converted
 // through the locale: what it can't decode adds nothing, what it can't encode becomes '?'.
@@ -54,11 +54,11 @@ class VBasicString {
   void SetLength(size_t n);
   void SetCapacity(size_t n);
   void Reserve(size_t extra, size_t factor = 1);
-  size_t GetCapacity() const;
+  size_t GetCapacity() const { return buffer_->capacity; }
 
-  const C* c_str() const;
+  const C* c_str() const { return buffer_->text; }
   operator View() const { return View(c_str(), length()); }
-  size_t length() const;
+  size_t length() const { return buffer_->length; }
   int GetLength() const { return static_cast<int>(length()); }
   bool IsEmpty() const { return length() == 0; }
   C operator[](size_t index) const { return c_str()[index]; }
@@ -66,7 +66,7 @@ class VBasicString {
 
   void MakeSecure();
   bool IsSecure() const { return GetMode() == StringMode::Secure; }
-  StringMode GetMode() const;
+  StringMode GetMode() const { return buffer_->mode; }
 
   // Adding. The text may lie in this same string.
   void Insert(size_t index, const C* text, size_t length);
@@ -74,13 +74,15 @@ class VBasicString {
   void Insert(size_t index, const OtherChar* text, size_t length);
   void Append(const C* text, size_t length);
   void Append(const C* text);
-  void Append(C ch);
+  void Append(C ch) { Insert(length(), ch); }
   void Append(const OtherChar* text, size_t length);
   void Append(const OtherChar* text);
+  void Append(OtherChar ch) { Append(&ch, 1); }
   void Append(View text) { Append(text.data(), text.size()); }
   VBasicString& operator+=(const VBasicString& other);  // a secure one makes this one secure
   VBasicString& operator+=(const C* text);
   VBasicString& operator+=(C ch);
+  VBasicString& operator+=(OtherChar ch);
 
   // Searching: npos where absent, or -1 in the forms that answer int.
   size_t find(const VBasicString& sub, size_t start = 0) const;
@@ -100,8 +102,8 @@ class VBasicString {
   int CompareNatural(View other) const;
 
   // Editing in place.
-  void erase(size_t pos, size_t n = npos);     // throws "VString::erase(pos) out of range"
-  void Delete(size_t index, size_t count = 1); // throws when the range passes the end
+  void erase(size_t pos, size_t n = npos);      // throws "VString::erase(pos) out of range"
+  void Delete(size_t index, size_t count = 1);  // throws when the range passes the end
   void SetAt(size_t index, C ch);
   int Replace(C from, C to);
   int Replace(const C* search, const C* replacement);  // null removes; answers how many
@@ -139,10 +141,28 @@ class VBasicString {
   void FormatMessageArgs(const C* format, FormatArguments arguments);
 
  private:
-  struct StringBuffer;
+  // What copies share. Lengths are in characters; the capacity leaves out the closing NUL.
+  struct StringBuffer {
+    size_t capacity;
+    size_t length;
+    StringMode mode;
+    std::atomic<int64_t> references;
+    C text[1];  // and as many more as the capacity says
+  };
+  // What empty strings share, by mode. Neither counted nor freed.
+  static StringBuffer empty_[2];
 
-  C* PrepareWrite(size_t n, bool exact);
-  void Attach(StringBuffer* buffer) noexcept;
+  static StringBuffer* EmptyBuffer(StringMode mode) noexcept;
+  static StringBuffer* Share(StringBuffer* buffer) noexcept;
+  static void Release(StringBuffer* buffer) noexcept;
+  static StringBuffer* Allocate(size_t capacity, StringMode mode);
+
+  // Makes the characters this string's own, with room for n; a growing text gets twice that.
+  enum class Room { Exact, Growing };
+  C* PrepareWrite(size_t n, Room room = Room::Exact);
+  void Reallocate(size_t capacity);
+  C* OpenGap(size_t index, size_t n);
+  bool Holds(const C* text) const;
 
   StringBuffer* buffer_;
 };
@@ -154,11 +174,19 @@ extern template class VBasicString<char>;
 extern template class VBasicString<wchar_t>;
 
 // Comparisons between strings and literals of one width, case-sensitive.
-#define VSTRING_COMPARE(String, C)                                                              \
-  inline bool operator==(const String& a, const String& b) { return a.Compare(b) == 0; }        \
-  inline auto operator<=>(const String& a, const String& b) { return a.Compare(b) <=> 0; }      \
-  inline bool operator==(const String& a, const C* b) { return a.Compare(b) == 0; }             \
-  inline auto operator<=>(const String& a, const C* b) { return a.Compare(b) <=> 0; }
+#define VSTRING_COMPARE(String, C)                            \
+  inline bool operator==(const String& a, const String& b) {  \
+    return a.Compare(b) == 0;                                 \
+  }                                                           \
+  inline auto operator<=>(const String& a, const String& b) { \
+    return a.Compare(b) <=> 0;                                \
+  }                                                           \
+  inline bool operator==(const String& a, const C* b) {       \
+    return a.Compare(b) == 0;                                 \
+  }                                                           \
+  inline auto operator<=>(const String& a, const C* b) {      \
+    return a.Compare(b) <=> 0;                                \
+  }
 VSTRING_COMPARE(VString, char)
 VSTRING_COMPARE(VUnicodeString, wchar_t)
 #undef VSTRING_COMPARE

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Host names of any script and the ASCII form in which they are looked up: «bücher.example» is
+// «xn--bcher-kva.example». Labels consist of letters, digits, inner hyphens and characters beyond
+// ASCII, and keep their case. A final dot is dropped. On false, `out` is unchanged.
+bool EncodeIdnLabel(std::wstring_view label, VString& out);
+bool EncodeIdnHostName(std::wstring_view name, VString& out);
+bool DecodeIdnHostName(std::string_view name, VUnicodeString& out);
+
+// The same for names that may be anything, such as an address or one with an underscore: false for
+// what has no other form, with `out` as the locale converts it.
+bool HostNameToAscii(const wchar_t* name, VString& out);
+bool HostNameFromAscii(const char* name, VUnicodeString& out);

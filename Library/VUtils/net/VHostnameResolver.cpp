@@ -1,0 +1,80 @@
+#include "Library/VUtils/net/VHostnameResolver.h"
+
+#include <future>
+#include <memory>
+#include <system_error>
+#include <thread>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/HostnameLookup.h"
+#include "Library/VUtils/net/InternationalHostName.h"
+#include "Library/VUtils/net/InternetAddress.h"
+
+namespace {
+
+using Lookup = std::function<int(HostnameResolution& result)>;
+
+struct Request {
+  VUnknownPointer<IHostnameResolverSink> sink;
+  void* context;
+  VUnknownPointer<IDeferredProcedureDispatcher> dispatcher;
+  Lookup lookup;
+};
+
+void Serve(std::shared_ptr<Request> request) {
+  auto result = std::make_shared<HostnameResolution>();
+  const int code = request->lookup(*result);
+
+  // The loop waits until this thread has left the dispatcher: its last reference may go with the
+  // request, which is destroyed on the loop's thread.
+  std::promise<void> queued;
+  IDeferredProcedureDispatcher& dispatcher = *request->dispatcher;
+  dispatcher.QueueCall([request = std::move(request), result = std::move(result), code,
+                        isQueued = queued.get_future().share()] {
+    isQueued.wait();
+    VReportMessageParams status;
+    if (code != 0) SetLookupErrorMessage(code, &status);
+    request->sink->OnResolved(request->context, &status, result.get());
+  });
+  queued.set_value();
+}
+
+void Start(IHostnameResolverSink* sink, void* context, IDeferredProcedureDispatcher* dispatcher,
+           Lookup lookup) {
+  if (!dispatcher) dispatcher = GetDeferredProcedureDispatcher();
+  auto request = std::make_shared<Request>();
+  request->sink = sink;
+  request->context = context;
+  request->dispatcher = dispatcher;
+  request->lookup = std::move(lookup);
+  try {
+    std::thread(Serve, request).detach();
+  } catch (const std::system_error&) {
+    Serve(request);
+  }
+}
+
+}  // namespace
+
+void VHostnameResolver::ResolveName(IHostnameResolverSink* sink, void* context, const char* host,
+                                    uint16_t port, int protocol,
+                                    IDeferredProcedureDispatcher* dispatcher) {
+  VString name;
+  HostNameToAscii(VUnicodeString(host ? host : "").c_str(), name);
+  Start(sink, context, dispatcher, [name, port, protocol](HostnameResolution& result) {
+    return ResolveHostName(name.c_str(), port, protocol, result);
+  });
+}
+
+void VHostnameResolver::ResolveAddress(IHostnameResolverSink* sink, void* context,
+                                       const IInternetAddress* address,
+                                       IDeferredProcedureDispatcher* dispatcher) {
+  // A copy of its own: the caller may go on changing the address.
+  const sockaddr* socketAddress = nullptr;
+  socklen_t length = 0;
+  address->GetSockAddr(&socketAddress, &length);
+  Start(sink, context, dispatcher,
+        [copy = CreateInternetAddress(socketAddress, length)](HostnameResolution& result) {
+          return ResolveAddressName(copy.Get(), result);
+        });
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Library/VUtils/net/TransferRateMeter.h"
+#include "Library/VUtils/objects/VUnknown.h"
+
+// The budget of a throttled connection, or of several that share it.
+class VThrottleSocketSink final : public VUnknown<IUnknown> {
+ public:
+  TransferRateMeter sent;
+  TransferRateMeter received;
+};

@@ -1,0 +1,580 @@
+#include "Library/VUtils/packets/VPacket.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/packets/VBufferSlice.h"
+#include "Library/VUtils/text/Encoding.h"
+
+// What a new segment offers beyond the write that needs it.
+static constexpr size_t kSpareRoom = 1024;
+
+VPacket::VPacket(size_t initialSize, bool secure) : secure_(secure) {
+  if (initialSize) segments_.push_back(MakeObject<VBasicBuffer>(initialSize, secure));
+}
+
+VPacket::VPacket(std::span<const uint8_t> content, bool secure) : secure_(secure) {
+  if (content.empty()) return;
+  segments_.push_back(MakeObject<VBasicBuffer>(content.data(), content.size(), secure));
+  SeekWriteEnd();
+}
+
+size_t VPacket::GetLength() const {
+  size_t length = 0;
+  for (const auto& segment : segments_) length += segment->GetDataLength();
+  return length;
+}
+
+void VPacket::RestoreState(const State& state) {
+  read_ = state.read;
+  readLimit_ = state.readLimit;
+  write_ = state.write;
+}
+
+// ---- Reading. ----
+
+// The bytes from a position to the end of their segment; none at the end of the content. The
+// position stays at the end of the last segment, where later bytes may be written.
+std::span<uint8_t> VPacket::BytesAt(Cursor& at) const {
+  for (; at.segment < segments_.size(); at = {at.segment + 1, 0}) {
+    IBuffer& segment = *segments_[at.segment];
+    const size_t length = segment.GetDataLength();
+    if (at.offset < length) {
+      return {static_cast<uint8_t*>(segment.GetData()) + at.offset, length - at.offset};
+    }
+    if (at.segment + 1 == segments_.size()) break;
+  }
+  return {};
+}
+
+std::span<uint8_t> VPacket::NextBytes() {
+  const auto bytes = BytesAt(read_);
+  return bytes.first(std::min(bytes.size(), readLimit_));
+}
+
+void VPacket::Consume(size_t count) {
+  read_.offset += count;
+  if (readLimit_ != kNoLimit) readLimit_ -= count;
+}
+
+// The caller knows that they are there.
+void VPacket::Take(void* out, size_t count) {
+  for (auto* next = static_cast<uint8_t*>(out); count;) {
+    const auto bytes = NextBytes();
+    const size_t step = std::min(bytes.size(), count);
+    memcpy(next, bytes.data(), step);
+    Consume(step);
+    next += step;
+    count -= step;
+  }
+}
+
+// Stops counting at `enough`, if not exactly there.
+size_t VPacket::CountReadable(size_t enough) const {
+  size_t count = 0;
+  size_t offset = read_.offset;
+  for (size_t i = read_.segment; i < segments_.size() && count < enough; ++i, offset = 0) {
+    const size_t length = segments_[i]->GetDataLength();
+    if (length > offset) count += length - offset;
+  }
+  return std::min(count, readLimit_);
+}
+
+// At the end, behind the last segment that holds something.
+VPacket::Cursor VPacket::CursorAt(size_t offset) const {
+  Cursor end;
+  for (size_t i = 0; i < segments_.size(); ++i) {
+    const size_t length = segments_[i]->GetDataLength();
+    if (offset < length) return {i, offset};
+    offset -= length;
+    if (length) end.segment = i + 1;
+  }
+  return end;
+}
+
+template <class T>
+bool VPacket::ReadInteger(T* value) {
+  uint8_t split[sizeof(T)];
+  const auto next = NextBytes();
+  const uint8_t* bytes = next.data();
+  if (next.size() >= sizeof(T)) {
+    Consume(sizeof(T));
+  } else {
+    if (CountReadable(sizeof(T)) < sizeof(T)) return false;
+    Take(split, sizeof(T));
+    bytes = split;
+  }
+  uint64_t result = 0;
+  for (size_t i = 0; i < sizeof(T); ++i) {
+    result = result << 8 | bytes[bigEndian_ ? i : sizeof(T) - 1 - i];
+  }
+  *value = static_cast<T>(result);
+  return true;
+}
+
+template bool VPacket::ReadInteger(int8_t*);
+template bool VPacket::ReadInteger(uint8_t*);
+template bool VPacket::ReadInteger(int16_t*);
+template bool VPacket::ReadInteger(uint16_t*);
+template bool VPacket::ReadInteger(int32_t*);
+template bool VPacket::ReadInteger(uint32_t*);
+template bool VPacket::ReadInteger(int64_t*);
+template bool VPacket::ReadInteger(uint64_t*);
+
+bool VPacket::ReadBool(bool* value) {
+  uint8_t byte;
+  if (!ReadUInt8(&byte)) return false;
+  *value = byte != 0;
+  return true;
+}
+
+bool VPacket::PeekUInt32At(uint32_t* value, size_t offset) {
+  const State before = SaveState();
+  read_ = CursorAt(offset);
+  const bool read = ReadUInt32(value);
+  RestoreState(before);
+  return read;
+}
+
+static std::string_view TerminatorOf(PacketFraming framing) {
+  if (framing == PacketFraming::NulTerminated) return {"\0", 1};
+  if (framing == PacketFraming::CrLfTerminated) return "\r\n";
+  return {};
+}
+
+template <class T>
+bool VPacket::ReadLength(size_t* length) {
+  T value;
+  if (!ReadInteger(&value)) return false;
+  *length = value;
+  return true;
+}
+
+bool VPacket::ReadFieldLength(PacketFraming framing, size_t* length) {
+  switch (framing) {
+    case PacketFraming::Length32:
+      return ReadLength<uint32_t>(length);
+    case PacketFraming::Length16:
+      return ReadLength<uint16_t>(length);
+    case PacketFraming::Length8:
+      return ReadLength<uint8_t>(length);
+    case PacketFraming::Raw:
+      return true;
+    default:
+      break;
+  }
+  const std::string_view terminator = TerminatorOf(framing);
+  size_t matched;
+  return Find(terminator, length, &matched) && matched == terminator.size();
+}
+
+// `takeBytes` gets the length of the field and reads just as many bytes, or answers false.
+template <class TakeBytes>
+bool VPacket::ReadField(PacketFraming framing, size_t length, TakeBytes takeBytes) {
+  const State before = SaveState();
+  if (ReadFieldLength(framing, &length) && CountReadable(length) >= length && takeBytes(length)) {
+    char terminator[2];
+    Take(terminator, TerminatorOf(framing).size());
+    return true;
+  }
+  RestoreState(before);
+  return false;
+}
+
+bool VPacket::ReadBytes(std::span<uint8_t> out, PacketFraming framing) {
+  return ReadField(framing, out.size(), [&](size_t length) {
+    if (length > out.size()) return false;
+    Take(out.data(), length);
+    return true;
+  });
+}
+
+bool VPacket::ReadString(VString& out, PacketFraming framing, size_t length) {
+  return ReadField(framing, length, [&](size_t length) {
+    Take(out.GetBuffer(length), length);
+    out.SetLength(length);
+    return true;
+  });
+}
+
+bool VPacket::ReadString(std::string& out, PacketFraming framing, size_t length) {
+  return ReadField(framing, length, [&](size_t length) {
+    out.resize(length);
+    Take(out.data(), length);
+    return true;
+  });
+}
+
+static void DecodeUTF8(VUnicodeString& out, const char* text, size_t length) {
+  size_t done;
+  VUTF8ToUnicode(out, text, length, &done);
+  VUnicodeString more(L"", out.GetMode());
+  while (done < length) {
+    out += static_cast<wchar_t>(static_cast<uint8_t>(text[done++]));
+    size_t used;
+    VUTF8ToUnicode(more, text + done, length - done, &used);
+    out += more;
+    done += used;
+  }
+}
+
+bool VPacket::ReadUTF8String(VUnicodeString& out, PacketFraming framing, size_t length) {
+  return ReadField(framing, length, [&](size_t length) {
+    const auto next = NextBytes();
+    if (next.size() >= length) {
+      DecodeUTF8(out, reinterpret_cast<const char*>(next.data()), length);
+      Consume(length);
+    } else {
+      VBasicBuffer whole(length, secure_ || out.IsSecure());
+      Take(whole.GetData(), length);
+      DecodeUTF8(out, static_cast<const char*>(whole.GetData()), length);
+    }
+    return true;
+  });
+}
+
+bool VPacket::ReadUTF8String(VString& out, PacketFraming framing, size_t length) {
+  VUnicodeString wide(L"", out.GetMode());
+  if (!ReadUTF8String(wide, framing, length)) return false;
+  out = VString(wide);
+  return true;
+}
+
+bool VPacket::ReadToBuffer(IBuffer* buffer, PacketFraming framing, size_t length) {
+  return ReadField(framing, length, [&](size_t length) {
+    while (length) {
+      const auto bytes = NextBytes();
+      const size_t step = std::min(bytes.size(), length);
+      length -= step;
+      if (!buffer->Append(bytes.data(), step, length)) return false;
+      Consume(step);
+    }
+    return true;
+  });
+}
+
+bool VPacket::ReadToPacket(VPacket& target, PacketFraming framing, size_t length) {
+  const auto buffer = MakeObject<VBasicBuffer>(0, secure_);
+  if (!ReadToBuffer(buffer.Get(), framing, length)) return false;
+  target.AppendSegment(buffer.Get());
+  return true;
+}
+
+bool VPacket::ReadPacket(VUnknownPointer<VPacket>& out, PacketFraming framing, size_t length) {
+  out.Release();
+  return ReadField(framing, length, [&](size_t length) {
+    out = MakeObject<VPacket>(0, secure_);
+    while (length) {
+      const size_t step = std::min(NextBytes().size(), length);
+      IBuffer* whole = segments_[read_.segment].Get();
+      out->segments_.push_back(MakeObject<VBufferSlice>(whole, read_.offset, step));
+      Consume(step);
+      length -= step;
+    }
+    out->SeekWriteEnd();
+    return true;
+  });
+}
+
+bool VPacket::SkipField(PacketFraming framing, size_t length) {
+  return ReadField(framing, length, [&](size_t length) {
+    while (length) {
+      const size_t step = std::min(NextBytes().size(), length);
+      Consume(step);
+      length -= step;
+    }
+    return true;
+  });
+}
+
+bool VPacket::GetReadChunk(VUnknownPointer<IBuffer>& segment, size_t* offset, size_t* length) {
+  const size_t available = NextBytes().size();
+  if (!available) return false;
+  segment = segments_[read_.segment];
+  *offset = read_.offset;
+  *length = available;
+  Consume(available);
+  return true;
+}
+
+bool VPacket::Find(std::string_view pattern, size_t* offset, size_t* matched) const {
+  const size_t readable = GetRemaining();
+  Cursor at = read_;
+  for (size_t passed = 0; passed < readable;) {
+    const auto bytes = BytesAt(at);
+    const size_t available = std::min(bytes.size(), readable - passed);
+    const void* first = memchr(bytes.data(), pattern[0], available);
+    const size_t before =
+        first ? static_cast<size_t>(static_cast<const uint8_t*>(first) - bytes.data()) : available;
+    at.offset += before;
+    passed += before;
+    if (!first) continue;
+
+    std::string_view left = pattern.substr(0, readable - passed);
+    const size_t length = left.size();
+    for (Cursor next = at; !left.empty();) {
+      const auto there = BytesAt(next);
+      const size_t step = std::min(there.size(), left.size());
+      if (memcmp(there.data(), left.data(), step) != 0) break;
+      next.offset += step;
+      left.remove_prefix(step);
+    }
+    if (left.empty()) {
+      *offset = passed;
+      *matched = length;
+      return true;
+    }
+    ++at.offset;
+    ++passed;
+  }
+  *offset = npos;
+  *matched = 0;
+  return false;
+}
+
+bool VPacket::EqualsRemaining(const VPacket& other) const {
+  for (Cursor here = read_, there = other.read_;;) {
+    const auto ours = BytesAt(here);
+    const auto theirs = other.BytesAt(there);
+    const size_t step = std::min(ours.size(), theirs.size());
+    if (!step) return ours.empty() && theirs.empty();
+    if (memcmp(ours.data(), theirs.data(), step) != 0) return false;
+    here.offset += step;
+    there.offset += step;
+  }
+}
+
+bool VPacket::UnreadBytes(size_t count) {
+  size_t read = read_.offset;
+  for (size_t i = 0; i < read_.segment; ++i) read += segments_[i]->GetDataLength();
+  if (count > read) return false;
+  if (!count) return true;
+  read_ = CursorAt(read - count);
+  if (readLimit_ != kNoLimit) readLimit_ += count;
+  return true;
+}
+
+// ---- Writing. ----
+
+// The free room at the write position. Only when there is none at all a segment is added, with room
+// for what is wanted.
+std::span<uint8_t> VPacket::NextRoom(size_t wanted) {
+  for (; write_.segment < segments_.size(); write_ = {write_.segment + 1, 0}) {
+    IBuffer& segment = *segments_[write_.segment];
+    const size_t capacity = segment.GetCapacity();
+    if (write_.offset < capacity) {
+      return {static_cast<uint8_t*>(segment.GetData()) + write_.offset, capacity - write_.offset};
+    }
+  }
+  segments_.push_back(MakeObject<VBasicBuffer>(wanted + kSpareRoom, secure_));
+  return {static_cast<uint8_t*>(segments_.back()->GetData()), wanted + kSpareRoom};
+}
+
+void VPacket::Advance(size_t count) {
+  write_.offset += count;
+  IBuffer& segment = *segments_[write_.segment];
+  if (segment.GetDataLength() < write_.offset) segment.SetDataLength(write_.offset);
+}
+
+void VPacket::Put(const void* data, size_t count) {
+  for (auto* next = static_cast<const uint8_t*>(data); count;) {
+    const auto room = NextRoom(count);
+    const size_t step = std::min(room.size(), count);
+    memcpy(room.data(), next, step);
+    Advance(step);
+    next += step;
+    count -= step;
+  }
+}
+
+static void StoreInteger(uint8_t* bytes, uint64_t value, size_t size, bool bigEndian) {
+  for (size_t i = 0; i < size; ++i, value >>= 8) {
+    bytes[bigEndian ? size - 1 - i : i] = static_cast<uint8_t>(value);
+  }
+}
+
+template <class T>
+void VPacket::WriteInteger(T value) {
+  uint8_t bytes[sizeof(T)];
+  StoreInteger(bytes, static_cast<uint64_t>(value), sizeof(T), bigEndian_);
+  Put(bytes, sizeof(T));
+}
+
+template void VPacket::WriteInteger(int8_t);
+template void VPacket::WriteInteger(uint8_t);
+template void VPacket::WriteInteger(int16_t);
+template void VPacket::WriteInteger(uint16_t);
+template void VPacket::WriteInteger(int32_t);
+template void VPacket::WriteInteger(uint32_t);
+template void VPacket::WriteInteger(int64_t);
+template void VPacket::WriteInteger(uint64_t);
+
+void VPacket::WriteUInt32At(uint32_t value, size_t offset) {
+  uint8_t bytes[sizeof value];
+  StoreInteger(bytes, value, sizeof value, bigEndian_);
+  size_t done = 0;
+  for (Cursor at = CursorAt(offset); done < sizeof value;) {
+    const auto place = BytesAt(at);
+    if (place.empty()) break;
+    const size_t step = std::min(place.size(), sizeof value - done);
+    memcpy(place.data(), bytes + done, step);
+    at.offset += step;
+    done += step;
+  }
+  if (done == sizeof value) return;
+  AppendSegment(MakeObject<VBasicBuffer>(bytes + done, sizeof value - done, secure_).Get());
+}
+
+void VPacket::WriteFieldLength(PacketFraming framing, size_t length) {
+  switch (framing) {
+    case PacketFraming::Length32:
+      return WriteUInt32(static_cast<uint32_t>(length));
+    case PacketFraming::Length16:
+      return WriteUInt16(static_cast<uint16_t>(length));
+    case PacketFraming::Length8:
+      return WriteUInt8(static_cast<uint8_t>(length));
+    default:
+      return;
+  }
+}
+
+void VPacket::WriteTerminator(PacketFraming framing) {
+  const std::string_view terminator = TerminatorOf(framing);
+  Put(terminator.data(), terminator.size());
+}
+
+void VPacket::WriteBytes(const void* data, size_t length, PacketFraming framing) {
+  WriteFieldLength(framing, length);
+  Put(data, length);
+  WriteTerminator(framing);
+}
+
+static bool IsHighSurrogate(wchar_t ch) {
+  return ch >= 0xD800 && ch <= 0xDBFF;
+}
+static bool IsLowSurrogate(wchar_t ch) {
+  return ch >= 0xDC00 && ch <= 0xDFFF;
+}
+
+// Half a surrogate pair is all that the encoder refuses.
+static void ReplaceBrokenPairs(VUnicodeString& text) {
+  for (size_t i = 0; i < text.length(); ++i) {
+    if (!IsHighSurrogate(text[i])) continue;
+    if (IsLowSurrogate(text[i + 1])) {
+      ++i;
+    } else {
+      text.SetAt(i, L'\xFFFD');
+    }
+  }
+}
+
+void VPacket::WriteUTF8String(std::wstring_view text, PacketFraming framing) {
+  size_t size;
+  try {
+    size = VEncodeUTF8(nullptr, 0, text.data(), text.size(), nullptr);
+  } catch (const IllegalSequence&) {
+    VUnicodeString repaired(text, secure_ ? StringMode::Secure : StringMode::Normal);
+    ReplaceBrokenPairs(repaired);
+    return WriteUTF8String(repaired, framing);
+  }
+  WriteFieldLength(framing, size);
+  if (size) {
+    const auto room = NextRoom(size);
+    if (room.size() >= size) {
+      VEncodeUTF8(reinterpret_cast<char*>(room.data()), size, text.data(), text.size(), nullptr);
+      Advance(size);
+    } else {
+      VBasicBuffer whole(size, secure_);
+      auto* utf8 = static_cast<char*>(whole.GetData());
+      VEncodeUTF8(utf8, size, text.data(), text.size(), nullptr);
+      Put(utf8, size);
+    }
+  }
+  WriteTerminator(framing);
+}
+
+void VPacket::WriteUTF8String(std::string_view localeText, PacketFraming framing) {
+  VUnicodeString wide(localeText.data(), localeText.size(),
+                      secure_ ? StringMode::Secure : StringMode::Normal);
+  // Nothing comes of a text that the locale can't decode as a whole. Taken as a file name, all
+  // does.
+  if (wide.IsEmpty()) wide = VFileNameFromNative(localeText);
+  WriteUTF8String(wide, framing);
+}
+
+void VPacket::WritePacket(const VPacket& source, PacketFraming framing) {
+  WriteFieldLength(framing, source.GetLength());
+  for (const auto& segment : source.segments_) Put(segment->GetData(), segment->GetDataLength());
+  WriteTerminator(framing);
+}
+
+// At the write position, which then is behind it: the packet never writes into a buffer that others
+// may hold.
+void VPacket::InsertSegment(VUnknownPointer<IBuffer> segment) {
+  if (write_.offset) write_ = {write_.segment + 1, 0};
+  if (read_ > write_) ++read_.segment;
+  segments_.insert(segments_.begin() + static_cast<ptrdiff_t>(write_.segment), std::move(segment));
+  ++write_.segment;
+}
+
+void VPacket::WriteBuffer(IBuffer* buffer, PacketFraming framing) {
+  WriteFieldLength(framing, buffer->GetDataLength());
+  InsertSegment(VUnknownPointer<IBuffer>::Retain(buffer));
+  WriteTerminator(framing);
+}
+
+void VPacket::WritePacketSegments(const VPacket& source, PacketFraming framing) {
+  WriteFieldLength(framing, source.GetLength());
+  for (const auto& segment : source.segments_) {
+    // What the source adds to its segment later is not ours.
+    InsertSegment(MakeObject<VBufferSlice>(segment.Get(), 0, segment->GetDataLength()));
+  }
+  WriteTerminator(framing);
+}
+
+size_t VPacket::GetWritePosition() const {
+  size_t position = write_.offset;
+  for (size_t i = 0; i < write_.segment; ++i) position += segments_[i]->GetDataLength();
+  return position;
+}
+
+bool VPacket::MoveWritePosition(ptrdiff_t distance) {
+  const size_t position = GetWritePosition();
+  if (distance < 0 && position < -static_cast<size_t>(distance)) return false;
+  const size_t target = position + static_cast<size_t>(distance);
+  const size_t within = std::min(target, GetLength());
+  if (within != position) write_ = CursorAt(within);
+  const std::vector<uint8_t> zeros(target - within);
+  Put(zeros.data(), zeros.size());
+  return true;
+}
+
+void VPacket::SetWritePositionToRead() {
+  BytesAt(read_);  // from the end of a segment on to the next bytes
+  write_ = read_;
+}
+
+void VPacket::TruncateAtWritePosition() {
+  if (write_.segment >= segments_.size()) return;
+  segments_[write_.segment]->SetDataLength(write_.offset);
+  segments_.resize(write_.segment + 1);
+  read_ = std::min(read_, write_);
+}
+
+// ---- Segments. ----
+
+void VPacket::AppendSegment(IBuffer* buffer) {
+  segments_.push_back(VUnknownPointer<IBuffer>::Retain(buffer));
+}
+
+VUnknownPointer<IBuffer> VPacket::DetachFirstSegment() {
+  if (segments_.empty()) return {};
+  if (read_.segment == 0 && read_.offset < segments_[0]->GetDataLength()) return {};
+  VUnknownPointer<IBuffer> first = std::move(segments_[0]);
+  segments_.erase(segments_.begin());
+  for (Cursor* cursor : {&read_, &write_}) {
+    *cursor = cursor->segment ? Cursor{cursor->segment - 1, cursor->offset} : Cursor{};
+  }
+  return first;
+}

@@ -1,0 +1,79 @@
+#include "Library/VUtils/system/DirectoryTree.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <string_view>
+
+#include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/text/Encoding.h"
+
+bool CreateDirectoryTree(const wchar_t* path, const VSecurityAttributes* attributes) {
+  std::string native;
+  return VFileNameToNative(path, native) && CreateDirectoryTree(native.c_str(), attributes);
+}
+
+bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attributes) {
+  if (VCreateDirectory(nativePath, attributes)) return true;
+  if (errno == EEXIST) {
+    const bool isDirectory = VFileStatus(nativePath).IsDirectory();
+    VSetLastError(EEXIST);
+    return isDirectory;
+  }
+  if (errno != ENOENT) return false;
+
+  const VString parent = VGetDirectoryPart(nativePath);
+  if (parent.IsEmpty()) {
+    VSetLastError(ENOENT);
+    return false;
+  }
+  // Another process may be creating the same tree.
+  return CreateDirectoryTree(parent.c_str(), attributes) &&
+         (VCreateDirectory(nativePath, attributes) || errno == EEXIST);
+}
+
+// Works by descriptors and the system's own names: neither a name that isn't text nor a directory
+// that is swapped for a link meanwhile leads it astray.
+static bool RemoveTreeAt(int parent, const char* name);
+
+static bool RemoveEntries(DIR* stream) {
+  const int directory = dirfd(stream);
+  for (;;) {
+    errno = 0;
+    const dirent* entry = readdir(stream);
+    if (!entry) return errno == 0;
+    const std::string_view name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    if (Retry([&] { return unlinkat(directory, entry->d_name, 0); }) == 0) continue;
+    if (errno != EISDIR || !RemoveTreeAt(directory, entry->d_name)) return false;
+  }
+}
+
+static bool RemoveTreeAt(int parent, const char* name) {
+  const int descriptor =
+      Retry([&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
+  if (descriptor != -1) {
+    DIR* stream = fdopendir(descriptor);
+    const bool isEmptied = stream && RemoveEntries(stream);
+    const int error = errno;
+    stream ? closedir(stream) : close(descriptor);
+    VSetLastError(error);
+    if (!isEmptied) return false;
+  }
+  // An unreadable directory may still be empty, and otherwise this names the reason.
+  return unlinkat(parent, name, AT_REMOVEDIR) == 0;
+}
+
+bool RemoveDirectoryTree(const wchar_t* path) {
+  std::string native;
+  return VFileNameToNative(path, native) && RemoveDirectoryTree(native.c_str());
+}
+
+bool RemoveDirectoryTree(const char* nativePath) {
+  return RemoveTreeAt(AT_FDCWD, nativePath);
+}

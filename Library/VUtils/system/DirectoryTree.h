@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Library/VUtils/system/VSecurityAttributes.h"
+
+// Creates a directory with the parents that are missing, all with the attributes. One that exists
+// is a success, with the last error EEXIST.
+bool CreateDirectoryTree(const wchar_t* path, const VSecurityAttributes* attributes = nullptr);
+bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attributes = nullptr);
+
+// Removes a directory and all that it holds. Links are removed, never followed. The first entry
+// that can't be removed ends it; the rest stays.
+bool RemoveDirectoryTree(const wchar_t* path);
+bool RemoveDirectoryTree(const char* nativePath);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/system/VTime.h"
+
+// File names made from a template such as "~/logs/%Y%M%D.log". In this order:
+//
+//   %NAME%             an environment variable; one that isn't set stays as written
+//   ~ ~user            at the start: the home directory, of the process's user or of that one
+//   %Y %y %M %D        year in four or two digits, month, day
+//   %h %m %s %t        hour, minute, second, milliseconds
+//   %P %F %S %H %C     values of the caller, below
+//   %%                 the character itself
+struct FileNameTemplateValues {
+  const VSystemTime* when = nullptr;  // now, in UTC, when null
+
+  uint32_t number = 0;  // %P when not 0, else the name part of namePath
+  const wchar_t* namePath = nullptr;
+  const wchar_t* folderPath = nullptr;  // %F: up to its last "/"
+  const wchar_t* sText = nullptr;       // %S
+  const wchar_t* hText = nullptr;       // %H, with "_" for ":"
+  const wchar_t* cText = nullptr;       // %C
+
+  // Keeps what can't be expanded as it stands, where the result is empty otherwise; %e is a line
+  // feed.
+  bool lenient = false;
+};
+
+VUnicodeString ExpandFileNameTemplate(const VUnicodeString& text,
+                                      const FileNameTemplateValues& values = {},
+                                      IReportMessageParams* error = nullptr);
+
+// The first step alone.
+VUnicodeString VExpandEnvironmentStrings(std::wstring_view text);

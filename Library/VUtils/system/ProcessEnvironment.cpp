@@ -1,0 +1,60 @@
+#include "Library/VUtils/system/ProcessEnvironment.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <vector>
+
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/text/Encoding.h"
+
+VUnicodeString VGetModuleFileName() {
+  char path[PATH_MAX];
+  const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  if (length < 0) return {};
+  return VFileNameFromNative({path, static_cast<size_t>(length)});
+}
+
+VUnicodeString GetExecutableFolder() {
+  VUnicodeString name;
+  return VSplitPath(VGetModuleFileName(), name);
+}
+
+bool VGetComputerName(VUnicodeString& out) {
+  char name[256] = {};
+  if (gethostname(name, sizeof name - 1) != 0) return false;
+  out = VUnicodeString(name);
+  return true;
+}
+
+VUnicodeString VGetHostName() {
+  VUnicodeString name;
+  VGetComputerName(name);
+  return name;
+}
+
+// `findUser` is getpwuid_r or getpwnam_r without its first argument.
+template <class FindUser>
+static bool GetHomeDirectory(FindUser findUser, VUnicodeString& out) {
+  std::vector<char> texts(1024);
+  passwd entry;
+  passwd* found = nullptr;
+  int error;
+  while ((error = findUser(&entry, texts.data(), texts.size(), &found)) == ERANGE) {
+    texts.resize(texts.size() * 2);
+  }
+  if (error || !found) return false;
+  out = VFileNameFromNative(found->pw_dir);
+  return true;
+}
+
+bool VGetCurrentUserHomeDirectory(VUnicodeString& out) {
+  return GetHomeDirectory([](auto... rest) { return getpwuid_r(getuid(), rest...); }, out);
+}
+
+bool VGetUserHomeDirectory(const wchar_t* user, VUnicodeString& out) {
+  const std::string name = VUnicodeToLocale(user);
+  return GetHomeDirectory([&](auto... rest) { return getpwnam_r(name.c_str(), rest...); }, out);
+}

@@ -1,0 +1,133 @@
+#include "Library/VUtils/system/Prompt.h"
+
+#include <poll.h>
+#include <termios.h>
+
+#include <cerrno>
+#include <cwchar>
+#include <cwctype>
+
+static bool useStdio = false;
+
+static FILE* OpenTerminal(const char* mode, FILE* otherwise) {
+  FILE* terminal = fopen("/dev/tty", mode);
+  if (!terminal) return otherwise;
+  setvbuf(terminal, nullptr, _IONBF, 0);  // a buffer would keep the passwords that are typed
+  return terminal;
+}
+
+void SetConsoleUseStdio(bool on) {
+  useStdio = on;
+}
+
+FILE* GetPromptOutput() {
+  if (useStdio) return stdout;
+  static FILE* const terminal = OpenTerminal("we", stdout);
+  return terminal;
+}
+
+FILE* GetPromptInput() {
+  if (useStdio) return stdin;
+  static FILE* const terminal = OpenTerminal("re", stdin);
+  return terminal;
+}
+
+namespace {
+
+// Switches local modes of a terminal off for a while; does nothing to any other input.
+class TerminalModesOff {
+ public:
+  TerminalModesOff(FILE* input, tcflag_t modes) : descriptor_(fileno(input)) {
+    if (!modes || tcgetattr(descriptor_, &saved_) != 0) return;
+    termios changed = saved_;
+    changed.c_lflag &= ~modes;
+    changed_ = tcsetattr(descriptor_, TCSANOW, &changed) == 0;
+  }
+  ~TerminalModesOff() {
+    if (changed_) tcsetattr(descriptor_, TCSANOW, &saved_);
+  }
+  TerminalModesOff(const TerminalModesOff&) = delete;
+  TerminalModesOff& operator=(const TerminalModesOff&) = delete;
+
+  bool IsTerminal() const { return changed_; }
+
+ private:
+  const int descriptor_;
+  termios saved_;
+  bool changed_ = false;
+};
+
+}  // namespace
+
+static wint_t ReadChar(FILE* input) {
+  for (;;) {
+    clearerr(input);  // a terminal goes on after its end of input
+    const wint_t ch = fgetwc(input);
+    if (ch != WEOF || feof(input)) return ch;
+    if (errno == EAGAIN) {
+      pollfd readable{fileno(input), POLLIN, 0};
+      poll(&readable, 1, -1);
+    } else if (errno != EINTR) {
+      return WEOF;
+    }
+  }
+}
+
+static bool ReadLine(FILE* input, VUnicodeString& line) {
+  constexpr size_t kLongest = 255;
+  wchar_t* text = line.GetBuffer(kLongest);
+  size_t length = 0;
+  wint_t ch = 0;
+  while (length < kLongest && (ch = ReadChar(input)) != WEOF && ch != L'\n') {
+    text[length++] = static_cast<wchar_t>(ch);
+  }
+  const bool failed = ch == WEOF && (length == 0 || ferror(input));
+  line.SetLength(failed ? 0 : length);
+  return !failed;
+}
+
+bool VPromptLine(const wchar_t* prompt, VUnicodeString& answer, bool hideInput, bool allowEmpty) {
+  answer.Empty();
+  if (hideInput) answer.MakeSecure();
+  FILE* input = GetPromptInput();
+  bool hidden, read;
+  {
+    const TerminalModesOff modes(input, hideInput ? ECHO : 0);
+    hidden = modes.IsTerminal();
+    do {
+      if (prompt) VPrintPrompt(L"%1!s!", prompt);
+      read = ReadLine(input, answer);
+    } while (read && answer.IsEmpty() && !allowEmpty);
+  }
+  if (hidden) VPrintPrompt(L"\n");  // the Enter key wasn't shown either
+  return read;
+}
+
+wchar_t VPromptChar(const wchar_t* prompt, const wchar_t* choices) {
+  FILE* input = GetPromptInput();
+  for (;;) {
+    VPrintPrompt(L"\n%1!s!", prompt);
+    wint_t key;
+    {
+      const TerminalModesOff modes(input, ECHO | ICANON);
+      key = ReadChar(input);
+    }
+    if (key == WEOF) key = kPromptEscape;
+    if (key == kPromptEscape || key == kPromptInterrupt) {
+      VPrintPrompt(L"\n");
+      return static_cast<wchar_t>(key);
+    }
+    VPrintPrompt(L"%1!c!", key);
+    for (const wchar_t* choice = choices; *choice; ++choice) {
+      if (towlower(static_cast<wint_t>(*choice)) != towlower(key)) continue;
+      VPrintPrompt(L"\n");
+      return *choice;
+    }
+  }
+}
+
+wchar_t VPromptCharWithMessage(const wchar_t* message, const wchar_t* prompt,
+                               const wchar_t* choices) {
+  VPrintPrompt(L"\n%1!s!", message);
+  return VPromptChar(prompt, choices);
+}

@@ -1,0 +1,19 @@
+#include "Library/VUtils/system/Retry.h"
+
+#include <unistd.h>
+
+bool RetryPolicy::TryAgain() {
+  constexpr int kTriesAtOnce = 11;
+  constexpr int kMostTries = 71;  // where the clock can't tell
+  constexpr time_t kLongestWait = 300;
+  constexpr unsigned kPause = 5;
+
+  const int error = errno;
+  ++failures_;
+  const time_t now = time(nullptr);
+  const bool clockWorks = start_ != -1 && now != -1 && now >= start_;
+  const bool again = clockWorks ? now - start_ <= kLongestWait : failures_ < kMostTries;
+  if (again && failures_ >= kTriesAtOnce) sleep(kPause);
+  errno = error;
+  return again;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdio>
+#include <memory>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+
+// Walks through the file systems that this machine is set up to mount, without those that hold no
+// files of their own.
+class VVolumeIterator {
+ public:
+  // What a peer is told about a volume, in this order.
+  struct VolumeInformation {
+    VUnicodeString device;
+    VUnicodeString label;      // none on this system
+    VUnicodeString directory;  // where it is mounted
+    VUnicodeString type;
+    uint32_t serial = 0;
+    uint32_t maxNameLength = 0;
+    uint32_t flags = 0;
+    uint32_t kind = 1;
+    bool isQueried = false;
+    VReportMessageParams error{};  // why maxNameLength is missing
+
+    // The file system that holds a path; device and type stay empty.
+    bool FromPath(const wchar_t* path);
+    // Fills maxNameLength.
+    bool Query();
+  };
+
+  explicit VVolumeIterator(const char* table = "/etc/fstab");
+
+  // False at the end, and when the table couldn't be opened: then GetError says why.
+  bool Next(VolumeInformation& out);
+  const VReportMessageParams& GetError() const { return error_; }
+
+ private:
+  struct Closer {
+    void operator()(FILE* table) const;
+  };
+
+  std::unique_ptr<FILE, Closer> table_;
+  VReportMessageParams error_;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Base64 in the alphabet of RFC 4648, padded with '='.
+namespace Base64Codec {
+
+// In one line.
+VString EncodeToString(const void* data, size_t length, StringMode mode = StringMode::Normal);
+
+// Room that suffices for any text of this length.
+constexpr size_t MaxDecodedLength(size_t textLength) {
+  return textLength / 4 * 3;
+}
+
+// Decodes groups of four characters and skips those outside the alphabet, line breaks among them.
+// *length holds the room on entry, the bytes written on return. True when all of the text was used:
+// a rest of less than four characters is not, nor is what no room was left for.
+bool Decode(std::string_view text, uint8_t* out, size_t* length);
+
+}  // namespace Base64Codec

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/text/VStringArray.h"
+
+// What a configuration item calls while it parses its value: the pieces of syntax that many items
+// share, and the position for its messages. The first argument of a reader is its output; a reader that
+// answers false has put its message into the report and left the output as it was (lists: empty).
+class IParser {
+ public:
+  virtual ~IParser() = default;
+
+  // The text inside the braces that begin in `value`; it may go on over the following lines. Without
+  // an opening brace the message is msg::MissingOpenBrace.
+  virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
+                         bool removeWhiteSpace) = 0;
+  // A block split at its top-level commas, and after a group's closing brace unless told not to.
+  virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
+                        bool removeWhiteSpace, bool noSplitAfterGroup = false) = 0;
+  // A list of groups in braces: what stands inside each.
+  virtual bool ReadBracedItems(VStringArray& out, const VString& value,
+                               IReportMessageParams& report) = 0;
+  virtual bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) = 0;
+  virtual bool ParseDuration(int32_t& seconds, const VString& value,
+                             IReportMessageParams& report) = 0;
+
+  virtual const VUnicodeString& GetFileName() const = 0;
+  virtual int GetLineNumber() const = 0;  // of the last line read, from 1
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <sys/types.h>
+
+class VSecurityIdentifier;
+
+// Who somebody is, as access lists ask it.
+class IUserInfo {
+ public:
+  virtual ~IUserInfo() = default;
+  virtual bool MatchesUser(uid_t uid) const = 0;
+  virtual bool MatchesGroup(gid_t gid) const = 0;  // the primary or a supplementary group
+  virtual bool MatchesIdentifier(const VSecurityIdentifier& identifier) const = 0;
+};

@@ -1,0 +1,122 @@
+#include "Library/VUtils/net/VHostnameResolver.h"
+
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "Library/VUtils/loop/VSelector.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/net/NetMessages.h"
+
+namespace {
+
+struct Outcome {
+  int calls = 0;
+  void* context = nullptr;
+  std::thread::id thread;
+  uint32_t id = 0;
+  HostnameResolution result;
+};
+
+class Sink final : public VUnknown<IHostnameResolverSink> {
+ public:
+  explicit Sink(Outcome& outcome) : outcome_(outcome) {}
+
+  void OnResolved(void* context, const IReportMessageParams* status,
+                  const HostnameResolution* result) override {
+    ++outcome_.calls;
+    outcome_.context = context;
+    outcome_.thread = std::this_thread::get_id();
+    outcome_.id = status->GetMessageId();
+    outcome_.result = *result;
+  }
+
+ private:
+  Outcome& outcome_;
+};
+
+class HostnameResolver : public testing::Test {
+ protected:
+  using Request = std::function<void(IHostnameResolverSink* sink, void* context)>;
+
+  // The request holds the only reference to its sink.
+  Outcome Resolve(const Request& request) {
+    Outcome outcome;
+    request(MakeObject<Sink>(outcome).Get(), this);
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (outcome.calls == 0 && std::chrono::steady_clock::now() < limit) {
+      child_->RunOnce(nullptr, 1000);
+    }
+    EXPECT_EQ(outcome.calls, 1);
+    EXPECT_EQ(outcome.context, this);
+    EXPECT_EQ(outcome.thread, std::this_thread::get_id());
+    return outcome;
+  }
+
+  Outcome ResolveName(const char* host) {
+    return Resolve([&](IHostnameResolverSink* sink, void* context) {
+      resolver_->ResolveName(sink, context, host, 22, IPPROTO_TCP, child_.Get());
+    });
+  }
+
+  Outcome ResolveAddress(const char* address) {
+    return Resolve([&](IHostnameResolverSink* sink, void* context) {
+      resolver_->ResolveAddress(sink, context, ParseInternetAddress(address).Get(), child_.Get());
+    });
+  }
+
+  VUnknownPointer<VSelector> loop_ = MakeObject<VSelector>();
+  VUnknownPointer<VSelector> child_ = MakeObject<VSelector>(loop_.Get());
+  VUnknownPointer<IHostnameResolver> resolver_{new VHostnameResolver};
+};
+
+TEST_F(HostnameResolver, FindsAddressesOnTheGivenLoop) {
+  const Outcome outcome = ResolveName("localhost");
+  EXPECT_EQ(outcome.id, 0u);
+  EXPECT_EQ(outcome.result.name, "localhost");
+  ASSERT_FALSE(outcome.result.addresses.empty());
+  for (const AddressPointer& address : outcome.result.addresses) {
+    EXPECT_TRUE(address->IsLoopback());
+    EXPECT_EQ(address->GetPort(), 22);
+    EXPECT_EQ(address->GetSocketType(), SOCK_STREAM);
+  }
+}
+
+TEST_F(HostnameResolver, FindsTheNameOfAnAddress) {
+  const Outcome outcome = ResolveAddress("127.0.0.1:22");
+  EXPECT_EQ(outcome.id, 0u);
+  EXPECT_EQ(outcome.result.name, "localhost");
+  ASSERT_EQ(outcome.result.addresses.size(), 1u);
+  EXPECT_EQ(outcome.result.addresses[0]->ToNarrowString(true), "127.0.0.1:22");
+}
+
+TEST_F(HostnameResolver, ReportsWhatCannotBeFound) {
+  const std::string tooLong(5000, 'a');
+  for (const char* host :
+       {"nosuch.invalid", "", static_cast<const char*>(nullptr), tooLong.c_str()}) {
+    const Outcome outcome = ResolveName(host);
+    // Without a name server in reach the answer is that nobody knows.
+    EXPECT_TRUE(outcome.id == msg::HostNotFound || outcome.id == msg::HostNotFoundOrServerFailed)
+        << std::hex << outcome.id;
+    EXPECT_TRUE(outcome.result.addresses.empty());
+  }
+  EXPECT_EQ(ResolveAddress("nonsense").id, msg::AddressFamilyNotSupported);
+}
+
+TEST_F(HostnameResolver, WorksWithoutAnotherThread) {
+  pthread_attr_t usual;
+  pthread_attr_t impossible;
+  ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+  ASSERT_EQ(pthread_getattr_default_np(&impossible), 0);
+  ASSERT_EQ(pthread_attr_setstacksize(&impossible, size_t{1} << 50), 0);
+  ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+  EXPECT_THROW(std::thread([] {}).join(), std::system_error);
+  const Outcome outcome = ResolveName("localhost");
+  pthread_setattr_default_np(&usual);
+  EXPECT_EQ(outcome.id, 0u);
+}
+
+}  // namespace
