@@ -46,11 +46,13 @@ inline constexpr uint64_t kMask = (uint64_t{1} << 51) - 1;
 
 constexpr uint64_t Load64(const uint8_t* bytes) {
   uint64_t value = 0;
+#pragma GCC unroll 8
   for (int i = 0; i < 8; ++i) value |= uint64_t{bytes[i]} << (8 * i);
   return value;
 }
 
 constexpr void Store64(uint8_t* bytes, uint64_t value) {
+#pragma GCC unroll 8
   for (int i = 0; i < 8; ++i) bytes[i] = static_cast<uint8_t>(value >> (8 * i));
 }
 

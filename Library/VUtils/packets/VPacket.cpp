@@ -11,18 +11,17 @@
 static constexpr size_t kSpareRoom = 1024;
 
 VPacket::VPacket(size_t initialSize, bool secure) : secure_(secure) {
-  if (initialSize) segments_.push_back(MakeObject<VBasicBuffer>(initialSize, secure));
+  if (initialSize) AddOwnSegment(initialSize);
 }
 
 VPacket::VPacket(std::span<const uint8_t> content, bool secure) : secure_(secure) {
-  if (content.empty()) return;
-  segments_.push_back(MakeObject<VBasicBuffer>(content.data(), content.size(), secure));
-  SeekWriteEnd();
+  if (!content.empty()) AddOwnSegment(content.size());
+  Put(content.data(), content.size());
 }
 
 size_t VPacket::GetLength() const {
   size_t length = 0;
-  for (const auto& segment : segments_) length += segment->GetDataLength();
+  for (const Segment& segment : segments_) length += segment.buffer->GetDataLength();
   return length;
 }
 
@@ -34,16 +33,15 @@ void VPacket::RestoreState(const State& state) {
 
 // ---- Reading. ----
 
-// The bytes from a position to the end of their segment; none at the end of the content. The
-// position stays at the end of the last segment, where later bytes may be written.
+// The next bytes from a position on, as far as they lie in one segment; the position moves to them.
+// At the end of the content there are none, and it stays where more may be written.
 std::span<uint8_t> VPacket::BytesAt(Cursor& at) const {
-  for (; at.segment < segments_.size(); at = {at.segment + 1, 0}) {
-    IBuffer& segment = *segments_[at.segment];
-    const size_t length = segment.GetDataLength();
-    if (at.offset < length) {
-      return {static_cast<uint8_t*>(segment.GetData()) + at.offset, length - at.offset};
-    }
-    if (at.segment + 1 == segments_.size()) break;
+  for (Cursor next = at; next.segment < segments_.size(); next = {next.segment + 1, 0}) {
+    IBuffer& buffer = *segments_[next.segment].buffer;
+    const size_t length = buffer.GetDataLength();
+    if (next.offset >= length) continue;
+    at = next;
+    return {static_cast<uint8_t*>(buffer.GetData()) + next.offset, length - next.offset};
   }
   return {};
 }
@@ -75,22 +73,26 @@ size_t VPacket::CountReadable(size_t enough) const {
   size_t count = 0;
   size_t offset = read_.offset;
   for (size_t i = read_.segment; i < segments_.size() && count < enough; ++i, offset = 0) {
-    const size_t length = segments_[i]->GetDataLength();
+    const size_t length = segments_[i].buffer->GetDataLength();
     if (length > offset) count += length - offset;
   }
   return std::min(count, readLimit_);
 }
 
-// At the end, behind the last segment that holds something.
+size_t VPacket::PositionOf(const Cursor& cursor) const {
+  size_t position = cursor.offset;
+  for (size_t i = 0; i < cursor.segment; ++i) position += segments_[i].buffer->GetDataLength();
+  return position;
+}
+
+// Of the places that mean the same, the first: what is written there later lies behind it.
 VPacket::Cursor VPacket::CursorAt(size_t offset) const {
-  Cursor end;
   for (size_t i = 0; i < segments_.size(); ++i) {
-    const size_t length = segments_[i]->GetDataLength();
-    if (offset < length) return {i, offset};
+    const size_t length = segments_[i].buffer->GetDataLength();
+    if (offset <= length) return {i, offset};
     offset -= length;
-    if (length) end.segment = i + 1;
   }
-  return end;
+  return {segments_.size(), 0};
 }
 
 template <class T>
@@ -183,25 +185,25 @@ bool VPacket::ReadField(PacketFraming framing, size_t length, TakeBytes takeByte
 }
 
 bool VPacket::ReadBytes(std::span<uint8_t> out, PacketFraming framing) {
-  return ReadField(framing, out.size(), [&](size_t length) {
-    if (length > out.size()) return false;
-    Take(out.data(), length);
+  return ReadField(framing, out.size(), [&](size_t size) {
+    if (size > out.size()) return false;
+    Take(out.data(), size);
     return true;
   });
 }
 
 bool VPacket::ReadString(VString& out, PacketFraming framing, size_t length) {
-  return ReadField(framing, length, [&](size_t length) {
-    Take(out.GetBuffer(length), length);
-    out.SetLength(length);
+  return ReadField(framing, length, [&](size_t size) {
+    Take(out.GetBuffer(size), size);
+    out.SetLength(size);
     return true;
   });
 }
 
 bool VPacket::ReadString(std::string& out, PacketFraming framing, size_t length) {
-  return ReadField(framing, length, [&](size_t length) {
-    out.resize(length);
-    Take(out.data(), length);
+  return ReadField(framing, length, [&](size_t size) {
+    out.resize(size);
+    Take(out.data(), size);
     return true;
   });
 }
@@ -220,15 +222,15 @@ static void DecodeUTF8(VUnicodeString& out, const char* text, size_t length) {
 }
 
 bool VPacket::ReadUTF8String(VUnicodeString& out, PacketFraming framing, size_t length) {
-  return ReadField(framing, length, [&](size_t length) {
+  return ReadField(framing, length, [&](size_t size) {
     const auto next = NextBytes();
-    if (next.size() >= length) {
-      DecodeUTF8(out, reinterpret_cast<const char*>(next.data()), length);
-      Consume(length);
+    if (next.size() >= size) {
+      DecodeUTF8(out, reinterpret_cast<const char*>(next.data()), size);
+      Consume(size);
     } else {
-      VBasicBuffer whole(length, secure_ || out.IsSecure());
-      Take(whole.GetData(), length);
-      DecodeUTF8(out, static_cast<const char*>(whole.GetData()), length);
+      VBasicBuffer whole(size, secure_ || out.IsSecure());
+      Take(whole.GetData(), size);
+      DecodeUTF8(out, static_cast<const char*>(whole.GetData()), size);
     }
     return true;
   });
@@ -242,12 +244,12 @@ bool VPacket::ReadUTF8String(VString& out, PacketFraming framing, size_t length)
 }
 
 bool VPacket::ReadToBuffer(IBuffer* buffer, PacketFraming framing, size_t length) {
-  return ReadField(framing, length, [&](size_t length) {
-    while (length) {
+  return ReadField(framing, length, [&](size_t size) {
+    while (size) {
       const auto bytes = NextBytes();
-      const size_t step = std::min(bytes.size(), length);
-      length -= step;
-      if (!buffer->Append(bytes.data(), step, length)) return false;
+      const size_t step = std::min(bytes.size(), size);
+      size -= step;
+      if (!buffer->Append(bytes.data(), step, size)) return false;
       Consume(step);
     }
     return true;
@@ -263,26 +265,25 @@ bool VPacket::ReadToPacket(VPacket& target, PacketFraming framing, size_t length
 
 bool VPacket::ReadPacket(VUnknownPointer<VPacket>& out, PacketFraming framing, size_t length) {
   out.Release();
-  return ReadField(framing, length, [&](size_t length) {
+  return ReadField(framing, length, [&](size_t size) {
     out = MakeObject<VPacket>(0, secure_);
-    while (length) {
-      const size_t step = std::min(NextBytes().size(), length);
-      IBuffer* whole = segments_[read_.segment].Get();
-      out->segments_.push_back(MakeObject<VBufferSlice>(whole, read_.offset, step));
+    while (size) {
+      const size_t step = std::min(NextBytes().size(), size);
+      IBuffer* whole = segments_[read_.segment].buffer.Get();
+      out->AppendSegment(MakeObject<VBufferSlice>(whole, read_.offset, step).Get());
       Consume(step);
-      length -= step;
+      size -= step;
     }
-    out->SeekWriteEnd();
     return true;
   });
 }
 
 bool VPacket::SkipField(PacketFraming framing, size_t length) {
-  return ReadField(framing, length, [&](size_t length) {
-    while (length) {
-      const size_t step = std::min(NextBytes().size(), length);
+  return ReadField(framing, length, [&](size_t size) {
+    while (size) {
+      const size_t step = std::min(NextBytes().size(), size);
       Consume(step);
-      length -= step;
+      size -= step;
     }
     return true;
   });
@@ -291,7 +292,7 @@ bool VPacket::SkipField(PacketFraming framing, size_t length) {
 bool VPacket::GetReadChunk(VUnknownPointer<IBuffer>& segment, size_t* offset, size_t* length) {
   const size_t available = NextBytes().size();
   if (!available) return false;
-  segment = segments_[read_.segment];
+  segment = segments_[read_.segment].buffer;
   *offset = read_.offset;
   *length = available;
   Consume(available);
@@ -346,35 +347,40 @@ bool VPacket::EqualsRemaining(const VPacket& other) const {
 }
 
 bool VPacket::UnreadBytes(size_t count) {
-  size_t read = read_.offset;
-  for (size_t i = 0; i < read_.segment; ++i) read += segments_[i]->GetDataLength();
-  if (count > read) return false;
+  const size_t position = PositionOf(read_);
+  if (count > position) return false;
   if (!count) return true;
-  read_ = CursorAt(read - count);
+  read_ = CursorAt(position - count);
   if (readLimit_ != kNoLimit) readLimit_ += count;
   return true;
 }
 
 // ---- Writing. ----
 
-// The free room at the write position. Only when there is none at all a segment is added, with room
-// for what is wanted.
+// Where the next bytes go: over those that follow the write position, else into free room, else
+// into a new segment with room for all that is wanted.
 std::span<uint8_t> VPacket::NextRoom(size_t wanted) {
+  if (const auto following = BytesAt(write_); !following.empty()) return following;
   for (; write_.segment < segments_.size(); write_ = {write_.segment + 1, 0}) {
-    IBuffer& segment = *segments_[write_.segment];
-    const size_t capacity = segment.GetCapacity();
-    if (write_.offset < capacity) {
-      return {static_cast<uint8_t*>(segment.GetData()) + write_.offset, capacity - write_.offset};
-    }
+    const auto& [buffer, own] = segments_[write_.segment];
+    const size_t capacity = own ? buffer->GetCapacity() : 0;
+    if (write_.offset >= capacity) continue;
+    return {static_cast<uint8_t*>(buffer->GetData()) + write_.offset, capacity - write_.offset};
   }
-  segments_.push_back(MakeObject<VBasicBuffer>(wanted + kSpareRoom, secure_));
-  return {static_cast<uint8_t*>(segments_.back()->GetData()), wanted + kSpareRoom};
+  return AddOwnSegment(wanted + kSpareRoom);
+}
+
+std::span<uint8_t> VPacket::AddOwnSegment(size_t capacity) {
+  auto buffer = MakeObject<VBasicBuffer>(capacity, secure_);
+  const std::span room(static_cast<uint8_t*>(buffer->GetData()), capacity);
+  segments_.push_back({std::move(buffer), true});
+  return room;
 }
 
 void VPacket::Advance(size_t count) {
   write_.offset += count;
-  IBuffer& segment = *segments_[write_.segment];
-  if (segment.GetDataLength() < write_.offset) segment.SetDataLength(write_.offset);
+  IBuffer& buffer = *segments_[write_.segment].buffer;
+  if (write_.offset > buffer.GetDataLength()) buffer.SetDataLength(write_.offset);
 }
 
 void VPacket::Put(const void* data, size_t count) {
@@ -388,16 +394,13 @@ void VPacket::Put(const void* data, size_t count) {
   }
 }
 
-static void StoreInteger(uint8_t* bytes, uint64_t value, size_t size, bool bigEndian) {
-  for (size_t i = 0; i < size; ++i, value >>= 8) {
-    bytes[bigEndian ? size - 1 - i : i] = static_cast<uint8_t>(value);
-  }
-}
-
 template <class T>
 void VPacket::WriteInteger(T value) {
   uint8_t bytes[sizeof(T)];
-  StoreInteger(bytes, static_cast<uint64_t>(value), sizeof(T), bigEndian_);
+  auto rest = static_cast<uint64_t>(value);
+  for (size_t i = 0; i < sizeof(T); ++i, rest >>= 8) {
+    bytes[bigEndian_ ? sizeof(T) - 1 - i : i] = static_cast<uint8_t>(rest);
+  }
   Put(bytes, sizeof(T));
 }
 
@@ -411,19 +414,9 @@ template void VPacket::WriteInteger(int64_t);
 template void VPacket::WriteInteger(uint64_t);
 
 void VPacket::WriteUInt32At(uint32_t value, size_t offset) {
-  uint8_t bytes[sizeof value];
-  StoreInteger(bytes, value, sizeof value, bigEndian_);
-  size_t done = 0;
-  for (Cursor at = CursorAt(offset); done < sizeof value;) {
-    const auto place = BytesAt(at);
-    if (place.empty()) break;
-    const size_t step = std::min(place.size(), sizeof value - done);
-    memcpy(place.data(), bytes + done, step);
-    at.offset += step;
-    done += step;
-  }
-  if (done == sizeof value) return;
-  AppendSegment(MakeObject<VBasicBuffer>(bytes + done, sizeof value - done, secure_).Get());
+  const Cursor before = std::exchange(write_, CursorAt(offset));
+  WriteUInt32(value);
+  write_ = before;
 }
 
 void VPacket::WriteFieldLength(PacketFraming framing, size_t length) {
@@ -505,38 +498,31 @@ void VPacket::WriteUTF8String(std::string_view localeText, PacketFraming framing
 
 void VPacket::WritePacket(const VPacket& source, PacketFraming framing) {
   WriteFieldLength(framing, source.GetLength());
-  for (const auto& segment : source.segments_) Put(segment->GetData(), segment->GetDataLength());
+  for (const Segment& segment : source.segments_) {
+    Put(segment.buffer->GetData(), segment.buffer->GetDataLength());
+  }
   WriteTerminator(framing);
 }
 
-// At the write position, which then is behind it: the packet never writes into a buffer that others
-// may hold.
-void VPacket::InsertSegment(VUnknownPointer<IBuffer> segment) {
-  if (write_.offset) write_ = {write_.segment + 1, 0};
-  if (read_ > write_) ++read_.segment;
-  segments_.insert(segments_.begin() + static_cast<ptrdiff_t>(write_.segment), std::move(segment));
-  ++write_.segment;
+void VPacket::PutBuffer(IBuffer* buffer) {
+  if (BytesAt(write_).empty()) return AppendSegment(buffer);
+  Put(buffer->GetData(), buffer->GetDataLength());
 }
 
 void VPacket::WriteBuffer(IBuffer* buffer, PacketFraming framing) {
   WriteFieldLength(framing, buffer->GetDataLength());
-  InsertSegment(VUnknownPointer<IBuffer>::Retain(buffer));
+  PutBuffer(buffer);
   WriteTerminator(framing);
 }
 
 void VPacket::WritePacketSegments(const VPacket& source, PacketFraming framing) {
   WriteFieldLength(framing, source.GetLength());
-  for (const auto& segment : source.segments_) {
+  for (const Segment& segment : source.segments_) {
     // What the source adds to its segment later is not ours.
-    InsertSegment(MakeObject<VBufferSlice>(segment.Get(), 0, segment->GetDataLength()));
+    const size_t length = segment.buffer->GetDataLength();
+    PutBuffer(MakeObject<VBufferSlice>(segment.buffer.Get(), 0, length).Get());
   }
   WriteTerminator(framing);
-}
-
-size_t VPacket::GetWritePosition() const {
-  size_t position = write_.offset;
-  for (size_t i = 0; i < write_.segment; ++i) position += segments_[i]->GetDataLength();
-  return position;
 }
 
 bool VPacket::MoveWritePosition(ptrdiff_t distance) {
@@ -550,28 +536,29 @@ bool VPacket::MoveWritePosition(ptrdiff_t distance) {
   return true;
 }
 
-void VPacket::SetWritePositionToRead() {
-  BytesAt(read_);  // from the end of a segment on to the next bytes
-  write_ = read_;
-}
-
 void VPacket::TruncateAtWritePosition() {
-  if (write_.segment >= segments_.size()) return;
-  segments_[write_.segment]->SetDataLength(write_.offset);
-  segments_.resize(write_.segment + 1);
-  read_ = std::min(read_, write_);
+  const size_t length = GetWritePosition();
+  const size_t read = std::min(PositionOf(read_), length);
+  write_ = CursorAt(length);
+  if (write_.segment < segments_.size()) {
+    segments_[write_.segment].buffer->SetDataLength(write_.offset);
+    segments_.resize(write_.segment + 1);
+  }
+  read_ = CursorAt(read);
 }
 
 // ---- Segments. ----
 
 void VPacket::AppendSegment(IBuffer* buffer) {
-  segments_.push_back(VUnknownPointer<IBuffer>::Retain(buffer));
+  const bool writingAtEnd = BytesAt(write_).empty();
+  segments_.push_back({VUnknownPointer<IBuffer>::Retain(buffer), false});
+  if (writingAtEnd) write_ = {segments_.size(), 0};
 }
 
 VUnknownPointer<IBuffer> VPacket::DetachFirstSegment() {
   if (segments_.empty()) return {};
-  if (read_.segment == 0 && read_.offset < segments_[0]->GetDataLength()) return {};
-  VUnknownPointer<IBuffer> first = std::move(segments_[0]);
+  if (read_.segment == 0 && read_.offset < segments_[0].buffer->GetDataLength()) return {};
+  VUnknownPointer<IBuffer> first = std::move(segments_[0].buffer);
   segments_.erase(segments_.begin());
   for (Cursor* cursor : {&read_, &write_}) {
     *cursor = cursor->segment ? Cursor{cursor->segment - 1, cursor->offset} : Cursor{};

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <compare>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -114,16 +113,16 @@ class VPacket : public VUnknown<IUnknown> {
   // position stays.
   void WriteUInt32At(uint32_t value, size_t offset);
 
-  size_t GetWritePosition() const;
+  size_t GetWritePosition() const { return PositionOf(write_); }
   // False, with nothing changed, before the start. Beyond the end it adds zeros.
   bool MoveWritePosition(ptrdiff_t distance);
-  void SeekWriteEnd() { write_ = CursorAt(npos); }
-  void SetWritePositionToRead();
+  void SeekWriteEnd() { write_ = CursorAt(GetLength()); }
+  void SetWritePositionToRead() { write_ = CursorAt(PositionOf(read_)); }
   void TruncateAtWritePosition();
 
   // ---- Segments. ----
 
-  // Adds a buffer at the end of the content. The write position stays before it.
+  // Adds a buffer at the end of the content. What is written later doesn't touch its free room.
   void AppendSegment(IBuffer* buffer);
   // Removes the first segment once all of it was read, else answers nothing.
   VUnknownPointer<IBuffer> DetachFirstSegment();
@@ -133,7 +132,6 @@ class VPacket : public VUnknown<IUnknown> {
   struct Cursor {
     size_t segment = 0;
     size_t offset = 0;
-    auto operator<=>(const Cursor&) const = default;
   };
   struct State {
     Cursor read;
@@ -154,6 +152,7 @@ class VPacket : public VUnknown<IUnknown> {
   void Consume(size_t count);
   void Take(void* out, size_t count);
   size_t CountReadable(size_t enough) const;
+  size_t PositionOf(const Cursor& cursor) const;
   Cursor CursorAt(size_t offset) const;
 
   template <class T>
@@ -163,14 +162,20 @@ class VPacket : public VUnknown<IUnknown> {
   bool ReadField(PacketFraming framing, size_t length, TakeBytes takeBytes);
 
   std::span<uint8_t> NextRoom(size_t wanted);
+  std::span<uint8_t> AddOwnSegment(size_t capacity);
   void Advance(size_t count);
   void Put(const void* data, size_t count);
   void WriteFieldLength(PacketFraming framing, size_t length);
   void WriteTerminator(PacketFraming framing);
-  void InsertSegment(VUnknownPointer<IBuffer> segment);
+  void PutBuffer(IBuffer* buffer);
 
-  std::vector<VUnknownPointer<IBuffer>> segments_;
-  Cursor read_;  // at the end of a segment until there is more to read
+  struct Segment {
+    VUnknownPointer<IBuffer> buffer;
+    bool own;  // made here, so that its free room is there to be written into
+  };
+
+  std::vector<Segment> segments_;
+  Cursor read_;
   Cursor write_;
   size_t readLimit_ = kNoLimit;
   bool bigEndian_ = true;

@@ -10,7 +10,8 @@
 int VDirectoryIterator::Open(const wchar_t* path) {
   Close();
   std::string native;
-  return VFileNameToNative(path, native) ? Open(native.c_str()) : end_ = VGetLastError();
+  if (VFileNameToNative(path, native)) return Open(native.c_str());
+  return end_ = VGetLastError();
 }
 
 int VDirectoryIterator::Open(const char* nativePath) {

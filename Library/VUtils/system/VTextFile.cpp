@@ -29,8 +29,10 @@ constexpr bool IsLowSurrogate(uint32_t unit) {
 // Each answers how many bytes the first character takes; `length` is not 0.
 
 size_t DecodeLocale(const unsigned char* bytes, size_t length, wchar_t& character) {
+  const bool isAscii = bytes[0] < 0x80;  // the same in every locale
   mbstate_t state = {};
-  const size_t used = mbrtowc(&character, reinterpret_cast<const char*>(bytes), length, &state);
+  const size_t used =
+      isAscii ? 0 : mbrtowc(&character, reinterpret_cast<const char*>(bytes), length, &state);
   if (used != 0 && used <= length) return used;
   character = bytes[0];
   return 1;

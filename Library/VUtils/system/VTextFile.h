@@ -6,10 +6,9 @@
 enum class TextEncoding { Detect = 0, Locale, UTF8, UTF16LittleEndian, UTF16BigEndian };
 enum class LineEnd { Platform = 0, Cr, Lf, CrLf };
 
-// A file of lines. A new file gets the byte-order mark of its encoding (Detect writes UTF-16,
-// little- endian); an existing one is read by its mark, and without one in the locale's encoding.
-// Any line end is accepted when reading. A byte that can't be decoded becomes the character of the
-// same value.
+// A file of lines. A new file gets the byte-order mark of its encoding (Detect writes little-endian
+// UTF-16); an existing one is read by its mark, and without one in the locale's encoding. Any line
+// end is accepted when reading. A byte that can't be decoded becomes the character of that value.
 //
 // Reading and writing go on from one position: behind the last line read or text written.
 class VTextFile : public VFile {

@@ -44,18 +44,16 @@ bool VVolumeIterator::VolumeInformation::FromPath(const wchar_t* path) {
   *this = {};
   VUnicodeString top;
   if (!VGetRealPath(path, top, error)) return false;
+  const VFileStatus status(top.c_str());
+  if (!status.Exists()) return Fail();
 
-  VFileStatus status(top.c_str());
-  const dev_t device = status.GetStat().st_dev;
-  for (VUnicodeString parent = top; status.Exists() && status.GetStat().st_dev == device;) {
-    top = parent;
-    parent = VGetDirectoryPart(top);
+  for (;;) {
+    const VUnicodeString parent = VGetDirectoryPart(top);
     if (parent.IsEmpty()) break;
-    status = VFileStatus(parent.c_str());
-  }
-  if (!status.Exists()) {
-    error.Reset(static_cast<uint32_t>(VGetLastError()));
-    return false;
+    const VFileStatus above(parent.c_str());
+    if (!above.Exists()) return Fail();
+    if (above.GetStat().st_dev != status.GetStat().st_dev) break;
+    top = parent;
   }
   directory = top;
   return Query();
@@ -66,9 +64,13 @@ bool VVolumeIterator::VolumeInformation::Query() {
   std::string native;
   struct statvfs limits;
   if (!VFileNameToNative(directory, native) || statvfs(native.c_str(), &limits) != 0) {
-    error.Reset(static_cast<uint32_t>(VGetLastError()));
-    return false;
+    return Fail();
   }
   maxNameLength = static_cast<uint32_t>(limits.f_namemax);
   return true;
+}
+
+bool VVolumeIterator::VolumeInformation::Fail() {
+  error.Reset(static_cast<uint32_t>(VGetLastError()));
+  return false;
 }

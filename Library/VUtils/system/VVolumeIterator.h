@@ -26,6 +26,9 @@ class VVolumeIterator {
     bool FromPath(const wchar_t* path);
     // Fills maxNameLength.
     bool Query();
+
+   private:
+    bool Fail();
   };
 
   explicit VVolumeIterator(const char* table = "/etc/fstab");

@@ -20,7 +20,7 @@ bool UseProgramLocale() {
     const char* value = getenv(variable);
     named = named || (value && *value);
   }
-  if (!adopted || !named) setlocale(LC_CTYPE, "C.UTF-8");
+  if (!named || !setlocale(LC_CTYPE, "")) setlocale(LC_CTYPE, "C.UTF-8");
   return adopted;
 }
 

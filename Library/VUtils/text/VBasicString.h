@@ -132,7 +132,7 @@ class VBasicString {
                 const VArray<VBasicString>& quotePairs, bool skipEmpty, bool stripQuotes) const;
 
   // Replaces the text by a format filled with arguments («%1!d! of %2»; see FormatText.h). The mode
-  // stays; when formatting fails, so does the text.
+  // stays. This text may be among the arguments.
   template <class... Arguments>
   void FormatMessage(const C* format, const Arguments&... arguments) {
     const FormatArgument list[] = {FormatArgument(arguments)..., FormatArgument()};

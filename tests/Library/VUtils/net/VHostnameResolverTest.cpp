@@ -62,9 +62,9 @@ class HostnameResolver : public testing::Test {
     });
   }
 
-  Outcome ResolveAddress(const char* address) {
+  Outcome ResolveAddress(const AddressPointer& address) {
     return Resolve([&](IHostnameResolverSink* sink, void* context) {
-      resolver_->ResolveAddress(sink, context, ParseInternetAddress(address).Get(), child_.Get());
+      resolver_->ResolveAddress(sink, context, address.Get(), child_.Get());
     });
   }
 
@@ -86,7 +86,7 @@ TEST_F(HostnameResolver, FindsAddressesOnTheGivenLoop) {
 }
 
 TEST_F(HostnameResolver, FindsTheNameOfAnAddress) {
-  const Outcome outcome = ResolveAddress("127.0.0.1:22");
+  const Outcome outcome = ResolveAddress(ParseInternetAddress("127.0.0.1:22"));
   EXPECT_EQ(outcome.id, 0u);
   EXPECT_EQ(outcome.result.name, "localhost");
   ASSERT_EQ(outcome.result.addresses.size(), 1u);
@@ -103,7 +103,8 @@ TEST_F(HostnameResolver, ReportsWhatCannotBeFound) {
         << std::hex << outcome.id;
     EXPECT_TRUE(outcome.result.addresses.empty());
   }
-  EXPECT_EQ(ResolveAddress("nonsense").id, msg::AddressFamilyNotSupported);
+  EXPECT_EQ(ResolveAddress(CreateInternetAddressOfFamily(AF_UNIX)).id,
+            msg::AddressFamilyNotSupported);
 }
 
 TEST_F(HostnameResolver, WorksWithoutAnotherThread) {

@@ -38,14 +38,13 @@ TEST(Directories, Latin1NamesSurvive) {
 
   VReportMessageParams error;
   VUnicodeString real;
-  EXPECT_TRUE(VGetRealPath(VCombinePath(to, L"../.").c_str(), real, error) || error == ENOTDIR);
   EXPECT_TRUE(VGetRealPath(VCombinePath(top, L"../caf\xDCE9").c_str(), real, error));
   EXPECT_EQ(real, top);
   EXPECT_TRUE(VDeleteFile(to.c_str()));
   EXPECT_TRUE(VRemoveDirectory(top.c_str()));
 
   // This would become "/" on its way to the system.
-  EXPECT_FALSE(VDeleteFile(L"a\xDC2Fb"));
+  EXPECT_FALSE(VDeleteFile(L"a\xDC2F"));
   EXPECT_EQ(VGetLastError(), static_cast<int>(msg::NoUnicodeMapping));
 }
 

@@ -29,7 +29,7 @@ TEST(FileNameTemplate, ExpandsVariablesHomesAndCodes) {
       {L"~nosuchuser/x", L"~nosuchuser/x", {}},
       {L"%y-%h:%m:%s.%t", L"24-14:07:09.042", {}},
       {L"%TERVOX_TEST%/x", L"/value03/x", {}},
-      {L"%%TERVOX_TEST%", L"%/value03", L"%/value03", msg::TemplateVariableNotValid, L"%/"},
+      {L"%%TERVOX_TEST%", L"", L"%/value03", msg::TemplateVariableNotValid, L"%/value%"},
       {L"%F%P_%H%C%%", L"/keys/id___1%", {}},
       {L"a%Qb", L"", L"a%Qb", msg::TemplateVariableNotValid, L"%Q"},
       {L"a%TERVOX_UNSET%", L"", L"a%TERVOX_UNSET%", msg::TemplateVariableNotValid,

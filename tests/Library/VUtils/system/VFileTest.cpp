@@ -2,13 +2,11 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
-
 #include "Library/VUtils/text/Encoding.h"
+#include "tests/Library/VUtils/system/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 static std::wstring Wide(const std::string& native) {
@@ -163,7 +161,6 @@ TEST(VFile, SavesWhatWasLoadedThoughTheFileGrew) {
   EXPECT_EQ(ReadTestFile(folder / "copy"), "loaded");
 }
 
-// As on a full disk: the last write that fits is cut short.
 TEST(VFile, CutCopiesFailAndLeaveNothingBehind) {
   const TemporaryFolder folder;
   const std::string path = folder / "file";
@@ -171,21 +168,10 @@ TEST(VFile, CutCopiesFailAndLeaveNothingBehind) {
   VFile loaded, streamed;
   ASSERT_TRUE(loaded.LoadContents(Wide(path).c_str()));
   ASSERT_TRUE(streamed.Open(path.c_str(), kGenericRead, FileDisposition::OpenExisting));
-
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full = {5'000, before.rlim_max};
-  const auto handler = signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &full);
-  const std::wstring copy = Wide(folder / "copy");
-  const bool isSaved = loaded.SaveAs(copy.c_str(), true);
-  const int error = VGetLastError();
-  const bool isCopied = streamed.SaveAs(copy.c_str(), true);
-  setrlimit(RLIMIT_FSIZE, &before);
-  signal(SIGXFSZ, handler);
-
-  EXPECT_FALSE(isSaved);
-  EXPECT_EQ(error, EFBIG);
-  EXPECT_FALSE(isCopied);
-  EXPECT_FALSE(std::filesystem::exists(folder / "copy"));
+  const FileSizeLimit limit(5'000);
+  for (VFile* source : {&loaded, &streamed}) {
+    EXPECT_FALSE(source->SaveAs(Wide(folder / "copy").c_str(), true));
+    EXPECT_EQ(VGetLastError(), EFBIG);
+    EXPECT_FALSE(std::filesystem::exists(folder / "copy"));
+  }
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Library/VUtils/text/Encoding.h"
+#include "tests/Library/VUtils/system/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 static constexpr uint32_t kReadWrite = kGenericRead | kGenericWrite;
@@ -149,4 +150,19 @@ TEST(VTextFile, HalfASurrogatePairTakesNoTextWithIt) {
   const wchar_t text[] = {L'a', 0xD800, L'b', 0};
   EXPECT_TRUE(file.WriteLine(VUnicodeString(text)));
   EXPECT_EQ(ReadLines(folder / "file"), std::vector<std::wstring>{L"a\uFFFDb"});
+}
+
+TEST(VTextFile, CutWritesFailAndCanBeRepeated) {
+  const TemporaryFolder folder;
+  VTextFile file;
+  file.SetEncoding(TextEncoding::Locale);
+  ASSERT_TRUE(file.Open((folder / "file").c_str(), kReadWrite, FileDisposition::CreateNew));
+  EXPECT_TRUE(file.WriteLine(VString("one")));
+  {
+    const FileSizeLimit limit(6);
+    EXPECT_FALSE(file.WriteLine(VString("two")));
+    EXPECT_EQ(VGetLastError(), EFBIG);
+  }
+  EXPECT_TRUE(file.WriteLine(VString("two")));
+  EXPECT_EQ(ReadTestFile(folder / "file"), "one\ntwo\n");
 }

@@ -63,8 +63,8 @@ TYPED_TEST(VBasicStringTest, TextOfItsOwnStorageIsCopiedFirst) {
        {0, 100}) {  // growing frees the old block, room to spare moves the text
     String s("abcdef");
     s.SetCapacity(s.length() + spare);
-    s.Insert(1, s.c_str(), 6);
-    EXPECT_EQ(s, String("aabcdefbcdef"));
+    s.Insert(0, s.c_str() + 2, 3);
+    EXPECT_EQ(s, String("cdeabcdef"));
     s = String("abc");
     s.Reserve(spare);
     s += s;

@@ -1,0 +1,82 @@
+#include "Library/VUtils/loop/VTimerQueue.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "Library/VUtils/system/VTime.h"
+
+namespace {
+
+int64_t g_now;
+
+class VTimerQueueTest : public testing::Test, public VUnknown<ITimer> {
+ protected:
+  VTimerQueueTest() {
+    g_now = 1'000 * kFileTimeSecond;
+    SetClockForTests([] { return static_cast<VFileTime>(g_now); });
+  }
+  ~VTimerQueueTest() override { SetClockForTests(nullptr); }
+
+  VTimerQueue::TimerEntry* Arm(uint32_t seconds, const char* name) {
+    return queue_->CreateTimerSeconds(seconds, this, const_cast<char*>(name));
+  }
+
+  // The names of the timers that fire, `seconds` later.
+  std::string After(int64_t seconds) {
+    fired_.clear();
+    g_now += seconds * kFileTimeSecond;
+    queue_->RunDueTimers();
+    return fired_;
+  }
+
+  void OnTimer(IUnknown*, void* data) override {
+    fired_ += static_cast<const char*>(data);
+    queue_->RunDueTimers();  // does nothing from here
+    if (onTimer_) onTimer_(*static_cast<const char*>(data));
+  }
+
+  const VUnknownPointer<VTimerQueue> queue_ = MakeObject<VTimerQueue>();
+  std::function<void(char name)> onTimer_;
+  std::string fired_;
+};
+
+TEST_F(VTimerQueueTest, FiresInTheOrderOfArming) {
+  auto *a = Arm(5, "a"), *b = Arm(1, "b"), *c = Arm(0, "c");
+  EXPECT_EQ(After(0), "");
+  EXPECT_EQ(After(6), "ab");
+  EXPECT_FALSE(queue_->HasArmedTimers());
+
+  queue_->SetTimer(c, g_now + 2 * kFileTimeSecond);  // absolute
+  queue_->SetTimerSeconds(b, 1);
+  queue_->SetTimerSeconds(c, 1);  // keeps its place
+  EXPECT_EQ(After(1), "cb");
+
+  queue_->SetTimerSeconds(a, 1);
+  queue_->SetTimerSeconds(a, 0);
+  EXPECT_FALSE(queue_->HasArmedTimers());
+  EXPECT_EQ(After(2), "");
+  queue_->SetTimerSeconds(a, 1);
+  queue_->Close();
+  EXPECT_EQ(After(2), "");
+  for (auto* entry : {a, b, c}) queue_->CancelTimer(&entry);
+}
+
+TEST_F(VTimerQueueTest, TimersMayChangeTheSweepTheyRunIn) {
+  auto *a = Arm(1, "a"), *b = Arm(1, "b"), *c = Arm(1, "c"), *d = Arm(0, "d");
+  onTimer_ = [&](char name) {
+    if (name != 'a') return;
+    queue_->SetTimerSeconds(a, 3);
+    queue_->CancelTimer(&b);  // due, and silent all the same
+    queue_->SetTimerSeconds(c, 2);
+    queue_->SetTimer(d, g_now);  // within this call
+  };
+  EXPECT_EQ(After(1), "ad");
+  EXPECT_EQ(b, nullptr);
+  EXPECT_EQ(After(2), "c");
+  EXPECT_EQ(After(1), "ad");
+  for (auto* entry : {a, c, d}) queue_->CancelTimer(&entry);
+}
+
+}  // namespace
