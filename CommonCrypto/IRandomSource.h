@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
 
 // A source of random bytes.

@@ -42,7 +42,12 @@ void BcryptHash(const Sha512Digest& password, const Sha512Digest& salt, Block& o
 
 bool BcryptPbkdf(std::string_view password, std::string_view salt, uint8_t* key, size_t keyLength,
                  unsigned rounds) {
-  if (rounds == 0 || password.empty() || salt.empty() || salt.size() > kMaxSaltLength) return false;
+  return !password.empty() && DeriveBcryptKey(password, salt, key, keyLength, rounds);
+}
+
+bool DeriveBcryptKey(std::string_view password, std::string_view salt, uint8_t* key,
+                     size_t keyLength, unsigned rounds) {
+  if (rounds == 0 || salt.empty() || salt.size() > kMaxSaltLength) return false;
 
   CryptoPP::SHA512 hasher;
   const auto update = [&hasher](const auto& bytes) {

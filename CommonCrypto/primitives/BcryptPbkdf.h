@@ -11,3 +11,7 @@
 // salt is empty, the salt is above 1 MiB or there are no rounds.
 bool BcryptPbkdf(std::string_view password, std::string_view salt, uint8_t* key, size_t keyLength,
                  unsigned rounds);
+
+// The same for keys that no file format rules: the empty password counts like any other.
+bool DeriveBcryptKey(std::string_view password, std::string_view salt, uint8_t* key,
+                     size_t keyLength, unsigned rounds);

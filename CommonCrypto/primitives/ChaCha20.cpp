@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <cassert>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "CommonCrypto/primitives/ChaCha20Kernels.h"
@@ -39,7 +40,11 @@ void ChaCha20Crypt(ChaCha20State& state, const uint8_t* in, uint8_t* out, size_t
   const auto useKeystream = [&] {
     const uint8_t* key = std::end(state.keystream) - state.available;
     const size_t count = std::min(state.available, length);
-    for (size_t i = 0; i < count; ++i) out[i] = in[i] ^ key[i];
+    size_t i = 0;
+    for (; i + 8 <= count; i += 8) {
+      StoreLittle(out + i, LoadLittle<uint64_t>(in + i) ^ LoadLittle<uint64_t>(key + i));
+    }
+    for (; i < count; ++i) out[i] = in[i] ^ key[i];
     in += count, out += count, length -= count, state.available -= count;
   };
 
@@ -55,6 +60,7 @@ void ChaCha20Crypt(ChaCha20State& state, const uint8_t* in, uint8_t* out, size_t
 
   // Most short texts, such as a packet's length, need one block only.
   const ChaCha20Kernel& last = length <= kernels.back().batch ? kernels.back() : fast;
+  assert(last.batch <= sizeof state.keystream);
   uint8_t* keystream = std::end(state.keystream) - last.batch;
   memset(keystream, 0, last.batch);
   last.crypt(state.input, keystream, keystream, last.batch);

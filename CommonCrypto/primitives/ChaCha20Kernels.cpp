@@ -3,6 +3,8 @@
 #include <cstring>
 #include <utility>
 
+#include "CommonCrypto/primitives/ByteOrder.h"
+
 namespace {
 
 #define ALWAYS_INLINE [[gnu::always_inline]] inline
@@ -85,8 +87,27 @@ ALWAYS_INLINE void Crypt(uint32_t input[16], const uint8_t* in, uint8_t* out, si
   std::memcpy(input + 12, &counter, sizeof counter);
 }
 
+// A single block has no use for vectors: its four columns keep plain words busy, with less delay.
 void CryptBlock(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t length) {
-  Crypt<Words4, 1>(input, in, out, length);
+  for (; length > 0; in += 64, out += 64, length -= 64) {
+    uint32_t x[16];
+    std::memcpy(x, input, sizeof x);
+    for (int round = 0; round < 20; round += 2) {
+      QuarterRounds(x[0], x[4], x[8], x[12]);
+      QuarterRounds(x[1], x[5], x[9], x[13]);
+      QuarterRounds(x[2], x[6], x[10], x[14]);
+      QuarterRounds(x[3], x[7], x[11], x[15]);
+      QuarterRounds(x[0], x[5], x[10], x[15]);
+      QuarterRounds(x[1], x[6], x[11], x[12]);
+      QuarterRounds(x[2], x[7], x[8], x[13]);
+      QuarterRounds(x[3], x[4], x[9], x[14]);
+    }
+    for (size_t i = 0; i < 16; ++i) {
+      StoreLittle(out + 4 * i, LoadLittle<uint32_t>(in + 4 * i) ^ (x[i] + input[i]));
+    }
+    for (size_t i = 12; i < 16 && ++input[i] == 0; ++i) {
+    }
+  }
 }
 
 void CryptPlain(uint32_t input[16], const uint8_t* in, uint8_t* out, size_t length) {

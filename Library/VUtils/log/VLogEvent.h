@@ -14,8 +14,8 @@ inline constexpr int32_t kConnection = 100;
 inline constexpr int32_t kAuthentication = 101;
 }  // namespace topic
 
-// One record of the log: the columns of a W3C line. It holds a report message or a plain text; setting
-// one clears the other.
+// One record of the log: the columns of a W3C line. It holds a report message or a plain text;
+// setting one clears the other.
 class VLogEvent {
  public:
   VLogEvent();  // stamped with the present time
@@ -48,6 +48,7 @@ class VLogEvent {
   void SetReportMessage(const IReportMessageParams& message);
   const std::wstring& GetMessageText() const { return messageText_; }
   void SetMessageText(std::wstring text);
+  std::wstring GetText() const;  // of whichever is held
 
  private:
   VFileTime time_;

@@ -9,7 +9,9 @@
 // them. Failures never reach whoever reports: a destination tells its fallback of them.
 class VReportMessageDestination : public VUnknown<IUnknown> {
  public:
-  explicit VReportMessageDestination(const wchar_t* name = L"") : name_(name) {}
+  // The fallback may be null. It will list the topic of errors.
+  explicit VReportMessageDestination(const wchar_t* name = L"",
+                                     VReportMessageDestination* fallback = nullptr);
 
   virtual void ReportMessage(const IReportMessageParams& message) = 0;
   virtual void LogEvent(const VLogEvent& event) = 0;
@@ -24,6 +26,7 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   // Hands the message to LogEvent as a record; its session number is the one that the text begins
   // with.
   void ReportAsLogEvent(const IReportMessageParams& message);
+  void ReportToFallback(int32_t topic, VReportMessageParams message);
 
  private:
   struct Topic {
@@ -31,6 +34,9 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
     VUnicodeString name;
   };
 
+  const Topic* FindTopic(int32_t topic) const;
+
   VUnicodeString name_;
   std::vector<Topic> topics_;
+  VUnknownPointer<VReportMessageDestination> fallback_;
 };

@@ -12,30 +12,30 @@
 
 namespace {
 
-using Lookup = std::function<int(HostnameResolution& result)>;
+using Lookup = std::function<int(HostnameResolution& result)>;  // answers a getaddrinfo() code
 
 struct Request {
   VUnknownPointer<IHostnameResolverSink> sink;
   void* context;
   VUnknownPointer<IDeferredProcedureDispatcher> dispatcher;
   Lookup lookup;
+  HostnameResolution result;
 };
 
 void Serve(std::shared_ptr<Request> request) {
-  auto result = std::make_shared<HostnameResolution>();
-  const int code = request->lookup(*result);
+  const int code = request->lookup(request->result);
 
   // The loop waits until this thread has left the dispatcher: its last reference may go with the
   // request, which is destroyed on the loop's thread.
   std::promise<void> queued;
   IDeferredProcedureDispatcher& dispatcher = *request->dispatcher;
-  dispatcher.QueueCall([request = std::move(request), result = std::move(result), code,
-                        isQueued = queued.get_future().share()] {
-    isQueued.wait();
-    VReportMessageParams status;
-    if (code != 0) SetLookupErrorMessage(code, &status);
-    request->sink->OnResolved(request->context, &status, result.get());
-  });
+  dispatcher.QueueCall(
+      [request = std::move(request), code, isQueued = queued.get_future().share()] {
+        isQueued.wait();
+        VReportMessageParams status;
+        if (code != 0) SetLookupErrorMessage(code, &status);
+        request->sink->OnResolved(request->context, &status, &request->result);
+      });
   queued.set_value();
 }
 

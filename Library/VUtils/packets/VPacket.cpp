@@ -490,8 +490,7 @@ void VPacket::WriteUTF8String(std::wstring_view text, PacketFraming framing) {
 void VPacket::WriteUTF8String(std::string_view localeText, PacketFraming framing) {
   VUnicodeString wide(localeText.data(), localeText.size(),
                       secure_ ? StringMode::Secure : StringMode::Normal);
-  // Nothing comes of a text that the locale can't decode as a whole. Taken as a file name, all
-  // does.
+  // A text that the locale can't decode gives nothing; read as a file name it is all there.
   if (wide.IsEmpty()) wide = VFileNameFromNative(localeText);
   WriteUTF8String(wide, framing);
 }

@@ -12,3 +12,20 @@ VUnicodeString VBytesToHex(const uint8_t* data, size_t count, int flags) {
   }
   return text;
 }
+
+static int DigitValue(wchar_t digit) {
+  if (digit >= L'0' && digit <= L'9') return digit - L'0';
+  if (digit >= L'a' && digit <= L'f') return digit - L'a' + 10;
+  if (digit >= L'A' && digit <= L'F') return digit - L'A' + 10;
+  return -1;
+}
+
+bool VHexToBytes(std::wstring_view digits, uint8_t* out) {
+  if (digits.size() % 2 != 0) return false;
+  for (size_t i = 0; i < digits.size(); i += 2) {
+    const int high = DigitValue(digits[i]), low = DigitValue(digits[i + 1]);
+    if (high < 0 || low < 0) return false;
+    *out++ = static_cast<uint8_t>(high << 4 | low);
+  }
+  return true;
+}

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "Library/VUtils/text/VBasicString.h"
 
@@ -14,3 +15,7 @@ inline constexpr int kNoColons = 8;
 
 // Two digits for each byte, with ':' between bytes: «0a:ff».
 VUnicodeString VBytesToHex(const uint8_t* data, size_t count, int flags = 0);
+
+// Writes a byte for each two digits, of either case. False for an odd number of them and for any
+// other character; what was written by then means nothing.
+bool VHexToBytes(std::wstring_view digits, uint8_t* out);

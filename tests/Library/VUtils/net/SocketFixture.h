@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -68,7 +69,11 @@ class AcceptingSink : public VUnknown<IListenSocketSink> {
   }
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
                 IInternetAddress* peer) override {
-    if (status != 0) return failures.push_back(status);
+    if (status != 0) {
+      failures.push_back(status);
+      if (onFailure) onFailure();
+      return;
+    }
     sockets.push_back(SocketPointer::Retain(socket));
     peers.push_back(AddressPointer::Retain(peer));
   }
@@ -76,6 +81,7 @@ class AcceptingSink : public VUnknown<IListenSocketSink> {
   std::vector<SocketPointer> sockets;
   std::vector<AddressPointer> peers;
   std::vector<SocketStatus> failures;
+  std::function<void()> onFailure;
 };
 
 using Events = std::vector<std::string>;

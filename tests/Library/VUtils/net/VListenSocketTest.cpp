@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 
+#include <optional>
+
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
@@ -69,30 +71,46 @@ TEST_F(VListenSocketTest, OneSocketForBothFamiliesShowsIPv4ClientsAsSuch) {
   both->Close();
 }
 
-TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesIt) {
+// While it exists, no descriptor can be opened.
+class NoDescriptorLeft {
+ public:
+  NoDescriptorLeft() {
+    getrlimit(RLIMIT_NOFILE, &before_);
+    const int lowestFree = fcntl(0, F_DUPFD, 0);
+    close(lowestFree);
+    const rlimit now = {static_cast<rlim_t>(lowestFree), before_.rlim_max};
+    EXPECT_EQ(setrlimit(RLIMIT_NOFILE, &now), 0);
+  }
+  ~NoDescriptorLeft() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+ private:
+  rlimit before_;
+};
+
+TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItUntilTheTick) {
   const auto listener = NewListener("127.0.0.1", 0);
   ASSERT_TRUE(listener->Listen(3));
+  EXPECT_EQ(Peer("127.0.0.1", PortOf(*listener)), "127.0.0.1");
   const auto client = NewSocket();
   client->ConnectByName(nullptr, "127.0.0.1", PortOf(*listener), nullptr);
 
-  rlimit limit;
-  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
-  const int next = fcntl(0, F_DUPFD, 0);  // the lowest free number
-  close(next);
-  const rlimit full = {static_cast<rlim_t>(next), limit.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &full), 0);
-  EXPECT_TRUE(TurnUntil([&] { return !owner_->failures.empty(); }));
-  for (int tick = 0; tick < 5; ++tick) {
-    Settle();
-    timers_->RunDueTimers();
-  }
-  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>{EMFILE});
-
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  // Ended as soon as it has shown: the sanitizers need descriptors too.
+  std::optional<NoDescriptorLeft> shortage(std::in_place);
+  owner_->onFailure = [&] { shortage.reset(); };
+  ASSERT_TRUE(TurnUntil([&] { return !owner_->failures.empty(); }));
   Settle();
-  EXPECT_TRUE(owner_->sockets.empty());  // until the tick
+  EXPECT_EQ(owner_->sockets.size(), 1u);
+
   timers_->RunDueTimers();
-  EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 1; }));
+  shortage.emplace();
+  Settle();
+  shortage.reset();
+  Settle();
+  EXPECT_EQ(owner_->sockets.size(), 1u);
+  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>{EMFILE});  // the same shortage: told once
+
+  timers_->RunDueTimers();
+  EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 2; }));
   listener->Close();
   EXPECT_EQ(owner_->failures.size(), 1u + 3u);  // every accept was still posted
   client->Close();

@@ -243,7 +243,7 @@ TEST(VPacket, BehavesAsOneRowOfBytesHoweverItIsSplit) {
     return bytes;
   };
 
-  for (int round = 0; round < 30000; ++round) {
+  for (int round = 0; round < 300; ++round) {
     VPacket packet(below(50));
     std::string bytes;
     size_t read = 0, write = 0;

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string_view>
+
+#include "CommonCrypto/IRandomSource.h"
+#include "Library/VUtils/text/VBasicString.h"
+
+// Secrets in settings, as text that only those who hold the installation's two keys can read. The
+// format carries no check value: other keys or another mode give meaningless text.
+
+// The Blowfish variant, agreed between writer and reader.
+enum class ConfigStringMode { Default = 0, Blockwise = 1, LittleEndian = 2 };
+
+// Reads the two keys, 32 bytes each, from the first 64 bytes of a file. False with the last error.
+// Until then a pair of this process's own serves, which opens nothing of others.
+bool SetConfigStringKeys(const wchar_t* path);
+
+// A null source stands for the system's. False when the source fails.
+bool EncipherConfigString(VUnicodeString& out, std::wstring_view plain,
+                          IRandomSource* source = nullptr,
+                          ConfigStringMode mode = ConfigStringMode::Default);
+
+// Also reads texts of 16-bit units («u») and of the locale's characters (no prefix), which others
+// write. A malformed text gives an empty one. The result is a secure string.
+VUnicodeString DecipherConfigString(std::wstring_view text,
+                                    ConfigStringMode mode = ConfigStringMode::Default);

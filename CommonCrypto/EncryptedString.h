@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string_view>
+
+#include "CommonCrypto/EncryptedStringKey.h"
+
+// A secret, such as a password, that is held only as enciphered text. Whoever has the key of one
+// text opens all that were made with the same pass phrase.
+//
+// Operations that fail answer false and leave the text and the caller's string as they were.
+class VEncryptedString {
+ public:
+  // The source gives the random part of each text; null stands for the system's.
+  explicit VEncryptedString(IRandomSource* source = nullptr)
+      : source_(VUnknownPointer<IRandomSource>::Retain(source)) {}
+
+  // Plain ASCII, to be stored anywhere: a version, the key's salt and the ciphertext in
+  // hexadecimal.
+  const VUnicodeString& GetEncryptedText() const { return text_; }
+  void SetEncryptedText(const VUnicodeString& text) { text_ = text; }  // taken as it is
+
+  // Keeps the text when it already holds this secret. An empty text holds the empty secret.
+  bool SetPlainText(std::wstring_view secret, VEncryptedStringKeyData* key);
+  bool GetPlainText(VUnicodeString& secret, VEncryptedStringKeyData* key) const;
+
+  bool SetPlainTextWithPassphrase(std::wstring_view secret, std::wstring_view passphrase);
+  bool GetPlainTextWithPassphrase(VUnicodeString& secret, std::wstring_view passphrase) const;
+
+  // The key of this text, if that is its pass phrase; null when the text is none of ours.
+  VEncryptedStringKeyData::Pointer DeriveKey(std::wstring_view passphrase) const;
+
+  // Hands the secret from one key to another.
+  bool Reencipher(VEncryptedStringKeyData* oldKey, VEncryptedStringKeyData* newKey);
+
+ private:
+  bool Encipher(std::wstring_view secret, const VEncryptedStringKeyData& key);
+
+  VUnicodeString text_;
+  VUnknownPointer<IRandomSource> source_;
+};

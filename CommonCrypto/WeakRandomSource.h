@@ -1,0 +1,14 @@
+#pragma once
+
+#include "CommonCrypto/IRandomSource.h"
+#include "CommonCrypto/SystemRandom.h"
+
+// Serves salts and padding whose maker was given no source. It has no state to seed or to share:
+// the system is asked for every block.
+class VWeakRandomSource final : public VUnknown<IRandomSource> {
+ public:
+  bool GenerateBlock(uint8_t* out, size_t length) override { return ReadSystemRandom(out, length); }
+  bool GenerateNonZeroBlock(uint8_t*, size_t) override { return false; }  // not offered
+  bool Reseed(size_t) override { return true; }
+  bool IncorporateEntropy(const void*, size_t) override { return true; }
+};

@@ -1,0 +1,180 @@
+#include "Library/VUtils/log/LogFileDestination.h"
+
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cwchar>
+
+#include "Library/VUtils/log/LogMessages.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VDirectoryIterator.h"
+#include "Library/VUtils/text/Encoding.h"
+
+static VUnicodeString GetFileDate(VTime time) {
+  return time.Format(L"%Y%m%d");
+}
+
+LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
+                                       ILogFileDestinationSink* owner, const wchar_t* prefix)
+    : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
+  // That lines were lost is no error.
+  if (fallback && !fallback->HasTopic(topic::kInformation)) {
+    fallback->AddTopic(topic::kInformation, L"Informational");
+  }
+}
+
+bool LogFileDestination::SetLogFolder(const wchar_t* folder) {
+  return StartWriting(folder, true);
+}
+
+bool LogFileDestination::OpenFile(const wchar_t* path) {
+  return StartWriting(path, false);
+}
+
+bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
+  const VSynchLock lock(&lock_);
+  daily_ = daily;
+  path_ = path;
+  failing_ = false;
+  return Open();
+}
+
+void LogFileDestination::SetDaysToKeep(int days) {
+  const VSynchLock lock(&lock_);
+  daysToKeep_ = days;
+  DeleteOldFiles();
+}
+
+void LogFileDestination::WriteLine(VTime time, const std::wstring& line) {
+  const VSynchLock lock(&lock_);
+  if (daily_ && GetFileDate(time) != date_) {
+    DeleteOldFiles();
+    Open();
+  } else if (!file_.IsOpen()) {
+    Open();
+  }
+  if (file_.IsOpen() && Append(line)) {
+    failing_ = false;
+  } else {
+    unwritten_.Push(line);
+  }
+}
+
+VUnicodeString LogFileDestination::GetFilePath() const {
+  return daily_ ? VCombinePath(path_, prefix_ + date_ + L".log") : path_;
+}
+
+bool LogFileDestination::Open() {
+  file_.Close();
+  if (path_.IsEmpty()) return false;
+  date_ = GetFileDate(VTime::Now());
+  const VUnicodeString path = GetFilePath();
+  if (path.length() >= PATH_MAX) {
+    VSetLastError(ENAMETOOLONG);
+    return Fail(msg::LogPathTooLong);
+  }
+  if (!file_.Open(path.c_str(), kAppendData, FileDisposition::CreateNew)) {
+    if (VGetLastError() != EEXIST) return Fail(msg::LogFileNotCreated);
+    if (!file_.Open(path.c_str(), kAppendData, FileDisposition::OpenExisting)) {
+      return Fail(msg::LogFileNotOpened);
+    }
+  }
+  return (file_.GetSize() > 0 || BeginFile()) && WriteUnwrittenLines();
+}
+
+// At the start of a day several processes find the same file empty. The first to get the lock gives
+// it its beginning; the others wait for that, but not for long: whoever may read the file can lock
+// it.
+bool LogFileDestination::BeginFile() {
+  constexpr int kLongestWaitMs = 100;
+  const int descriptor = file_.GetDescriptor();
+  for (int i = 0; i < kLongestWaitMs && flock(descriptor, LOCK_EX | LOCK_NB) != 0; ++i) {
+    usleep(1000);
+  }
+  const bool isNew = file_.GetSize() == 0;
+  const std::wstring mark = L"\xFEFF";
+  if (isNew && !Append(daily_ ? mark + GetHeader() : mark)) return false;
+  flock(descriptor, LOCK_UN);
+  if (isNew && owner_) owner_->OnLogFileCreated();
+  return true;
+}
+
+bool LogFileDestination::WriteUnwrittenLines() {
+  while (!unwritten_.IsEmpty()) {
+    if (!Append(unwritten_.GetOldest())) return false;
+    unwritten_.RemoveOldest();
+  }
+  if (const uint64_t lost = unwritten_.GetLostCount()) {
+    VReportMessageParams message(msg::LogLinesLost);
+    message.AddFormattedInsert(L"%1!I64u!", lost);
+    ReportToFallback(topic::kInformation, message);
+  }
+  unwritten_.Clear();
+  return true;
+}
+
+// Writes all of the text or nothing.
+bool LogFileDestination::Append(std::wstring text) {
+  // Bytes that were no text, and characters that UTF-8 has no form for, must not cost the line.
+  std::replace_if(
+      text.begin(), text.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
+  const VString bytes = VUnicodeToUTF8(text);
+  size_t written = 0;
+  for (size_t count; written < bytes.length(); written += count) {
+    if (!file_.Write(bytes.c_str() + written, bytes.length() - written, &count)) break;
+  }
+  if (written == bytes.length()) return true;
+
+  // A full disk may have taken the start of the line.
+  const int error = VGetLastError();
+  const int64_t end = file_.Tell();
+  if (written > 0 && end == static_cast<int64_t>(file_.GetSize())) {
+    [[maybe_unused]] const int result =
+        ftruncate(file_.GetDescriptor(), end - static_cast<int64_t>(written));
+  }
+  VSetLastError(error);
+  return Fail(msg::LogFileNotOpened);
+}
+
+// Leaves the file closed, so that the next line tries again. Keeps the last error.
+bool LogFileDestination::Fail(uint32_t id) {
+  const int error = VGetLastError();
+  file_.Close();
+  if (!std::exchange(failing_, true)) {
+    VReportMessageParams message(id);
+    message.With(GetFilePath()).AddMessageInsert(static_cast<uint32_t>(error));
+    ReportToFallback(topic::kError, message);
+  }
+  VSetLastError(error);
+  return false;
+}
+
+// Whether the name is that of a daily log file, and of which day.
+static bool ParseFileName(std::wstring_view name, std::wstring_view prefix, VTime* day) {
+  constexpr std::wstring_view kDate = L"YYYYMMDD", kExtension = L".log";
+  if (name.size() != prefix.size() + kDate.size() + kExtension.size()) return false;
+  if (!name.starts_with(prefix) || !name.ends_with(kExtension)) return false;
+  const std::wstring date(name.substr(prefix.size(), kDate.size()));
+  if (date.find_first_not_of(L"0123456789") != date.npos) return false;
+  const long number = wcstol(date.c_str(), nullptr, 10);
+  const int year = static_cast<int>(number / 10000);
+  const int month = static_cast<int>(number / 100 % 100);
+  const int dayOfMonth = static_cast<int>(number % 100);
+  *day = VTime(year, month, dayOfMonth, 0, 0, 0);
+  return year != 0 && month != 0 && dayOfMonth != 0;
+}
+
+void LogFileDestination::DeleteOldFiles() const {
+  if (!daily_ || daysToKeep_ <= 0) return;
+  const VTime oldest = VTime::Now() - VTimeSpan(daysToKeep_, 0, 0, 0);
+  VDirectoryIterator entries;
+  if (entries.Open(path_.c_str()) != 0) return;
+  for (VUnicodeString name; entries.Next(name);) {
+    VTime day;
+    if (!ParseFileName(name, prefix_, &day) || day >= oldest) continue;
+    VDeleteFile(VCombinePath(path_, name).c_str());
+  }
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Library/VUtils/log/VCircularStringCache.h"
+#include "Library/VUtils/log/VReportMessageDestination.h"
+#include "Library/VUtils/system/VCriticalSection.h"
+#include "Library/VUtils/system/VFile.h"
+
+// The owner of a log file.
+class ILogFileDestinationSink : public IUnknown {
+ public:
+  // A new file has its header. What is logged from here follows it.
+  virtual void OnLogFileCreated() = 0;
+};
+
+// What plain and W3C log files have in common: a file for each day in one folder, or one fixed
+// file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
+// time.
+//
+// Lines that can't be written, because the folder is gone or the disk full, are kept, the latest
+// hundred of them; each new line tries again. The fallback hears of it once until a line gets
+// through.
+class LogFileDestination : public VReportMessageDestination {
+ public:
+  // Writes to <folder>/<prefix>20240131.log. False with the cause in the last error when today's
+  // file can't be opened; lines are kept then.
+  bool SetLogFolder(const wchar_t* folder);
+  // Writes to this file, which gets no header.
+  bool OpenFile(const wchar_t* path);
+  // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
+  void SetDaysToKeep(int days);
+
+ protected:
+  // The owner isn't counted. It and the fallback may be null.
+  LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
+                     ILogFileDestinationSink* owner, const wchar_t* prefix);
+
+  // With its line feed. The file is that of today unless the time has another date.
+  void WriteLine(VTime time, const std::wstring& line);
+  bool IsDaily() const { return daily_; }
+
+ private:
+  virtual std::wstring GetHeader() const { return {}; }  // of daily files
+
+  VUnicodeString GetFilePath() const;
+  bool StartWriting(const wchar_t* path, bool daily);
+  bool Open();
+  bool BeginFile();
+  bool WriteUnwrittenLines();
+  bool Append(std::wstring text);
+  bool Fail(uint32_t id);
+  void DeleteOldFiles() const;
+
+  ILogFileDestinationSink* const owner_;
+  const VUnicodeString prefix_;
+  VCriticalSection lock_;  // guards what follows; the owner logs while it is held
+  bool daily_ = false;
+  VUnicodeString path_;  // of the folder or the fixed file
+  VUnicodeString date_;  // of the daily file opened last, as its name has it
+  VFile file_;
+  int daysToKeep_ = 0;
+  VCircularStringCache unwritten_{100};
+  bool failing_ = false;
+};

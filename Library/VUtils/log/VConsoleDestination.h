@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Library/VUtils/log/VTextDestination.h"
+
+// Writes to the process's own outputs: all to standard error, unless told otherwise.
+class VConsoleDestination : public VTextDestination {
+ public:
+  void SetOutputStdout() { output_ = Output::Stdout; }
+  // Information to standard output, the rest to standard error.
+  void SetOutputInfoToStdout() { output_ = Output::InfoToStdout; }
+
+ private:
+  enum class Output { Stderr, Stdout, InfoToStdout };
+
+  void WriteText(int32_t topic, const std::wstring& text) override;
+
+  Output output_ = Output::Stderr;
+};

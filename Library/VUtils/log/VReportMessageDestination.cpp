@@ -1,0 +1,53 @@
+#include "Library/VUtils/log/VReportMessageDestination.h"
+
+#include <algorithm>
+#include <cwchar>
+#include <utility>
+
+#include "Library/VUtils/text/NumberText.h"
+
+VReportMessageDestination::VReportMessageDestination(const wchar_t* name,
+                                                     VReportMessageDestination* fallback)
+    : name_(name), fallback_(VUnknownPointer<VReportMessageDestination>::Retain(fallback)) {
+  if (fallback && !fallback->HasTopic(topic::kError)) fallback->AddTopic(topic::kError, L"Severe");
+}
+
+void VReportMessageDestination::AddTopic(int32_t topic, const wchar_t* name) {
+  topics_.push_back({topic, name});
+}
+
+const VReportMessageDestination::Topic* VReportMessageDestination::FindTopic(int32_t topic) const {
+  const auto found = std::find_if(topics_.begin(), topics_.end(),
+                                  [topic](const Topic& entry) { return entry.number == topic; });
+  return found == topics_.end() ? nullptr : &*found;
+}
+
+bool VReportMessageDestination::HasTopic(int32_t topic) const {
+  return FindTopic(topic) != nullptr;
+}
+
+const wchar_t* VReportMessageDestination::GetTopicName(int32_t topic) const {
+  const Topic* entry = FindTopic(topic);
+  return entry ? entry->name.c_str() : L"Unknown";
+}
+
+// Reports of sessions begin with «00042: », in as many digits as the number needs.
+static uint32_t FindSessionId(const wchar_t* text) {
+  uint32_t id = 0;
+  const size_t digits = wcsspn(text, L"0123456789");
+  if (digits >= 5 && text[digits] == L':') VParseUInt32Prefix(text, &id, nullptr);
+  return id;
+}
+
+void VReportMessageDestination::ReportAsLogEvent(const IReportMessageParams& message) {
+  VLogEvent event(message.GetTopic());
+  event.SetReportMessage(message);
+  event.SetSessionId(FindSessionId(message.GetSingleLineText()));
+  LogEvent(event);
+}
+
+void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessageParams message) {
+  if (!fallback_) return;
+  message.SetTopic(topic);
+  fallback_->ReportMessage(message);
+}

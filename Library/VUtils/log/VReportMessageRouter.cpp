@@ -1,0 +1,27 @@
+#include "Library/VUtils/log/VReportMessageRouter.h"
+
+#include <algorithm>
+
+size_t VReportMessageRouter::AddDestination(VReportMessageDestination* destination) {
+  destinations_.push_back(destination);
+  return destinations_.size();
+}
+
+void VReportMessageRouter::RemoveDestination(VReportMessageDestination* destination) {
+  std::erase(destinations_, destination);
+}
+
+VReportMessageDestination* VReportMessageRouter::GetDestination(int index) const {
+  if (index < 0 || static_cast<size_t>(index) >= destinations_.size()) return nullptr;
+  return destinations_[static_cast<size_t>(index)];
+}
+
+// By index: a destination may report in its turn, and whoever hears of it change the list.
+
+void VReportMessageRouter::ReportMessage(const IReportMessageParams& message) {
+  for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->ReportMessage(message);
+}
+
+void VReportMessageRouter::LogEvent(const VLogEvent& event) {
+  for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->LogEvent(event);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <syslog.h>
+
+#include "Library/VUtils/log/VTextDestination.h"
+
+// Writes to the local syslog service.
+class VSyslogDestination : public VTextDestination {
+ public:
+  explicit VSyslogDestination(const wchar_t* identity) : identity_(identity) {}
+
+  void SetFacility(int facility) { facility_ = facility; }  // LOG_DAEMON and the like
+
+ private:
+  void WriteText(int32_t topic, const std::wstring& text) override;
+  std::wstring GetReportText(const IReportMessageParams& message) const override;
+
+  const VString identity_;
+  int facility_ = LOG_DAEMON;
+};
+
+int GetSyslogSeverity(int32_t topic);

@@ -1,0 +1,199 @@
+#include "Library/VUtils/log/VSyslogServerDestination.h"
+
+#include <netinet/in.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/log/LogMessages.h"
+#include "Library/VUtils/log/VSyslogDestination.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/system/ProcessEnvironment.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/FormatText.h"
+#include "Library/VUtils/text/NumberText.h"
+#include "Library/VUtils/text/Tokenize.h"
+
+// A server that accepts the connection and never reads must not fill the memory.
+static constexpr size_t kMostPendingWrites = 10'000;
+
+static VReportMessageParams Failure(uint32_t id, SocketStatus cause) {
+  VReportMessageParams message(id);
+  message.AddMessageInsert(cause);
+  return message;
+}
+
+VSyslogServerDestination::VSyslogServerDestination(const SocketFactory& socketFactory,
+                                                   IHostnameResolver* resolver,
+                                                   const wchar_t* server, int facility, bool tcp,
+                                                   VReportMessageDestination* fallback)
+    : VUnknown(L"", fallback),
+      socketFactory_(socketFactory),
+      resolver_(VUnknownPointer<IHostnameResolver>::Retain(resolver)),
+      facility_(facility),
+      tcp_(tcp) {
+  ParseServer(server);
+  Connect();
+}
+
+void VSyslogServerDestination::ParseServer(const wchar_t* server) {
+  VArray<VUnicodeString> parts;
+  VSplitString(server, parts, L':');
+  if (parts.GetCount() > 0) host_ = VString(parts[0]);
+  if (parts.GetCount() > 1) VParseUInt16Prefix(parts[1].c_str(), &port_, nullptr);
+}
+
+// ---- Sending. ----
+
+void VSyslogServerDestination::WriteText(int32_t topic, const std::wstring& text) {
+  const std::wstring line = FormatLine(topic, text);
+  IDeferredProcedureDispatcher* loop = GetDeferredProcedureDispatcher();
+  if (!loop || loop->IsDispatcherThread()) return Send(line);
+  loop->QueueCall(
+      [self = VUnknownPointer<VSyslogServerDestination>::Retain(this), line] { self->Send(line); });
+}
+
+std::wstring VSyslogServerDestination::FormatLine(int32_t topic, const std::wstring& text) const {
+  std::wstring message = text;
+  std::erase(message, L'\r');
+  if (tcp_) {
+    // Each line is a record there, and names that clients send may hold line feeds.
+    if (!message.empty()) std::replace(message.begin(), message.end() - 1, L'\n', L' ');
+    message += L'\n';
+  }
+  return VFormatText(0, L"<%1!d!>%2 %3 Tervox: ", facility_ + GetSyslogSeverity(topic),
+                     VTime::Now().Format(L"%b %e %H:%M:%S"), VGetHostName()) +
+         message;
+}
+
+void VSyslogServerDestination::Send(const std::wstring& line) {
+  if (connected_) return Write(line);
+  if (keepsLines_) return kept_.Push(line);
+  if (!socket_ && !stopped_) Connect();
+}
+
+void VSyslogServerDestination::Write(const std::wstring& line) {
+  if (pendingWrites_ == kMostPendingWrites) return;
+  ++pendingWrites_;
+  const std::string bytes = VWideToLocale(line);
+  const auto buffer = MakeObject<VBasicBuffer>(bytes.data(), bytes.size());
+  if (tcp_) {
+    socket_->Write(nullptr, buffer.Get());
+  } else {
+    socket_->WriteTo(nullptr, server_.Get(), buffer.Get());
+  }
+}
+
+void VSyslogServerDestination::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
+  --pendingWrites_;
+  if (status != 0) ReportToFallback(topic::kError, Failure(msg::SyslogSendFailed, status));
+  if (closeWhenIdle_ && pendingWrites_ == 0) Close();
+}
+
+// ---- The connection. ----
+
+void VSyslogServerDestination::Connect() {
+  OpenSocket();
+  if (tcp_) {
+    const SocketPointer socket = socket_;  // a failure at once takes it away
+    socket->ConnectByName(nullptr, host_.c_str(), port_, nullptr);
+  } else {
+    resolver_->ResolveName(this, reinterpret_cast<void*>(attempt_), host_.c_str(), port_,
+                           IPPROTO_UDP);
+  }
+}
+
+void VSyslogServerDestination::OpenSocket() {
+  ++attempt_;
+  socket_ = socketFactory_();
+  socket_->SetSink(this);
+}
+
+void VSyslogServerDestination::OnConnect(void*, SocketStatus status) {
+  if (status != 0) return Fail(Failure(msg::SyslogConnectFailed, status));
+  // Reading tells when the server ends the connection.
+  socket_->Read(nullptr, MakeObject<VBasicBuffer>(1024).Get());
+  StartSending();
+}
+
+void VSyslogServerDestination::OnRead(void*, SocketStatus status, IBuffer* buffer) {
+  if (status == 0 && buffer->GetDataLength() > 0) return socket_->Read(nullptr, buffer);
+  closeWhenIdle_ = pendingWrites_ > 0;
+  if (!closeWhenIdle_) Close();
+}
+
+void VSyslogServerDestination::OnResolved(void* context, const IReportMessageParams* status,
+                                          const HostnameResolution* result) {
+  if (!socket_ || context != reinterpret_cast<void*>(attempt_)) return;
+  if (status->GetMessageId() != 0) {
+    VReportMessageParams message(msg::SyslogHostNotResolved);
+    return Fail(message.With(status->GetSingleLineText()));
+  }
+  OpenDatagramSocket(result->addresses.front().Get());
+}
+
+void VSyslogServerDestination::OpenDatagramSocket(IInternetAddress* server) {
+  if (const SocketStatus status = socket_->Create(server)) {
+    return Fail(Failure(msg::SyslogSocketNotCreated, status));
+  }
+  const int on = 1;
+  if (const SocketStatus status = socket_->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET)) {
+    return Fail(Failure(msg::SyslogSocketOptionFailed, status));
+  }
+  server_ = server;
+  StartSending();
+}
+
+void VSyslogServerDestination::StartSending() {
+  connected_ = true;
+  keepsLines_ = false;
+  for (; !kept_.IsEmpty(); kept_.RemoveOldest()) Write(kept_.GetOldest());
+}
+
+void VSyslogServerDestination::Fail(const VReportMessageParams& message) {
+  ReportToFallback(topic::kError, message);
+  Close();
+}
+
+void VSyslogServerDestination::Close() {
+  connected_ = closeWhenIdle_ = keepsLines_ = false;
+  pendingWrites_ = 0;
+  kept_.Clear();
+  server_.Release();
+  const SocketPointer socket = std::move(socket_);
+  if (!socket) return;
+  socket->SetSink(nullptr);
+  socket->Close();
+}
+
+void VSyslogServerDestination::Stop() {
+  const bool losesLines = GetPendingCount() > 0;
+  stopped_ = true;
+  Close();
+  if (losesLines) {
+    ReportToFallback(topic::kError, Failure(msg::SyslogSendFailed, msg::OperationAborted));
+  }
+}
+
+bool VSyslogServerDestination::IsReadyToEnd() {
+  constexpr uint64_t kLongestWait = 10 * kFileTimeSecond;
+  if (GetPendingCount() == 0) return true;
+  if (endRequested_ == 0) endRequested_ = VGetSystemTimeAsFileTime();
+  if (VGetElapsedSince(endRequested_) < kLongestWait) return false;
+  Stop();
+  return true;
+}
+
+void VSyslogServerDestination::ResetAfterFork() {
+  if (stopped_) return;
+  const AddressPointer server = server_;
+  Close();  // the parent sends what waits in its socket
+  if (server) {
+    OpenSocket();
+    OpenDatagramSocket(server.Get());
+  } else {
+    keepsLines_ = true;
+    Connect();
+  }
+}

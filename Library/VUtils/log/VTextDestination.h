@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Library/VUtils/log/VReportMessageDestination.h"
+
+// A destination that takes the texts themselves, or W3C lines without date and time when asked to.
+class VTextDestination : public VReportMessageDestination {
+ public:
+  using VReportMessageDestination::VReportMessageDestination;
+
+  void SetW3CFormat(bool on) { w3cFormat_ = on; }
+  void ReportMessage(const IReportMessageParams& message) override;
+  void LogEvent(const VLogEvent& event) override;
+
+ protected:
+  virtual void WriteText(int32_t topic, const std::wstring& text) = 0;
+  // What WriteText gets of a report that is no part of a record.
+  virtual std::wstring GetReportText(const IReportMessageParams& message) const;
+
+ private:
+  bool w3cFormat_ = false;
+};

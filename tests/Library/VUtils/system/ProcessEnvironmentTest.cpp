@@ -1,0 +1,15 @@
+#include "Library/VUtils/system/ProcessEnvironment.h"
+
+#include <gtest/gtest.h>
+
+TEST(ProcessEnvironment, KnowsProgramAndUsers) {
+  const VUnicodeString program = VGetModuleFileName();
+  EXPECT_EQ(program, GetExecutableFolder() + L"/VSystemTest");
+  EXPECT_FALSE(VGetHostName().IsEmpty());
+
+  VUnicodeString home;
+  ASSERT_TRUE(VGetUserHomeDirectory(L"root", home));
+  EXPECT_EQ(home, L"/root");
+  EXPECT_FALSE(VGetUserHomeDirectory(L"nobody-of-this-name", home));
+  EXPECT_EQ(home, L"/root");
+}
