@@ -4,8 +4,9 @@
 #include "Library/VUtils/text/VStringArray.h"
 
 // What a configuration item calls while it parses its value: the pieces of syntax that many items
-// share, and the position for its messages. The first argument of a reader is its output; a reader that
-// answers false has put its message into the report and left the output as it was (lists: empty).
+// share, and the position for its messages. The first argument of a reader is its output; a reader
+// that answers false has put its message into the report and left the output as it was (lists:
+// empty). All text it gives decodes in the process locale.
 class IParser {
  public:
   virtual ~IParser() = default;
@@ -26,4 +27,16 @@ class IParser {
 
   virtual const VUnicodeString& GetFileName() const = 0;
   virtual int GetLineNumber() const = 0;  // of the last line read, from 1
+
+  // For refusals: these put a message into the report and answer false.
+  //
+  //   if (!IsValid(value)) return parser.Fail(report, msg::BooleanNotValid);
+
+  // A message whose inserts are the line number and the file.
+  bool Fail(IReportMessageParams& report, uint32_t id) const;
+  // msg::ConfigFileError, which adds the position to a message that has none.
+  bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
+
+ protected:
+  void AddPosition(IReportMessageParams& report, int line) const;
 };

@@ -48,6 +48,11 @@ void LogFileDestination::SetDaysToKeep(int days) {
   DeleteOldFiles();
 }
 
+void LogFileDestination::ResetAfterFork() {
+  const VSynchLock lock(&lock_);
+  unwritten_.Clear();
+}
+
 void LogFileDestination::WriteLine(VTime time, const std::wstring& line) {
   const VSynchLock lock(&lock_);
   if (daily_ && GetFileDate(time) != date_) {

@@ -28,6 +28,7 @@ class LogFileDestination : public VReportMessageDestination {
   bool OpenFile(const wchar_t* path);
   // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
   void SetDaysToKeep(int days);
+  void ResetAfterFork() override;
 
  protected:
   // The owner isn't counted. It and the fallback may be null.

@@ -4,8 +4,6 @@
 #include <cwchar>
 #include <utility>
 
-#include "Library/VUtils/text/NumberText.h"
-
 VReportMessageDestination::VReportMessageDestination(const wchar_t* name,
                                                      VReportMessageDestination* fallback)
     : name_(name), fallback_(VUnknownPointer<VReportMessageDestination>::Retain(fallback)) {
@@ -33,10 +31,9 @@ const wchar_t* VReportMessageDestination::GetTopicName(int32_t topic) const {
 
 // Reports of sessions begin with «00042: », in as many digits as the number needs.
 static uint32_t FindSessionId(const wchar_t* text) {
-  uint32_t id = 0;
   const size_t digits = wcsspn(text, L"0123456789");
-  if (digits >= 5 && text[digits] == L':') VParseUInt32Prefix(text, &id, nullptr);
-  return id;
+  if (digits < 5 || text[digits] != L':') return 0;
+  return static_cast<uint32_t>(wcstoul(text, nullptr, 10));
 }
 
 void VReportMessageDestination::ReportAsLogEvent(const IReportMessageParams& message) {

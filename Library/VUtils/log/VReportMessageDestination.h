@@ -15,6 +15,8 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
 
   virtual void ReportMessage(const IReportMessageParams& message) = 0;
   virtual void LogEvent(const VLogEvent& event) = 0;
+  // In a forked process, once its loop is reset: what is still to be written is the parent's.
+  virtual void ResetAfterFork() {}
 
   void AddTopic(int32_t topic, const wchar_t* name);
   bool HasTopic(int32_t topic) const;

@@ -25,3 +25,7 @@ void VReportMessageRouter::ReportMessage(const IReportMessageParams& message) {
 void VReportMessageRouter::LogEvent(const VLogEvent& event) {
   for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->LogEvent(event);
 }
+
+void VReportMessageRouter::ResetAfterFork() {
+  for (VReportMessageDestination* destination : destinations_) destination->ResetAfterFork();
+}

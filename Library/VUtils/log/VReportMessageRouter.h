@@ -17,6 +17,7 @@ class VReportMessageRouter {
 
   void ReportMessage(const IReportMessageParams& message);
   void LogEvent(const VLogEvent& event);
+  void ResetAfterFork();
 
  private:
   std::vector<VReportMessageDestination*> destinations_;

@@ -41,7 +41,8 @@ void VSyslogServerDestination::ParseServer(const wchar_t* server) {
   VArray<VUnicodeString> parts;
   VSplitString(server, parts, L':');
   if (parts.GetCount() > 0) host_ = VString(parts[0]);
-  if (parts.GetCount() > 1) VParseUInt16Prefix(parts[1].c_str(), &port_, nullptr);
+  size_t digits;
+  if (parts.GetCount() > 1) VParseUInt16Prefix(parts[1].c_str(), &port_, &digits);
 }
 
 // ---- Sending. ----

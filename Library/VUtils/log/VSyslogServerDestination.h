@@ -38,9 +38,9 @@ class VSyslogServerDestination final : public VUnknown<Interface::VSyslogServerD
   bool IsReadyToEnd();
   void Stop();  // for good
 
-  // In a forked process, once its loop is reset. The connection stays the parent's; this process
-  // makes its own, and what it logs until then is sent afterwards.
-  void ResetAfterFork();
+  // The connection stays the parent's; this process makes its own, and what it logs until then is
+  // sent afterwards.
+  void ResetAfterFork() override;
 
  private:
   void WriteText(int32_t topic, const std::wstring& text) override;

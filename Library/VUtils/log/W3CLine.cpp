@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "Library/VUtils/text/FormatText.h"
+
 static std::wstring EscapeW3CText(std::wstring_view text) {
   std::wstring escaped;
   for (const wchar_t ch : text) {

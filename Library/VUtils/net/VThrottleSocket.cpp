@@ -31,6 +31,7 @@ void VThrottleSocket::SetSink(ISocketSink* sink) {
 void VThrottleSocket::Close() {
   const auto self = VUnknownPointer<VThrottleSocket>::Retain(this);
   // The inner socket completes them all, in order.
+  if (writes_.timer) timers_->CancelTimer(&writes_.timer);
   for (const Lane::Item& write : std::exchange(writes_.held, {})) write.pass();
   inner_->Close();
 }
@@ -43,7 +44,7 @@ void VThrottleSocket::Pass(Lane& lane, uint64_t bytes, std::function<void()> pas
 }
 
 void VThrottleSocket::PassHeld(Lane& lane) {
-  if (lane.passing || lane.waiting) return;  // their turn comes after the first one's
+  if (lane.passing || lane.timer) return;  // their turn comes after the first one's
   const auto self = VUnknownPointer<VThrottleSocket>::Retain(this);
   lane.passing = true;
   while (!lane.held.empty() && !MustWait(lane)) {
@@ -62,16 +63,14 @@ bool VThrottleSocket::MustWait(Lane& lane) {
     lane.meter.Count(bytes);
     return false;
   }
-  lane.waiting = true;
-  timers_->CreateTimer(-wait * kFileTimeMillisecond, this, &lane);
+  lane.timer = timers_->CreateTimer(-wait * kFileTimeMillisecond, this, &lane);
   return true;
 }
 
-void VThrottleSocket::OnTimer(IUnknown* entry, void* lane) {
-  auto* timer = static_cast<VTimerQueue::TimerEntry*>(entry);
-  timers_->CancelTimer(&timer);
-  static_cast<Lane*>(lane)->waiting = false;
-  PassHeld(*static_cast<Lane*>(lane));
+void VThrottleSocket::OnTimer(IUnknown*, void* data) {
+  Lane& lane = *static_cast<Lane*>(data);
+  timers_->CancelTimer(&lane.timer);
+  PassHeld(lane);
 }
 
 // ---- Requests on their way to the inner socket. ----

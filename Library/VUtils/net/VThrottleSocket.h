@@ -84,7 +84,7 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
     TransferRateMeter& meter;
     std::deque<Item> held;
     bool passing = false;
-    bool waiting = false;  // for a timer
+    VTimerQueue::TimerEntry* timer = nullptr;  // while the first one waits
   };
 
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
@@ -93,7 +93,7 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   void OnWriteOob(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnConnect(void* context, SocketStatus status) override;
   void OnShutdown(SocketStatus status) override;
-  void OnTimer(IUnknown* entry, void* lane) override;
+  void OnTimer(IUnknown* entry, void* data) override;
 
   void Pass(Lane& lane, uint64_t bytes, std::function<void()> pass);
   void PassHeld(Lane& lane);

@@ -1,0 +1,211 @@
+#include "config/profile/ConfigFileParser.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "config/profile/ProfileMessages.h"
+
+bool ConfigFileParser::Open(const wchar_t* path, IReportMessageParams& report) {
+  path_ = path;
+  lineNumber_ = 0;
+  return file_.Open(path, kGenericRead, FileDisposition::OpenExisting) || FailToRead(report);
+}
+
+bool ConfigFileParser::FailToRead(IReportMessageParams& report) const {
+  const auto error = static_cast<uint32_t>(VGetLastError());
+  report.Reset(msg::ConfigFileNotOpened);
+  report.AddInsert(path_.c_str());
+  report.AddMessageInsert(error);
+  return false;
+}
+
+bool ConfigFileParser::ReadLine(VString& line) {
+  if (!file_.ReadLine(line)) return false;
+  ++lineNumber_;
+  return true;
+}
+
+// Text that the locale can't decode would become an empty value.
+bool ConfigFileParser::CheckEncoding(const VString& text, IReportMessageParams& report) const {
+  if (text.IsEmpty() || VCountFromLocale(text.c_str(), text.length()) > 0) return true;
+  return Fail(report, VReportMessageParams(msg::IllegalMultibyteSequence));
+}
+
+// Cuts the text at the first '#' without a backslash before it, and takes those backslashes away.
+static void StripComment(VString& text) {
+  for (size_t at = text.find('#'); at != VString::npos; at = text.find('#', at)) {
+    if (at == 0 || text[at - 1] != '\\') {
+      text.erase(at);
+      text.TrimRight();
+      return;
+    }
+    text.Delete(at - 1);
+  }
+}
+
+bool ConfigFileParser::ReadStatement(VString& option, VString& value,
+                                     IReportMessageParams& report) {
+  VString line;
+  do {
+    if (!ReadLine(line)) {
+      if (VGetLastError() != static_cast<int>(msg::EndOfFile)) FailToRead(report);
+      return false;
+    }
+    line.TrimLeft();
+  } while (line.IsEmpty() || line[0] == '#');
+
+  const size_t end = line.find_first_of(" \t");
+  if (end == VString::npos) return Fail(report, msg::MalformedStatement);
+  option = line.Left(end);
+  value = line.Mid(end + 1);
+  value.Trim();
+  if (value.IsEmpty()) {
+    report.Reset(msg::OptionValueMissing);
+    report.AddInsert(option.c_str());
+    AddPosition(report, lineNumber_);
+    return false;
+  }
+  StripComment(value);
+  if (value == "\"\"") value.Empty();
+  return CheckEncoding(value, report);
+}
+
+static int CountBraces(std::string_view line) {
+  return static_cast<int>(std::ranges::count(line, '{') - std::ranges::count(line, '}'));
+}
+
+bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
+                                 bool removeWhiteSpace) {
+  const size_t open = value.find('{');
+  if (open == VString::npos) return Fail(report, msg::MissingOpenBrace);
+  const int firstLine = lineNumber_;
+  VString block;
+  VString line = value.Mid(open + 1);  // its comment is gone already
+  line.TrimLeft();
+  for (int depth = 1;;) {
+    depth += CountBraces(line);
+    if (depth < 0) return Fail(report, msg::UnmatchedCloseBrace);
+    if (depth == 0) break;
+    block += line;
+    if (!ReadLine(line)) {
+      report.Reset(msg::UnclosedBlock);
+      AddPosition(report, firstLine);
+      return false;
+    }
+    line.TrimLeft();
+    StripComment(line);
+    if (!CheckEncoding(line, report)) return false;
+  }
+  block += line.Left(line.rfind('}'));
+  if (removeWhiteSpace) {
+    block.Remove(' ');
+    block.Remove('\t');
+  }
+  out = std::move(block);
+  return true;
+}
+
+bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
+                                IReportMessageParams& report, bool removeWhiteSpace,
+                                bool noSplitAfterGroup) {
+  out.RemoveAll();
+  VString block;
+  if (!ReadBlock(block, value, report, removeWhiteSpace)) return false;
+
+  size_t start = 0;
+  const auto addItem = [&](size_t end) {
+    VUnicodeString item(block.Mid(start, end - start));
+    item.Trim();
+    if (!item.IsEmpty()) out.Add(item);
+    start = end;
+  };
+  int depth = 0;
+  for (size_t i = 0; i < block.length(); ++i) {
+    if (block[i] == '{') ++depth;
+    if (block[i] == '}' && --depth == 0 && !noSplitAfterGroup) addItem(i + 1);
+    if (block[i] == ',' && depth == 0) {
+      addItem(i);
+      start = i + 1;
+    }
+  }
+  addItem(block.length());
+  return true;
+}
+
+bool ConfigFileParser::ReadBracedItems(VStringArray& out, const VString& value,
+                                       IReportMessageParams& report) {
+  out.RemoveAll();
+  VStringArray groups;
+  if (!ReadList(groups, value, report, false, false)) return false;
+  for (const VUnicodeString& group : groups) {
+    if (group[0] != L'{' || group[group.length() - 1] != L'}') continue;
+    VUnicodeString item = group.Mid(1, group.length() - 2);
+    item.Trim();
+    if (!item.IsEmpty()) out.Add(item);
+  }
+  return true;
+}
+
+bool ConfigFileParser::ParseBool(bool& out, const VString& value, IReportMessageParams& report) {
+  static constexpr const char* kTrue[] = {"true", "t", "yes", "y", "1"};
+  static constexpr const char* kFalse[] = {"false", "f", "no", "n", "0"};
+  const auto isValue = [&](const char* word) { return value.CompareNoCase(word) == 0; };
+  const bool isTrue = std::ranges::any_of(kTrue, isValue);
+  if (!isTrue && std::ranges::none_of(kFalse, isValue)) return Fail(report, msg::BooleanNotValid);
+  out = isTrue;
+  return true;
+}
+
+static int32_t GetUnitSeconds(char unit) {
+  switch (unit) {
+    case 'w':
+      return 7 * 24 * 3600;
+    case 'd':
+      return 24 * 3600;
+    case 'h':
+      return 3600;
+    case 'm':
+      return 60;
+    case 's':
+      return 1;
+    default:
+      return 0;
+  }
+}
+
+// False for a text without digits, and for more seconds than 32 bits hold.
+static bool ReadDuration(std::string_view text, int32_t& seconds) {
+  int64_t total = 0, number = 0;
+  bool hasDigits = false;
+  for (const char ch : text) {
+    if (ch >= '0' && ch <= '9') {
+      number = number * 10 + (ch - '0');
+      hasDigits = true;
+    } else if (const int32_t unit = GetUnitSeconds(static_cast<char>(ch | 0x20))) {
+      total += number * unit;
+      number = 0;
+    } else {
+      return false;
+    }
+    if (total + number > INT32_MAX) return false;
+  }
+  seconds = static_cast<int32_t>(total + number);
+  return hasDigits;
+}
+
+bool ConfigFileParser::ParseDuration(int32_t& seconds, const VString& value,
+                                     IReportMessageParams& report) {
+  int32_t duration;
+  if (ReadDuration(value, duration)) {
+    seconds = duration;
+    return true;
+  }
+  report.Reset(msg::DurationNotValid);
+  report.AddInsert(value.c_str());
+  AddPosition(report, lineNumber_);
+  return false;
+}

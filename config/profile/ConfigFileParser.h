@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Library/VUtils/system/VFile.h"
+#include "config/profile/IParser.h"
+
+// Reads a configuration file, statement by statement:
+//
+//   # A comment
+//   OptionName value              # up to the end of the line; \# is no comment
+//   OptionName ""                 # the empty value
+//   OptionName { one, two,        # a block goes on until its braces are closed
+//                three }
+//
+// ReadConfigFile runs the whole file; items see the IParser side of this class.
+class ConfigFileParser final : public IParser {
+ public:
+  bool Open(const wchar_t* path, IReportMessageParams& report);
+
+  // False at the end of the file, with the report untouched, and when the next statement is malformed
+  // or can't be read.
+  bool ReadStatement(VString& option, VString& value, IReportMessageParams& report);
+
+  bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
+                 bool removeWhiteSpace) override;
+  bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
+                bool removeWhiteSpace, bool noSplitAfterGroup) override;
+  bool ReadBracedItems(VStringArray& out, const VString& value,
+                       IReportMessageParams& report) override;
+  // true, t, yes, y, 1, false, f, no, n or 0, in any case.
+  bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) override;
+  // «90», «1h30m»: numbers with the units w, d, h, m and s; a last one without a unit is in seconds.
+  bool ParseDuration(int32_t& seconds, const VString& value, IReportMessageParams& report) override;
+
+  const VUnicodeString& GetFileName() const override { return path_; }
+  int GetLineNumber() const override { return lineNumber_; }
+
+ private:
+  bool ReadLine(VString& line);
+  bool FailToRead(IReportMessageParams& report) const;
+  bool CheckEncoding(const VString& text, IReportMessageParams& report) const;
+
+  VUnicodeString path_;
+  VFile file_;
+  int lineNumber_ = 0;
+};

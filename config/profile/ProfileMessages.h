@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Library/VUtils/messages/MessageList.h"
+
+// What the configuration file, its items and the key store report.
+namespace msg {
+#define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
+#include "config/profile/ProfileMessages.def"
+#undef MESSAGE
+}  // namespace msg
+
+extern const MessageList kProfileMessages;

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Library/VUtils/objects/VUnknownPointer.h"
+#include "ssh/packet/IDebugOutput.h"
+
+namespace SSH2 {
+
+// What the transport sends: a payload that begins with its message number. Most are SSHPackets; a
+// forwarding channel is one itself and hands its data out without a copy of its own.
+class ISSHPacket : public IUnknown {
+ public:
+  // Called once, right before the packet is encoded: fixes the payload until Send, and answers its
+  // length. 0 drops the packet.
+  virtual size_t Prepare() = 0;
+  virtual void CopyPayload(uint8_t* out) const = 0;
+  virtual uint8_t GetMessageNumber() const = 0;
+  // The last byte has been encoded; whoever bound itself to the packet hears of it.
+  virtual void Send() = 0;
+  virtual void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const = 0;
+};
+
+using PacketPointer = VUnknownPointer<ISSHPacket>;
+
+}  // namespace SSH2

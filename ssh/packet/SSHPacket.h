@@ -1,0 +1,141 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "Library/VUtils/objects/VUnknown.h"
+#include "Library/VUtils/text/VBasicString.h"
+#include "ssh/packet/IRemoteCapabilities.h"
+#include "ssh/packet/ISSHPacket.h"
+
+namespace CryptoPP {
+class Integer;
+}
+
+namespace SSH2 {
+
+class SSHPacket;
+
+// Thrown by reads past the end of a packet.
+class SSHPacketError {};
+
+// Told when a packet that was bound to it has gone out.
+class IPacketSender : public IUnknown {
+ public:
+  virtual void OnPacketSent(SSHPacket* packet, uint64_t cookie) = 0;
+};
+
+// The byte buffer in which every SSH message, key blob, signature, SFTP and agent message is built and
+// parsed, in the data types of RFC 4251. Writers append; readers take from the read position and leave it
+// where it was when they fail.
+//
+// A reader that finds too little throws SSHPacketError, or answers false while an SSHPacketNoThrowScope
+// is open on the packet. Lengths from the wire are checked before anything is allocated for them.
+//
+// A sensitive packet zeroes its bytes when they are freed or moved.
+class SSHPacket : public VUnknown<ISSHPacket> {
+ public:
+  using Bytes = std::span<const uint8_t>;
+
+  explicit SSHPacket(size_t capacity = 0, bool sensitive = false);
+  // A message for the transport, begun with its number.
+  static VUnknownPointer<SSHPacket> Message(uint8_t number, bool sensitive = false);
+  // Reads bytes that stay the caller's and must outlive the packet; it can't be written.
+  static SSHPacket View(Bytes bytes);
+  SSHPacket(const SSHPacket& other);
+  SSHPacket& operator=(const SSHPacket& other);
+  ~SSHPacket() override;
+
+  // ---- Writing. ----
+  void Reserve(size_t bytes);
+  void PutByte(uint8_t value);
+  void PutBoolean(bool value) { PutByte(value); }
+  void PutUInt32(uint32_t value);
+  void PutUInt64(uint64_t value);
+  void PutBytes(Bytes bytes);
+  void PutBytes(const void* data, size_t length) {
+    PutBytes({static_cast<const uint8_t*>(data), length});
+  }
+  // A string: uint32 length and the bytes.
+  void PutString(Bytes bytes);
+  void PutString(std::string_view text);
+  void PutPacket(const SSHPacket& other) { PutString(other.GetView()); }
+  // UTF-8, or the locale's encoding for a peer that doesn't send UTF-8.
+  void PutUTF8String(const wchar_t* text, const IRemoteCapabilities* peer = nullptr);
+  void PutMPIntBytes(Bytes magnitude);  // unsigned, big-endian
+  void PutMPInt(const CryptoPP::Integer& value);
+  bool PutRandomBytes(size_t count);  // false, and nothing added, when the random source fails
+  void PutUInt32At(size_t offset, uint32_t value);
+
+  // ---- Reading. ----
+  bool GetByte(uint8_t* out);
+  bool GetBoolean(bool* out);
+  bool GetUInt16(uint16_t* out);
+  bool GetUInt32(uint32_t* out);
+  bool GetUInt64(uint64_t* out);
+  bool GetBytes(void* out, size_t length);
+  bool GetBytesInPlace(Bytes* out, size_t length);
+  bool GetString(VString& out);
+  bool GetStringInPlace(Bytes* out);             // valid while the packet lives and doesn't grow
+  bool GetString16(VString& out);                // with a uint16 length
+  // False also when not all bytes were UTF-8; `out` then holds those before. Sanitizing turns control
+  // characters but CR, LF and TAB into blanks.
+  bool GetUTF8String(VUnicodeString& out, bool sanitize);
+  bool GetMPIntInPlace(Bytes* out);              // without leading zero bytes
+  bool GetMPInt(CryptoPP::Integer* out);
+  bool GetSubPacket(SSHPacket& out);             // a string as a view of its own
+  bool Skip(size_t bytes);
+
+  size_t GetReadPosition() const { return position_; }
+  void SetReadPosition(size_t position);
+  size_t GetRemaining() const { return GetLength() - position_; }
+  Bytes GetUnread() const { return GetView().subspan(position_); }
+
+  // ---- The whole. ----
+  Bytes GetView() const { return view_.data() ? view_ : Bytes(bytes_); }
+  size_t GetLength() const { return GetView().size(); }
+  bool IsEmpty() const { return GetLength() == 0; }
+  void Truncate(size_t length);
+  void Clear();
+  bool IsSensitive() const { return sensitive_; }
+  void SetSensitive() { sensitive_ = true; }
+  void SetSender(IPacketSender* sender, uint64_t cookie);
+
+  // ISSHPacket
+  size_t Prepare() override { return GetLength(); }
+  void CopyPayload(uint8_t* out) const override;
+  uint8_t GetMessageNumber() const override { return IsEmpty() ? 0 : GetView()[0]; }
+  void Send() override;
+  void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
+
+ private:
+  friend class SSHPacketNoThrowScope;
+
+  bool Fail();  // throws unless a no-throw scope is open
+  uint8_t* Grow(size_t bytes);
+
+  std::vector<uint8_t> bytes_;
+  Bytes view_;  // somebody else's bytes; bytes_ is empty then
+  size_t position_ = 0;
+  int noThrow_ = 0;
+  bool sensitive_;
+  VUnknownPointer<IPacketSender> sender_;
+  uint64_t cookie_ = 0;
+};
+
+using SSHPacketPointer = VUnknownPointer<SSHPacket>;
+
+class SSHPacketNoThrowScope {
+ public:
+  explicit SSHPacketNoThrowScope(SSHPacket& packet) : packet_(packet) { ++packet_.noThrow_; }
+  ~SSHPacketNoThrowScope() { --packet_.noThrow_; }
+  SSHPacketNoThrowScope(const SSHPacketNoThrowScope&) = delete;
+  SSHPacketNoThrowScope& operator=(const SSHPacketNoThrowScope&) = delete;
+
+ private:
+  SSHPacket& packet_;
+};
+
+}  // namespace SSH2

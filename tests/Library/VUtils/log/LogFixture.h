@@ -1,0 +1,57 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "Library/VUtils/log/LogMessages.h"
+#include "Library/VUtils/log/VReportMessageDestination.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "tests/support/TemporaryFolder.h"
+
+// Writes down the texts that it hears of, with their topics.
+class RecordingDestination : public VReportMessageDestination {
+ public:
+  void ReportMessage(const IReportMessageParams& message) override {
+    Add(message.GetTopic(), message.GetText());
+  }
+  void LogEvent(const VLogEvent& event) override { Add(event.GetTopic(), event.GetText()); }
+
+  std::vector<std::string> texts;
+
+ private:
+  void Add(int32_t topic, const std::wstring& text) {
+    texts.push_back(std::to_string(topic) + " " + VWideToLocale(text));
+  }
+};
+
+// The time stands still where a test sets it.
+class TestClock {
+ public:
+  explicit TestClock(VTime now) {
+    Set(now);
+    SetClockForTests([] { return now_; });
+  }
+  ~TestClock() { SetClockForTests(nullptr); }
+
+  void Set(VTime now) { now_ = now.GetFileTime(); }
+  void Advance(VTimeSpan span) { Set(VTime::FromFileTime(now_) + span); }
+
+ private:
+  static inline VFileTime now_;
+};
+
+inline VLogEvent Event(int32_t topic, const wchar_t* text) {
+  VLogEvent event(topic);
+  event.SetMessageText(text);
+  return event;
+}
+
+class LogTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { CarryMessages({kLogMessages}); }
+
+  const TemporaryFolder folder_;
+  const VUnknownPointer<RecordingDestination> fallback_ = MakeObject<RecordingDestination>();
+};
