@@ -8,8 +8,9 @@
 
 namespace {
 
-// A protected string whose salt makes the key. Its secret and its pass phrase are empty: only the
-// processes that inherit the record know the salt.
+// A protected string with nothing in it but its salt and random padding. Only the processes that
+// inherit the record know the whole text, so that is the pass phrase of their key; the salt alone
+// can be read in every text that the key enciphers.
 struct KeyRecord {
   char text[256];
   uint8_t isMade;
@@ -20,11 +21,14 @@ VSharedMemoryCache& SharedBlock() {
   return block;
 }
 
-// The first process to ask makes the record. Empty without one.
+// The first process to ask makes the record. Without shared memory each makes its own.
 VEncryptedString LoadKeyRecord() {
   VEncryptedString text;
   auto* record = static_cast<KeyRecord*>(SharedBlock().GetData());
-  if (!record || SharedBlock().Lock() != 0) return text;
+  if (!record || SharedBlock().Lock() != 0) {
+    text.SetPlainTextWithPassphrase(L"", L"");
+    return text;
+  }
 
   if (record->isMade) {
     text.SetEncryptedText(VUnicodeString(record->text));
@@ -48,7 +52,9 @@ VEncryptedStringKeyData::Pointer GetEncryptedStringKey() {
   static std::mutex mutex;
   static VEncryptedStringKeyData::Pointer key;
   const std::lock_guard lock(mutex);
-  if (!key) key = LoadKeyRecord().DeriveKey(L"");
-  if (!key) key = VEncryptedStringKeyData::Create(L"", nullptr);
+  if (!key) {
+    const VEncryptedString record = LoadKeyRecord();
+    key = record.DeriveKey(record.GetEncryptedText());
+  }
   return key;
 }

@@ -6,39 +6,42 @@
 // One item of the configuration: a value under a name. It can be parsed from the text file, read from
 // and written to a key of the key store, committed and reverted. Items that the file doesn't name keep
 // their defaults.
+//
+// A copy has the same name. To take only the value of another item: SetValue(other).
 class VProfileData {
  public:
-  VProfileData() = default;
-  explicit VProfileData(const wchar_t* name) : name_(name) {}
   virtual ~VProfileData() = default;
+  VProfileData& operator=(const VProfileData&) = delete;
 
-  // The key name, «Enable User Database». The configuration file writes it without blanks.
-  const VUnicodeString& GetName() const { return name_; }
-  void SetName(const wchar_t* name) { name_ = name; }
+  // The name in the key store, «Enable User Database».
+  const wchar_t* GetName() const { return name_; }
+  // The name in the configuration file, «EnableUserDatabase»; there its case doesn't matter.
+  VUnicodeString GetOptionName() const;
 
-  // Dirty: the key store doesn't hold the value yet.
+  // Dirty: the next save writes the value whatever the key holds.
   bool IsDirty() const { return dirty_; }
-  void SetDirty(bool dirty) { dirty_ = dirty; }
-  // Off: a save of the whole configuration leaves the item out.
-  virtual bool GetSaveFlag() const { return save_; }
-  void SetSaveFlag(bool save) { save_ = save; }
 
   // False with the message in `report`; the value stays.
   virtual bool ParseConfigValue(const VString& value, IParser& parser,
                                 IReportMessageParams& report) = 0;
-  // False when the key holds no value of this name.
-  virtual bool LoadFromKey(VProfileKey* key) = 0;
-  // Writes nothing when the key already holds this very value.
-  virtual void SaveToKey(VProfileKey& key) = 0;
+  // False when the key holds no such value; the item keeps what it has.
+  virtual bool LoadFromKey(VProfileKey& key) = 0;
+  // Writes nothing when the key holds the item and it hasn't changed. False for a value that the key
+  // can't represent; the item stays dirty.
+  virtual bool SaveToKey(VProfileKey& key) = 0;
 
   virtual bool IsModified() const = 0;  // since it was read, written or committed
   virtual void Commit() = 0;
   virtual void Revert() = 0;
 
+ protected:
+  explicit VProfileData(const wchar_t* name) : name_(name) {}  // a literal
+  VProfileData(const VProfileData&) = default;
+  void SetDirty(bool dirty) { dirty_ = dirty; }
+
  private:
-  VUnicodeString name_;
-  bool dirty_ = false;
-  bool save_ = true;
+  const wchar_t* name_;
+  bool dirty_ = true;
 };
 
 // Items that can check what they hold.

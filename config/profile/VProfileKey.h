@@ -2,26 +2,19 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "Library/VUtils/text/VStringArray.h"
-
-enum class ProfileValueType { Number = 0, String, Binary, StringList };
 
 // A key of the profile store: named, typed values and named sub-keys. A key that doesn't exist yet is
 // an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
 //
 // Reads answer false, and leave the caller's output alone, when the name has no value of that type.
-// Writes answer false, and keep the old value, for what the store can't represent.
+// Writes answer false, and keep the old value, for what the store can't represent. A write replaces a
+// value of any type and reaches the store when the key is saved.
 class VProfileKey {
  public:
-  struct Entry {
-    VUnicodeString name;
-    ProfileValueType type;
-  };
-
-  virtual ~VProfileKey() = default;  // saves what was changed, and logs when it can't
+  virtual ~VProfileKey() = default;  // saves what was changed
 
   virtual bool HasValue(const wchar_t* name) = 0;
   virtual bool ReadDword(const wchar_t* name, uint32_t& out) = 0;
@@ -33,18 +26,15 @@ class VProfileKey {
   virtual bool WriteBinary(const wchar_t* name, const std::vector<uint8_t>& value) = 0;
   virtual bool WriteMultiString(const wchar_t* name, const VStringArray& value) = 0;
   virtual void DeleteValue(const wchar_t* name) = 0;
-  virtual std::vector<Entry> GetValues() = 0;  // in name order
 
   virtual std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) = 0;
   virtual bool HasSubKey(const wchar_t* name) = 0;
   virtual std::vector<VUnicodeString> GetSubKeys() = 0;  // in name order
+  // With all that it holds. One that doesn't exist is a success; otherwise the last error tells why.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
-  virtual bool RenameSubKey(const wchar_t* name, const wchar_t* newName) = 0;
 
   virtual bool IsWritable() const = 0;
-  // Writes the changes now. False when they could not be stored; the old file stays whole then.
+  // Writes the changes now. False when they could not be stored, which is logged; the store then keeps
+  // what it held.
   virtual bool Save() = 0;
-
-  // Copies all values and sub-keys of `source` into this key.
-  bool CopyFrom(VProfileKey& source);
 };

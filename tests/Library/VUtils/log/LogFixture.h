@@ -13,6 +13,8 @@
 // Writes down the texts that it hears of, with their topics.
 class RecordingDestination : public VReportMessageDestination {
  public:
+  using VReportMessageDestination::VReportMessageDestination;
+
   void ReportMessage(const IReportMessageParams& message) override {
     Add(message.GetTopic(), message.GetText());
   }

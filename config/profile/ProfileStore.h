@@ -1,0 +1,14 @@
+#pragma once
+
+#include <memory>
+
+#include "config/profile/VProfileKey.h"
+
+// The daemon's key store, which takes the place of the text configuration file when it runs with
+// «-store inifile».
+
+// Called once at start-up. The folder is the configuration path, as the command line names it.
+void SetProfileStoreRoot(const wchar_t* folder);
+
+// The root key, or null when the configuration comes from the text file.
+std::unique_ptr<VProfileKey> OpenProfileStore(bool readOnly = false);

@@ -1,0 +1,23 @@
+#include "config/profile/ReadConfigFile.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "config/profile/ConfigFileParser.h"
+
+bool ReadConfigFile(const wchar_t* path, const TakeConfigStatement& take,
+                    IReportMessageParams& report) {
+  report.Reset(0);
+  ConfigFileParser parser;
+  if (!parser.Open(path, report)) return false;
+  VString option, value;
+  while (parser.ReadStatement(option, value, report)) {
+    if (!take(VUnicodeString(option), value, parser, report)) return false;
+    LogConfigWarning(report);
+  }
+  return report.GetMessageId() == 0;
+}
+
+void LogConfigWarning(IReportMessageParams& report) {
+  if (report.GetMessageId() == 0) return;
+  ReportMessage(topic::kWarning, report);
+  report.Reset(0);
+}

@@ -1,0 +1,165 @@
+#include "config/profile/VIniFileKey.h"
+
+#include <unistd.h>
+
+#include <set>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VDirectoryIterator.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "config/profile/ProfileMessages.h"
+
+static constexpr std::wstring_view kExtension = L".ini";
+static constexpr uint64_t kLockedBytes = 4;
+
+std::unique_ptr<VProfileKey> OpenIniFileStore(const wchar_t* folder, bool readOnly) {
+  return std::make_unique<VIniFileKey>(folder, readOnly);
+}
+
+static void ReportFileError(uint32_t id, const VUnicodeString& path) {
+  VReportMessageParams message(id);
+  message.AddInsert(path);
+  message.AddMessageInsert(static_cast<uint32_t>(VGetLastError()));
+  ReportMessage(topic::kError, message);
+}
+
+// ---- Values ----
+
+IniValues& VIniFileKey::GetValues() {
+  if (!values_) Load();
+  return *values_;
+}
+
+void VIniFileKey::Load() {
+  values_.emplace();
+  VTextFile file;
+  if (!OpenLocked(file, kGenericRead, FileDisposition::OpenExisting)) {
+    if (VGetLastError() == ENOENT) return;
+    ReportFileError(msg::KeyFileNotOpened, GetFilePath());
+    incomplete_ = true;
+    return;
+  }
+  file.Seek(0, SEEK_SET);  // what was read before the lock was held doesn't count
+  const uint32_t badLine = ReadIniValues(file, *values_);
+  if (badLine == 0) return;
+  Report(topic::kError, msg::KeyFileNotValid, GetFilePath(), std::to_string(badLine));
+  incomplete_ = true;
+}
+
+template <class T>
+bool VIniFileKey::Read(const wchar_t* name, T& out) {
+  const IniValues& values = GetValues();
+  const auto found = values.find(name);
+  const T* value = found == values.end() ? nullptr : std::get_if<T>(&found->second);
+  if (value) out = *value;
+  return value;
+}
+
+bool VIniFileKey::Write(const wchar_t* name, IniValue value) {
+  if (!IsIniStorable(name, value)) return false;
+  GetValues()[name] = std::move(value);
+  changed_ = true;
+  return true;
+}
+
+void VIniFileKey::DeleteValue(const wchar_t* name) {
+  if (GetValues().erase(name)) changed_ = true;
+}
+
+// ---- The file ----
+
+// While somebody waits for the lock the file may be replaced: only the one that the path names counts.
+bool VIniFileKey::OpenLocked(VFile& file, uint32_t access, FileDisposition disposition) const {
+  for (;;) {
+    if (!file.Open(GetFilePath().c_str(), access, disposition)) return false;
+    struct stat opened;
+    if (!file.LockRegion(0, kLockedBytes, access & kGenericWrite) || !file.GetStatus(&opened)) {
+      return false;
+    }
+    const struct stat named = VFileStatus(GetFilePath().c_str()).GetStat();
+    if (named.st_ino == opened.st_ino && named.st_dev == opened.st_dev) return true;
+  }
+}
+
+bool VIniFileKey::LockForWriting(VFile& file) const {
+  const auto open = [&] { return OpenLocked(file, kGenericWrite, FileDisposition::OpenAlways); };
+  if (open()) return true;
+  return VGetLastError() == ENOENT && CreateDirectoryTree(VGetDirectoryPart(path_).c_str()) &&
+         open();
+}
+
+bool VIniFileKey::Save() {
+  if (!changed_) return true;
+  if (readOnly_ || incomplete_) return false;
+  VFile lock;
+  if (!LockForWriting(lock) || !ReplaceFile(lock)) {
+    ReportFileError(msg::KeyFileNotSaved, GetFilePath());
+    return false;
+  }
+  changed_ = false;
+  return true;
+}
+
+// The new file has the owner and the mode of the old one, which is locked.
+bool VIniFileKey::ReplaceFile(const VFile& old) const {
+  const VUnicodeString temporary = path_ + L".tmp";
+  struct stat status;
+  VDeleteFile(temporary.c_str());  // of a save that was killed
+  VTextFile file;
+  file.SetEncoding(TextEncoding::UTF8);
+  file.SetSecurityAttributes(VSecurityAttributes(S_IRUSR | S_IWUSR));
+  const int descriptor = file.Open(temporary.c_str(), kGenericWrite, FileDisposition::CreateNew)
+                             ? file.GetDescriptor()
+                             : -1;
+  if (descriptor != -1 && old.GetStatus(&status) && file.Write(FormatIniValues(*values_)) &&
+      fchown(descriptor, status.st_uid, status.st_gid) == 0 &&
+      file.SetMode(status.st_mode & 07777) && fsync(descriptor) == 0 &&
+      VMoveFile(temporary.c_str(), GetFilePath().c_str())) {
+    return true;
+  }
+  const int error = VGetLastError();
+  VDeleteFile(temporary.c_str());
+  VSetLastError(error);
+  return false;
+}
+
+// ---- Sub-keys ----
+
+std::unique_ptr<VProfileKey> VIniFileKey::OpenSubKey(const wchar_t* name) {
+  return std::make_unique<VIniFileKey>(VCombinePath(path_, name), readOnly_);
+}
+
+bool VIniFileKey::HasSubKey(const wchar_t* name) {
+  const VUnicodeString path = VCombinePath(path_, name);
+  const VFileStatus file((path + kExtension.data()).c_str());
+  return (file.Exists() && !file.IsDirectory()) || VFileStatus(path.c_str()).IsDirectory();
+}
+
+std::vector<VUnicodeString> VIniFileKey::GetSubKeys() {
+  std::set<VUnicodeString> names;
+  VDirectoryIterator folder;
+  if (folder.Open(path_.c_str()) != 0) return {};
+  for (VUnicodeString name; folder.Next(name);) {
+    if (name == L"." || name == L"..") continue;
+    const std::wstring_view view = name;
+    if (folder.IsDirectory()) {
+      names.insert(name);
+    } else if (view.size() > kExtension.size() && view.ends_with(kExtension)) {
+      names.insert(name.Left(view.size() - kExtension.size()));
+    }
+  }
+  return {names.begin(), names.end()};
+}
+
+static bool IsGone(bool deleted) {
+  return deleted || VGetLastError() == ENOENT;
+}
+
+bool VIniFileKey::DeleteSubKey(const wchar_t* name) {
+  const VUnicodeString path = VCombinePath(path_, name);
+  return IsGone(RemoveDirectoryTree(path.c_str())) &&
+         IsGone(VDeleteFile((path + kExtension.data()).c_str()));
+}

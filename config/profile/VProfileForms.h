@@ -1,0 +1,111 @@
+#pragma once
+
+#include <limits>
+#include <type_traits>
+#include <utility>
+
+#include "config/profile/IParser.h"
+#include "config/profile/VProfileKey.h"
+
+// The forms that most items use; VProfile.h says what a form is.
+
+// A number at the start of the text, whatever follows it. One that is missing or outside the range
+// fails the item with the system's text of EINVAL or ERANGE.
+bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
+                        int64_t maximum, const IParser& parser, IReportMessageParams& report);
+
+// Kept as one number. An enumeration is written as a word: beside its type stands
+//   bool ParseProfileWord(T& out, const VString& text, IParser& parser, IReportMessageParams& report);
+template <class T>
+struct VProfileDword {
+  int base = 0;
+
+  bool ParseValue(T& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const {
+    if constexpr (std::is_same_v<T, bool>) {
+      return parser.ParseBool(out, text, report);
+    } else if constexpr (std::is_enum_v<T>) {
+      return ParseProfileWord(out, text, parser, report);
+    } else {
+      // -1 stands for «none» in unsigned items of 32 bits.
+      constexpr int64_t kMinimum =
+          std::is_same_v<T, uint32_t> ? -1 : int64_t{std::numeric_limits<T>::min()};
+      int64_t number;
+      if (!ParseProfileNumber(number, text, base, kMinimum, std::numeric_limits<T>::max(), parser,
+                              report)) {
+        return false;
+      }
+      out = static_cast<T>(number);
+      return true;
+    }
+  }
+  bool ReadValue(VProfileKey& key, const wchar_t* name, T& out) const {
+    uint32_t number;
+    if (!key.ReadDword(name, number)) return false;
+    if (std::is_same_v<T, uint16_t> && number > UINT16_MAX) return false;
+    out = static_cast<T>(number);
+    return true;
+  }
+  bool WriteValue(VProfileKey& key, const wchar_t* name, T value) const {
+    return key.WriteDword(name, static_cast<uint32_t>(value));
+  }
+};
+
+// Seconds, written as «1h30m».
+struct VProfileDuration : VProfileDword<int32_t> {
+  bool ParseValue(int32_t& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const {
+    return parser.ParseDuration(out, text, report);
+  }
+};
+
+// A text as it stands, or a block in braces, which loses its blanks and may go on over several lines:
+// a long list of algorithms.
+struct VProfileSz {
+  bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+  bool ReadValue(VProfileKey& key, const wchar_t* name, VUnicodeString& out) const {
+    return key.ReadString(name, out);
+  }
+  bool WriteValue(VProfileKey& key, const wchar_t* name, const VUnicodeString& value) const {
+    return key.WriteString(name, value.c_str());
+  }
+};
+
+// A list in braces.
+struct VProfileMultiSz {
+  bool ParseValue(VStringArray& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const {
+    return parser.ReadList(out, text, report, false);
+  }
+  bool ReadValue(VProfileKey& key, const wchar_t* name, VStringArray& out) const {
+    return key.ReadMultiString(name, out);
+  }
+  bool WriteValue(VProfileKey& key, const wchar_t* name, const VStringArray& value) const {
+    return key.WriteMultiString(name, value);
+  }
+};
+
+// A list whose value is made from its texts, T(texts), and keeps them: GetEntries().
+template <class T>
+struct VProfileParsedList {
+  bool ParseValue(T& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const {
+    VStringArray entries;
+    return VProfileMultiSz().ParseValue(entries, text, parser, report) &&
+           Take(std::move(entries), out);
+  }
+  bool ReadValue(VProfileKey& key, const wchar_t* name, T& out) const {
+    VStringArray entries;
+    return key.ReadMultiString(name, entries) && Take(std::move(entries), out);
+  }
+  bool WriteValue(VProfileKey& key, const wchar_t* name, const T& value) const {
+    return key.WriteMultiString(name, value.GetEntries());
+  }
+
+ private:
+  static bool Take(VStringArray entries, T& out) {
+    out = T(std::move(entries));
+    return true;
+  }
+};

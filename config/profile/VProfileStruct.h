@@ -1,0 +1,82 @@
+#pragma once
+
+#include <span>
+
+#include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
+#include "config/profile/VProfileData.h"
+
+// A set of configuration items that is read and stored as a whole. T derives from it, has the items as
+// members and lists them:
+//
+//   struct TervoxRc : VProfileStruct<TervoxRc> {
+//     VProfile<uint32_t> Umask{L"umask", 0777, {8}};
+//     VProfile2<VUnicodeString, VProfileSz> Language{L"lang"};
+//
+//     static std::span<const Option> GetOptions() {
+//       static constexpr Option kOptions[] = {{Item<&TervoxRc::Umask>}, {Item<&TervoxRc::Language>}};
+//       return kOptions;
+//     }
+//   };
+template <class T>
+class VProfileStruct {
+ public:
+  struct Option {
+    VProfileData& (*item)(T& owner);
+    // Runs after the item took its value from the file, or without a parser when all were read from a
+    // key: checks and follow-up settings. False, with a message in the report, fails the read; what
+    // stays in the report otherwise is a warning.
+    bool (T::*afterRead)(VProfileData& item, IParser* parser,
+                         IReportMessageParams& report) = nullptr;
+  };
+  template <auto kMember>
+  static VProfileData& Item(T& owner) {
+    return owner.*kMember;
+  }
+
+  // Lays the statements of a file over the present values; see ReadConfigFile.h.
+  bool ReadFile(const wchar_t* path, IReportMessageParams& report) {
+    return ReadConfigFile(
+        path,
+        [this](const VUnicodeString& option, const VString& value, IParser& parser,
+               IReportMessageParams& report) { return TakeOption(option, value, parser, report); },
+        report);
+  }
+
+  // Takes every item that the key holds. A writable key then gets the others, with their defaults.
+  // All actions run; the last failure stays in the report.
+  bool ReadKey(VProfileKey& key, IReportMessageParams& report) {
+    report.Reset(0);
+    for (const Option& option : T::GetOptions()) option.item(Self()).LoadFromKey(key);
+    if (key.IsWritable()) SaveToKey(key);
+    for (const Option& option : T::GetOptions()) {
+      if (!option.afterRead) continue;
+      VReportMessageParams outcome;
+      if ((Self().*option.afterRead)(option.item(Self()), nullptr, outcome)) {
+        LogConfigWarning(outcome);
+      } else if (outcome.GetMessageId() != 0) {
+        report.CopyFrom(&outcome);
+      }
+    }
+    return report.GetMessageId() == 0;
+  }
+
+  // The items that the key lacks and those that were changed.
+  void SaveToKey(VProfileKey& key) {
+    for (const Option& option : T::GetOptions()) option.item(Self()).SaveToKey(key);
+  }
+
+ private:
+  T& Self() { return static_cast<T&>(*this); }
+
+  bool TakeOption(const VUnicodeString& name, const VString& value, IParser& parser,
+                  IReportMessageParams& report) {
+    for (const Option& option : T::GetOptions()) {
+      VProfileData& item = option.item(Self());
+      if (item.GetOptionName().CompareNoCase(name) != 0) continue;
+      return item.ParseConfigValue(value, parser, report) &&
+             (!option.afterRead || (Self().*option.afterRead)(item, &parser, report));
+    }
+    return parser.Fail(report, msg::UnknownOption);
+  }
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+
+#include "ssh/keys/KeyBase.h"
+#include "ssh/packet/SSHPacket.h"
+
+namespace SSH2 {
+
+// A public key. Set the signature algorithm before every verification: a key of RSA accepts any of its
+// three names until then.
+class PublicKey : public KeyBase {
+ public:
+  virtual std::unique_ptr<PublicKey> Clone() const = 0;  // a certificate gives its plain key
+
+  // The blob as it travels: string name and the kind's values.
+  virtual bool ImportBlob(SSHPacket& blob) = 0;
+  virtual void GetBlob(SSHPacket& out) const = 0;
+  virtual int GetBitSize() const = 0;
+  virtual bool Equals(const PublicKey& other) const = 0;  // the same kind and values
+
+  // `signature` holds string name and string signature, and nothing behind them.
+  virtual bool Verify(SSHPacket::Bytes data, SSHPacket::Bytes signature) = 0;
+
+  VString GetFingerprint(FingerprintType type, FingerprintEncoding encoding) const;
+};
+
+// An empty key of that kind; null for a name that isn't known. Certificate names included.
+std::unique_ptr<PublicKey> CreatePublicKey(const char* algorithm);
+// The key that a blob holds.
+std::unique_ptr<PublicKey> ReadPublicKey(SSHPacket::Bytes blob, VReportMessageParams& error);
+
+}  // namespace SSH2

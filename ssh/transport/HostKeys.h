@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ssh/keys/PrivateKey.h"
+
+namespace SSH2 {
+
+// The server's host keys, one for each algorithm, in the order in which they were loaded.
+bool LoadHostKey(const wchar_t* path);        // replaces the one of the same algorithm
+bool UnloadHostKey(const wchar_t* path);
+bool IsHostKeyLoaded(const wchar_t* path);    // one of that file's algorithm
+bool IsHostKeyFileUsable(const wchar_t* path, bool allowSshRsa);
+void ClearHostKeys();
+
+const std::vector<std::unique_ptr<PrivateKey>>& GetHostKeys();
+// The key that signs with this algorithm, which is selected on it; null when there is none.
+PrivateKey* FindHostKey(const char* algorithm);
+
+}  // namespace SSH2

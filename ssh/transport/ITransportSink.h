@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "ssh/transport/VConfigFixupOffer.h"
+
+namespace SSH2 {
+
+enum class CloseInitiator { Nobody = 0, ThisSide = 1, Peer = 2, SmartCardRemoved = 3 };
+
+enum class TransportPhase { KeyExchangeExpected = 1, KeyExchange = 3, Connection = 4 };
+
+// What a trace or message is about; AlwaysDisplay shows it at any level.
+enum TraceFlags : uint32_t {
+  kFromPeer = 0,
+  kToPeer = 1,
+  kLocal = 2,
+  kTraceError = 3,
+  kAlwaysDisplay = 0x10,
+};
+
+// Peer's DISCONNECT said «Change of username or service not allowed».
+inline constexpr uint32_t kCloseChangeNotAllowed = 1;
+
+// Hears of a transport's life.
+class ITransportSink : public IUnknown {
+ public:
+  virtual void OnConnected() = 0;  // the log-in is done
+  // Once, at the end. `offer` proposes other algorithms after a failed negotiation, or is null.
+  virtual void OnClosed(const IReportMessageParams& error, CloseInitiator initiator, uint32_t flags,
+                        const VConfigFixupOffer* offer) = 0;
+  virtual void OnStateChange(TransportPhase phase) = 0;
+  virtual void OnReportMessage(const IReportMessageParams& message, int level, uint32_t flags) = 0;
+  virtual bool OnDebugText(const VUnicodeString& text, int level, uint32_t flags) = 0;  // true: taken
+  virtual int GetDebugLevel() = 0;
+};
+
+}  // namespace SSH2

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/net/ISocket.h"
+
+namespace SSH2 {
+
+// Process-wide settings of the SSH library, set while a program starts and read by every transport.
+
+struct Identification {
+  VString name, version, comment;
+};
+void SetServerIdentification(const char* name, const char* version, const char* comment);
+void SetClientIdentification(const char* name, const char* version);
+const Identification& GetIdentification(bool isServer);
+
+void SetRekeyLimitMiB(uint64_t mebibytes);  // of servers; 0 never re-keys by volume
+uint64_t GetRekeyByteLimit(bool isServer);
+
+// What the agent client connects with.
+void SetSocketFactory(SocketFactory factory);
+const SocketFactory& GetSocketFactory();
+
+}  // namespace SSH2

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "ssh/packet/SSHPacket.h"
+#include "ssh/transport/IPacketPump.h"
+
+namespace SSH2 {
+
+// What runs on a transport: the user authentication, then the connection. One at a time.
+class Service : public VUnknown<IUnknown> {
+ public:
+  virtual void Start() = 0;  // after it was accepted
+  // A message of number 50 or above, read from after its number. False: not known here.
+  virtual bool OnPacket(SSHPacket& packet) = 0;
+  // Asked once, when the owner wants to close. A busy service ends what it does and then calls
+  // IPacketPump::CloseQuietly.
+  virtual bool IsIdle() = 0;
+  virtual void OnTransportClosed(const IReportMessageParams& error) = 0;
+};
+
+// The process-wide services, looked up when a transport has none of its own.
+void RegisterClientService(const char* name, ServiceFactory factory);
+void RegisterServerService(const char* name, ServiceFactory factory);
+VUnknownPointer<Service> CreateGlobalService(const char* name, bool isServer, IPacketPump& pump);
+void ClearGlobalServiceMap();
+
+}  // namespace SSH2

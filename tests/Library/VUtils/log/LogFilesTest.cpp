@@ -1,0 +1,204 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <functional>
+
+#include "Library/VUtils/log/VFileDestination.h"
+#include "Library/VUtils/log/VW3CFileDestination.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/Library/VUtils/system/FileSizeLimit.h"
+
+static const std::string kMark = "\xEF\xBB\xBF";
+
+static std::wstring Wide(const std::string& text) {
+  return VLocaleToUnicode(text);
+}
+
+// What follows the mark and the header.
+static std::string ReadRecords(const std::string& path) {
+  const std::string contents = ReadTestFile(path);
+  EXPECT_TRUE(contents.starts_with(kMark)) << path;
+  const size_t header = contents.rfind("\n#Fields:");
+  const size_t start = header == contents.npos ? kMark.size() : contents.find('\n', header + 1) + 1;
+  return contents.substr(start);
+}
+
+class LogFiles : public LogTest {
+ protected:
+  std::string Path(const std::string& name) const { return folder_ / name; }
+
+  template <class Destination>
+  static void AddTopics(Destination& destination) {
+    destination.AddTopic(topic::kError, L"err ");
+    destination.AddTopic(topic::kInformation, L"info");
+  }
+
+  TestClock clock_{VTime(2024, 1, 31, 23, 59, 59)};
+};
+
+// Logs when it hears of a new file, as a server logs its version.
+class Owner : public VUnknown<ILogFileDestinationSink> {
+ public:
+  void OnLogFileCreated() override { destination->LogEvent(Event(topic::kInformation, L"began")); }
+  VReportMessageDestination* destination = nullptr;
+};
+
+TEST_F(LogFiles, W3CFileOfEachDay) {
+  Owner owner;
+  VW3CFileDestination file(fallback_.Get(), L"Tervox", &owner, L"ssh-");
+  owner.destination = &file;
+  AddTopics(file);
+  ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
+  file.LogEvent(Event(topic::kError, L"one"));
+  file.LogEvent(Event(topic::kDebug, L"not listed"));
+
+  const std::string began = " Tervox info - - - - - - 0 0 0 0 - - \"began\"\n";
+  EXPECT_EQ(ReadTestFile(Path("ssh-20240131.log")),
+            kMark +
+                "#Version: 1.0\n"
+                "#Date: 2024-01-31 23:59:59\n"
+                "#Fields: date time x-source x-topic x-session c-ip c-port cs-username cs-method"
+                " uri-stem sc-status cs-bytes sc-bytes bytes s-ip s-port x-message\n"
+                "2024-01-31 23:59:59" +
+                began + "2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"one\"\n");
+
+  // The next line comes on the 31st of another month.
+  clock_.Set(VTime(2024, 3, 31, 0, 0, 0));
+  file.LogEvent(Event(topic::kError, L"two"));
+  EXPECT_EQ(ReadRecords(Path("ssh-20240331.log")),
+            "2024-03-31 00:00:00" + began +
+                "2024-03-31 00:00:00 Tervox err - - - - - - 0 0 0 0 - - \"two\"\n");
+}
+
+TEST_F(LogFiles, OldFilesAreDeleted) {
+  const char* const kept[] = {"20240129.log", "20240101.log.gz", "ssh-20240101.log",
+                              "notes.log",    "2024x101.log",    "00000000.log"};
+  for (const char* name : kept) WriteTestFile(Path(name), "");
+  WriteTestFile(Path("20240127.log"), "");
+  WriteTestFile(Path("20240128.log"), "");
+  VFileDestination file(fallback_.Get(), nullptr);
+  AddTopics(file);
+  file.SetLogFolder(Wide(folder_.GetPath()).c_str());
+
+  file.SetDaysToKeep(-1);
+  EXPECT_TRUE(std::filesystem::exists(Path("20240127.log")));
+  file.SetDaysToKeep(3);
+  EXPECT_FALSE(std::filesystem::exists(Path("20240127.log")));
+  EXPECT_FALSE(std::filesystem::exists(Path("20240128.log")));
+  for (const char* name : kept) EXPECT_TRUE(std::filesystem::exists(Path(name))) << name;
+
+  clock_.Advance(VTimeSpan(1));
+  file.LogEvent(Event(topic::kError, L"next day"));
+  EXPECT_FALSE(std::filesystem::exists(Path("20240129.log")));
+  EXPECT_TRUE(std::filesystem::exists(Path("20240131.log")));
+}
+
+TEST_F(LogFiles, PlainLines) {
+  const std::string path = Path("import.log");
+  WriteTestFile(path, "");
+  VFileDestination file(fallback_.Get(), nullptr);
+  AddTopics(file);
+  ASSERT_TRUE(file.OpenFile(Wide(path).c_str()));
+  VReportMessageParams message(msg::LogPathTooLong);
+  message.SetTopic(topic::kError);
+  // A name that a client has sent, in which a line feed would forge a record.
+  file.ReportMessage(message.With("x\n2024-01-31 23:59:59,info,forged"));
+  file.LogEvent(Event(topic::kInformation, L"\xDCE9 and \xD800 are no characters"));
+  EXPECT_EQ(ReadRecords(path),
+            "2024-01-31 23:59:59,err ,Log file path 'x\n"
+            "\t2024-01-31 23:59:59,info,forged' too long.\n"
+            "2024-01-31 23:59:59,info,\xEF\xBF\xBD and \xEF\xBF\xBD are no characters\n");
+
+  ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
+  file.LogEvent(Event(topic::kInformation, L"daily"));
+  EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,info,daily\n");
+}
+
+TEST_F(LogFiles, MissingFolder) {
+  VFileDestination file(fallback_.Get(), nullptr);
+  AddTopics(file);
+  EXPECT_FALSE(file.SetLogFolder(Wide(Path("later")).c_str()));
+  EXPECT_EQ(VGetLastError(), ENOENT);
+  std::string expected;
+  for (int i = 1; i <= 151; ++i) {
+    if (i == 151) std::filesystem::create_directory(Path("later"));
+    const std::string text = "line " + std::to_string(i);
+    file.LogEvent(Event(topic::kError, Wide(text).c_str()));
+    if (i > 50) expected += "23:59:59,err ," + text + "\n";
+  }
+  EXPECT_EQ(ReadRecords(Path("later/20240131.log")), expected);
+  EXPECT_EQ(fallback_->texts,
+            (std::vector<std::string>{
+                "0 Unable to create log file '" + Path("later/20240131.log") +
+                    "' due to error 'No such file or directory'.\n",
+                "2 50 messages were lost while the log file could not be opened.\n"}));
+  // The fallback was made to list what it gets.
+  EXPECT_STREQ(fallback_->GetTopicName(topic::kError), L"Severe");
+  EXPECT_STREQ(fallback_->GetTopicName(topic::kInformation), L"Informational");
+}
+
+TEST_F(LogFiles, FullDisk) {
+  VW3CFileDestination file(fallback_.Get(), L"Tervox", nullptr);
+  AddTopics(file);
+  const std::string path = Path("20240131.log");
+  std::string expected;
+  const auto log = [&](const std::string& text) {
+    file.LogEvent(Event(topic::kError, Wide(text).c_str()));
+    expected += "2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"" + text + "\"\n";
+  };
+  {
+    // Not even the header has room.
+    const FileSizeLimit full(100);
+    EXPECT_FALSE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
+    EXPECT_EQ(VGetLastError(), EFBIG);
+    log("one");
+    EXPECT_EQ(std::filesystem::file_size(path), 0u);
+  }
+  log("two");
+  EXPECT_EQ(ReadRecords(path), expected);
+  {
+    // The next line has room for its half.
+    const std::string before = ReadTestFile(path);
+    const FileSizeLimit full(before.size() + 30);
+    log("three");
+    log("four");
+    EXPECT_EQ(ReadTestFile(path), before);
+  }
+  log("five");
+  EXPECT_EQ(ReadRecords(path), expected);
+  const std::string report =
+      "0 Unable to open log file '" + path + "' due to error 'File too large'.\n";
+  EXPECT_EQ(fallback_->texts, (std::vector<std::string>{report, report}));
+}
+
+// Session processes write to the file of their parent, and all begin the file of a new day.
+TEST_F(LogFiles, ForkedProcesses) {
+  VW3CFileDestination file(fallback_.Get(), L"Tervox", nullptr);
+  AddTopics(file);
+  file.SetLogFolder(Wide(Path("later")).c_str());
+  file.LogEvent(Event(topic::kError, L"parent"));
+  std::filesystem::create_directory(Path("later"));
+  constexpr int kProcesses = 16;
+  for (int i = 0; i < kProcesses; ++i) {
+    if (fork() != 0) continue;
+    file.ResetAfterFork();
+    for (int line = 0; line < 10; ++line) file.LogEvent(Event(topic::kError, L"child"));
+    _exit(0);
+  }
+  for (int i = 0; i < kProcesses; ++i) wait(nullptr);
+  file.LogEvent(Event(topic::kError, L"parent"));
+
+  const std::string contents = ReadTestFile(Path("later/20240131.log"));
+  const auto count = [&](const std::string& text) {
+    int found = 0;
+    for (size_t at = 0; (at = contents.find(text, at)) != contents.npos; ++at) ++found;
+    return found;
+  };
+  EXPECT_TRUE(contents.starts_with(kMark + "#Version"));
+  EXPECT_EQ(count("#Version"), 1);
+  EXPECT_EQ(count("\n2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"child\"\n"),
+            10 * kProcesses);
+  EXPECT_EQ(count("\"parent\"\n"), 2);
+}

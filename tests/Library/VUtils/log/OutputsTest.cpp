@@ -1,0 +1,106 @@
+// The destinations that write to the process's own outputs.
+
+#include <pty.h>
+#include <syslog.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <cstdarg>
+
+#include "Library/VUtils/log/VConsoleDestination.h"
+#include "Library/VUtils/log/VSyslogDestination.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
+
+TEST(ConsoleDestination, Modes) {
+  const struct {
+    void (*choose)(VConsoleDestination& console);
+    const char* out;
+    const char* err;
+  } cases[] = {
+      {[](VConsoleDestination&) {}, "", "failed\nready\n"},
+      {[](VConsoleDestination& console) { console.SetOutputStdout(); }, "failed\nready\n", ""},
+      {[](VConsoleDestination& console) { console.SetOutputInfoToStdout(); }, "ready\n",
+       "failed\n"},
+      {[](VConsoleDestination& console) { console.SetW3CFormat(true); }, "",
+       "- err - - - - - - 0 0 0 0 - - \"failed\"\n- info - - - - - - 0 0 0 0 - - \"ready\"\n"},
+  };
+  for (const auto& [choose, out, err] : cases) {
+    VConsoleDestination console;
+    choose(console);
+    console.AddTopic(topic::kError, L"err");
+    console.AddTopic(topic::kInformation, L"info");
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    console.LogEvent(Event(topic::kError, L"failed\n"));
+    console.LogEvent(Event(topic::kInformation, L"ready\n"));
+    console.LogEvent(Event(topic::kDebug, L"not listed\n"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), out);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), err);
+  }
+}
+
+// Lines begin in the first column although a program has left the terminal in raw mode, which stays
+// as it was.
+TEST(ConsoleDestination, RawTerminal) {
+  int terminal, output;
+  ASSERT_EQ(openpty(&terminal, &output, nullptr, nullptr, nullptr), 0);
+  termios settings;
+  tcgetattr(output, &settings);
+  settings.c_oflag = ONLCR;
+  tcsetattr(output, TCSANOW, &settings);
+  const int standardError = dup(STDERR_FILENO);
+  dup2(output, STDERR_FILENO);
+
+  VConsoleDestination console;
+  console.AddTopic(topic::kError, L"err");
+  console.LogEvent(Event(topic::kError, L"a\n"));
+
+  dup2(standardError, STDERR_FILENO);
+  char text[16] = {};
+  EXPECT_EQ(read(terminal, text, sizeof text), 3);
+  EXPECT_STREQ(text, "a\r\n");
+  tcgetattr(output, &settings);
+  EXPECT_EQ(settings.c_oflag & OPOST, 0u);
+  for (const int descriptor : {terminal, output, standardError}) close(descriptor);
+}
+
+// In place of the system's functions: what the syslog service would get.
+static std::string syslogRecord;
+static std::string syslogOpening;
+
+extern "C" void openlog(const char* identity, int options, int facility) {
+  syslogOpening =
+      std::string(identity) + " " + std::to_string(options) + " " + std::to_string(facility) + " ";
+}
+extern "C" void syslog(int priority, const char* format, ...) {
+  char text[1024];
+  va_list arguments;
+  va_start(arguments, format);
+  vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  syslogRecord = syslogOpening + std::to_string(priority) + " " + text;
+}
+extern "C" void closelog() {
+  syslogOpening = "closed ";
+}
+
+TEST(SyslogDestination, Records) {
+  CarryMessages({kLogMessages});
+  VSyslogDestination syslog(L"tervoxd");
+  syslog.AddTopic(topic::kError, L"err ");
+  syslog.AddTopic(topic::kConnection, L"conn");
+  const std::string opening = "tervoxd " + std::to_string(LOG_CONS | LOG_PID) + " ";
+
+  syslog.LogEvent(Event(topic::kConnection, L"100%s\r\nclosed\r\n"));
+  EXPECT_EQ(syslogRecord, opening + "24 5 conn,100%s\nclosed\n");
+
+  syslog.SetFacility(LOG_LOCAL3);
+  VReportMessageParams message(msg::SyslogSendFailed);
+  message.SetTopic(topic::kError);
+  syslog.ReportMessage(message.With("Broken pipe"));
+  EXPECT_EQ(syslogRecord, opening + "152 3 err ,Failed to send to the syslog daemon: Broken pipe ");
+
+  syslogRecord.clear();
+  syslog.LogEvent(Event(topic::kDebug, L"not listed"));
+  EXPECT_EQ(syslogRecord, "");
+}
