@@ -1,5 +1,6 @@
 #include "CommonCrypto/Hasher.h"
 
+#include <cryptopp/hmac.h>
 #include <cryptopp/sha.h>
 
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
@@ -49,4 +50,11 @@ bool ComputeDigest(const void* data, size_t length, const char* name, uint8_t* o
   if (!out) return true;
   hasher.Update(data, length);
   return hasher.Final(out, room);
+}
+
+std::array<uint8_t, 32> ComputeHmac(std::span<const uint8_t> data, std::span<const uint8_t> key) {
+  std::array<uint8_t, 32> code;
+  CryptoPP::HMAC<CryptoPP::SHA256>(key.data(), key.size())
+      .CalculateDigest(code.data(), data.data(), data.size());
+  return code;
 }

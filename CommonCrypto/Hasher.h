@@ -2,8 +2,10 @@
 
 #include <cryptopp/cryptlib.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 namespace CryptUtils {
 
@@ -36,3 +38,6 @@ class Hasher {
 // name and null data answer false with size 0.
 bool ComputeDigest(const void* data, size_t length, const char* name, uint8_t* out,
                    size_t* outLength);
+
+// HMAC with SHA-256.
+std::array<uint8_t, 32> ComputeHmac(std::span<const uint8_t> data, std::span<const uint8_t> key);

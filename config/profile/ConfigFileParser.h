@@ -16,8 +16,8 @@ class ConfigFileParser final : public IParser {
  public:
   bool Open(const wchar_t* path, IReportMessageParams& report);
 
-  // False at the end of the file, with the report untouched, and when the next statement is malformed
-  // or can't be read.
+  // False at the end of the file, with the report untouched, and when the next statement is
+  // malformed or can't be read.
   bool ReadStatement(VString& option, VString& value, IReportMessageParams& report);
 
   bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
@@ -28,7 +28,8 @@ class ConfigFileParser final : public IParser {
                        IReportMessageParams& report) override;
   // true, t, yes, y, 1, false, f, no, n or 0, in any case.
   bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) override;
-  // «90», «1h30m»: numbers with the units w, d, h, m and s; a last one without a unit is in seconds.
+  // «90», «1h30m»: numbers with the units w, d, h, m and s; a last one without a unit is in
+  // seconds.
   bool ParseDuration(int32_t& seconds, const VString& value, IReportMessageParams& report) override;
 
   const VUnicodeString& GetFileName() const override { return path_; }

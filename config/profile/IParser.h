@@ -11,8 +11,8 @@ class IParser {
  public:
   virtual ~IParser() = default;
 
-  // The text inside the braces that begin in `value`; it may go on over the following lines. Without
-  // an opening brace the message is msg::MissingOpenBrace.
+  // The text inside the braces that begin in `value`; it may go on over the following lines.
+  // Without an opening brace the message is msg::MissingOpenBrace.
   virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
                          bool removeWhiteSpace) = 0;
   // A block split at its top-level commas, and after a group's closing brace unless told not to.

@@ -4,6 +4,7 @@
 #include <cwctype>
 
 #include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/FormatText.h"
 #include "config/profile/HexDigits.h"
 
 static constexpr size_t kBytesPerLine = 32;

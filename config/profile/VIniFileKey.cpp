@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <iterator>
+#include <optional>
 #include <set>
 
 #include "Library/VUtils/log/Report.h"
@@ -10,10 +12,75 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "config/profile/IniValues.h"
 #include "config/profile/ProfileMessages.h"
 
-static constexpr std::wstring_view kExtension = L".ini";
+static constexpr wchar_t kExtension[] = L".ini";
+static constexpr size_t kExtensionLength = std::size(kExtension) - 1;
 static constexpr uint64_t kLockedBytes = 4;
+
+namespace {
+
+class VIniFileKey final : public VProfileKey {
+ public:
+  VIniFileKey(VUnicodeString path, bool readOnly) : path_(std::move(path)), readOnly_(readOnly) {}
+  ~VIniFileKey() override { Save(); }
+  VIniFileKey(const VIniFileKey&) = delete;
+  VIniFileKey& operator=(const VIniFileKey&) = delete;
+
+  bool HasValue(const wchar_t* name) override { return GetValues().contains(name); }
+  bool ReadDword(const wchar_t* name, uint32_t& out) override { return Read(name, out); }
+  bool ReadString(const wchar_t* name, VUnicodeString& out) override { return Read(name, out); }
+  bool ReadBinary(const wchar_t* name, std::vector<uint8_t>& out) override {
+    return Read(name, out);
+  }
+  bool ReadMultiString(const wchar_t* name, VStringArray& out) override { return Read(name, out); }
+  bool WriteDword(const wchar_t* name, uint32_t value) override { return Write(name, value); }
+  bool WriteString(const wchar_t* name, const wchar_t* value) override {
+    return Write(name, VUnicodeString(value));
+  }
+  bool WriteBinary(const wchar_t* name, const std::vector<uint8_t>& value) override {
+    return Write(name, value);
+  }
+  bool WriteMultiString(const wchar_t* name, const VStringArray& value) override {
+    return Write(name, value);
+  }
+  void DeleteValue(const wchar_t* name) override;
+
+  std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) override;
+  bool HasSubKey(const wchar_t* name) override;
+  std::vector<VUnicodeString> GetSubKeys() override;
+  bool DeleteSubKey(const wchar_t* name) override;
+
+  bool IsWritable() const override { return !readOnly_; }
+  bool Save() override;
+
+ private:
+  IniValues& GetValues();
+  void Load();
+  template <class T>
+  bool Read(const wchar_t* name, T& out) {
+    const IniValues& values = GetValues();
+    const auto found = values.find(name);
+    const T* value = found == values.end() ? nullptr : std::get_if<T>(&found->second);
+    if (value) out = *value;
+    return value;
+  }
+  bool Write(const wchar_t* name, IniValue value);
+
+  VUnicodeString GetFilePath() const { return path_ + kExtension; }
+  bool OpenLocked(VFile& file, uint32_t access, FileDisposition disposition) const;
+  bool LockForWriting(VFile& file) const;
+  bool ReplaceFile(const VFile& old) const;
+
+  const VUnicodeString path_;
+  const bool readOnly_;
+  std::optional<IniValues> values_;
+  bool changed_ = false;
+  bool incomplete_ = false;  // the file holds more than was read
+};
+
+}  // namespace
 
 std::unique_ptr<VProfileKey> OpenIniFileStore(const wchar_t* folder, bool readOnly) {
   return std::make_unique<VIniFileKey>(folder, readOnly);
@@ -49,15 +116,6 @@ void VIniFileKey::Load() {
   incomplete_ = true;
 }
 
-template <class T>
-bool VIniFileKey::Read(const wchar_t* name, T& out) {
-  const IniValues& values = GetValues();
-  const auto found = values.find(name);
-  const T* value = found == values.end() ? nullptr : std::get_if<T>(&found->second);
-  if (value) out = *value;
-  return value;
-}
-
 bool VIniFileKey::Write(const wchar_t* name, IniValue value) {
   if (!IsIniStorable(name, value)) return false;
   GetValues()[name] = std::move(value);
@@ -71,7 +129,8 @@ void VIniFileKey::DeleteValue(const wchar_t* name) {
 
 // ---- The file ----
 
-// While somebody waits for the lock the file may be replaced: only the one that the path names counts.
+// While somebody waits for the lock the file may be replaced: only the one that the path names
+// counts.
 bool VIniFileKey::OpenLocked(VFile& file, uint32_t access, FileDisposition disposition) const {
   for (;;) {
     if (!file.Open(GetFilePath().c_str(), access, disposition)) return false;
@@ -121,6 +180,7 @@ bool VIniFileKey::ReplaceFile(const VFile& old) const {
     return true;
   }
   const int error = VGetLastError();
+  file.Close();
   VDeleteFile(temporary.c_str());
   VSetLastError(error);
   return false;
@@ -134,7 +194,7 @@ std::unique_ptr<VProfileKey> VIniFileKey::OpenSubKey(const wchar_t* name) {
 
 bool VIniFileKey::HasSubKey(const wchar_t* name) {
   const VUnicodeString path = VCombinePath(path_, name);
-  const VFileStatus file((path + kExtension.data()).c_str());
+  const VFileStatus file((path + kExtension).c_str());
   return (file.Exists() && !file.IsDirectory()) || VFileStatus(path.c_str()).IsDirectory();
 }
 
@@ -147,8 +207,8 @@ std::vector<VUnicodeString> VIniFileKey::GetSubKeys() {
     const std::wstring_view view = name;
     if (folder.IsDirectory()) {
       names.insert(name);
-    } else if (view.size() > kExtension.size() && view.ends_with(kExtension)) {
-      names.insert(name.Left(view.size() - kExtension.size()));
+    } else if (view.size() > kExtensionLength && view.ends_with(kExtension)) {
+      names.insert(name.Left(view.size() - kExtensionLength));
     }
   }
   return {names.begin(), names.end()};
@@ -161,5 +221,5 @@ static bool IsGone(bool deleted) {
 bool VIniFileKey::DeleteSubKey(const wchar_t* name) {
   const VUnicodeString path = VCombinePath(path_, name);
   return IsGone(RemoveDirectoryTree(path.c_str())) &&
-         IsGone(VDeleteFile((path + kExtension.data()).c_str()));
+         IsGone(VDeleteFile((path + kExtension).c_str()));
 }

@@ -11,8 +11,8 @@
 //   Bind(config.Port);
 //   Run(config.UserShell->c_str());
 //
-// Form says how a T is written in the configuration file and kept in the key store. It has, as const
-// member functions where it can:
+// Form says how a T is written in the configuration file and kept in the key store. It has, as
+// const member functions where it can:
 //
 //   bool ParseValue(T& out, const VString& text, IParser& parser, IReportMessageParams& report);
 //   bool ReadValue(VProfileKey& key, const wchar_t* name, T& out);

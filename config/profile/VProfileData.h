@@ -3,9 +3,9 @@
 #include "config/profile/IParser.h"
 #include "config/profile/VProfileKey.h"
 
-// One item of the configuration: a value under a name. It can be parsed from the text file, read from
-// and written to a key of the key store, committed and reverted. Items that the file doesn't name keep
-// their defaults.
+// One item of the configuration: a value under a name. It can be parsed from the text file, read
+// from and written to a key of the key store, committed and reverted. Items that the file doesn't
+// name keep their defaults.
 //
 // A copy has the same name. To take only the value of another item: SetValue(other).
 class VProfileData {
@@ -26,8 +26,8 @@ class VProfileData {
                                 IReportMessageParams& report) = 0;
   // False when the key holds no such value; the item keeps what it has.
   virtual bool LoadFromKey(VProfileKey& key) = 0;
-  // Writes nothing when the key holds the item and it hasn't changed. False for a value that the key
-  // can't represent; the item stays dirty.
+  // Writes nothing when the key holds the item and it hasn't changed. False for a value that the
+  // key can't represent; the item stays dirty.
   virtual bool SaveToKey(VProfileKey& key) = 0;
 
   virtual bool IsModified() const = 0;  // since it was read, written or committed

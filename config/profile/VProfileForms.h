@@ -15,7 +15,8 @@ bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t min
                         int64_t maximum, const IParser& parser, IReportMessageParams& report);
 
 // Kept as one number. An enumeration is written as a word: beside its type stands
-//   bool ParseProfileWord(T& out, const VString& text, IParser& parser, IReportMessageParams& report);
+//   bool ParseProfileWord(T& out, const VString& text, IParser& parser, IReportMessageParams&
+//   report);
 template <class T>
 struct VProfileDword {
   int base = 0;
@@ -59,8 +60,8 @@ struct VProfileDuration : VProfileDword<int32_t> {
   }
 };
 
-// A text as it stands, or a block in braces, which loses its blanks and may go on over several lines:
-// a long list of algorithms.
+// A text as it stands, or a block in braces, which loses its blanks and may go on over several
+// lines: a long list of algorithms.
 struct VProfileSz {
   bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

@@ -6,12 +6,12 @@
 
 #include "Library/VUtils/text/VStringArray.h"
 
-// A key of the profile store: named, typed values and named sub-keys. A key that doesn't exist yet is
-// an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
+// A key of the profile store: named, typed values and named sub-keys. A key that doesn't exist yet
+// is an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
 //
 // Reads answer false, and leave the caller's output alone, when the name has no value of that type.
-// Writes answer false, and keep the old value, for what the store can't represent. A write replaces a
-// value of any type and reaches the store when the key is saved.
+// Writes answer false, and keep the old value, for what the store can't represent. A write replaces
+// a value of any type and reaches the store when the key is saved.
 class VProfileKey {
  public:
   virtual ~VProfileKey() = default;  // saves what was changed
@@ -30,11 +30,12 @@ class VProfileKey {
   virtual std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) = 0;
   virtual bool HasSubKey(const wchar_t* name) = 0;
   virtual std::vector<VUnicodeString> GetSubKeys() = 0;  // in name order
-  // With all that it holds. One that doesn't exist is a success; otherwise the last error tells why.
+  // With all that it holds. One that doesn't exist is a success; otherwise the last error tells
+  // why.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
 
   virtual bool IsWritable() const = 0;
-  // Writes the changes now. False when they could not be stored, which is logged; the store then keeps
-  // what it held.
+  // Writes the changes now. False when they could not be stored, which is logged; the store then
+  // keeps what it held.
   virtual bool Save() = 0;
 };

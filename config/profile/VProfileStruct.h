@@ -6,16 +6,16 @@
 #include "config/profile/ReadConfigFile.h"
 #include "config/profile/VProfileData.h"
 
-// A set of configuration items that is read and stored as a whole. T derives from it, has the items as
-// members and lists them:
+// A set of configuration items that is read and stored as a whole. T derives from it, has the items
+// as members and lists them:
 //
 //   struct TervoxRc : VProfileStruct<TervoxRc> {
 //     VProfile<uint32_t> Umask{L"umask", 0777, {8}};
 //     VProfile2<VUnicodeString, VProfileSz> Language{L"lang"};
 //
 //     static std::span<const Option> GetOptions() {
-//       static constexpr Option kOptions[] = {{Item<&TervoxRc::Umask>}, {Item<&TervoxRc::Language>}};
-//       return kOptions;
+//       static constexpr Option kOptions[] = {{Item<&TervoxRc::Umask>},
+//       {Item<&TervoxRc::Language>}}; return kOptions;
 //     }
 //   };
 template <class T>
@@ -23,9 +23,9 @@ class VProfileStruct {
  public:
   struct Option {
     VProfileData& (*item)(T& owner);
-    // Runs after the item took its value from the file, or without a parser when all were read from a
-    // key: checks and follow-up settings. False, with a message in the report, fails the read; what
-    // stays in the report otherwise is a warning.
+    // Runs after the item took its value from the file, or without a parser when all were read from
+    // a key: checks and follow-up settings. False, with a message in the report, fails the read;
+    // what stays in the report otherwise is a warning.
     bool (T::*afterRead)(VProfileData& item, IParser* parser,
                          IReportMessageParams& report) = nullptr;
   };

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <compare>
-
 #include "Library/VUtils/text/VBasicString.h"
 #include "server/accounts/IUserInfo.h"
 #include "server/accounts/VSecurityIdentifier.h"
@@ -12,28 +10,23 @@ enum class PrincipalLookup {
   Found,
   NotFound,
   Refused,      // "*" as a group
-  SystemError,  // the account databases could not be asked; errno tells why
+  SystemError,  // the account databases could not be asked; the last error tells why
 };
 
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
-// database, or everybody ("*").
+// database, or everybody ("*"). A new one matches nobody.
 class AccessControlPrincipal {
  public:
-  // `database` is the internal user database when it is enabled, else null; a name that it knows never
-  // falls back to the Unix accounts.
+  // `database` is the internal user database when it is enabled, else null; a name that it knows
+  // never falls back to the Unix accounts. Only Found changes the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database);
 
   bool Matches(const IUserInfo& user) const;
-  bool IsGroup() const { return group_; }
-  bool IsAllUsers() const { return allUsers_; }
-
-  // "*" first, then groups, then users; Unix accounts before internal ones.
-  std::strong_ordering operator<=>(const AccessControlPrincipal& other) const;
-  bool operator==(const AccessControlPrincipal& other) const { return (*this <=> other) == 0; }
+  bool IsGroup() const { return isGroup_; }
 
  private:
-  bool allUsers_ = false;
-  bool group_ = false;
+  bool isAllUsers_ = false;
+  bool isGroup_ = false;
   VSecurityIdentifier identifier_;  // absent for Unix accounts
-  uint32_t id_ = 0;                 // uid or gid
+  uint32_t id_ = UINT32_MAX;        // uid or gid; no account has this one
 };

@@ -4,8 +4,8 @@
 
 namespace SSH2 {
 
-// Where the SSH library traces to. A line is delivered when the sink's level is at least the line's (1
-// to 9, 9 the most detailed). Secrets never reach it.
+// Where the SSH library traces to. A line is delivered when the sink's level is at least the line's
+// (1 to 9, 9 the most detailed). Secrets never reach it.
 class IDebugOutput {
  public:
   virtual ~IDebugOutput() = default;

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
-#include <vector>
 
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/text/VBasicString.h"
@@ -27,14 +27,16 @@ class IPacketSender : public IUnknown {
   virtual void OnPacketSent(SSHPacket* packet, uint64_t cookie) = 0;
 };
 
-// The byte buffer in which every SSH message, key blob, signature, SFTP and agent message is built and
-// parsed, in the data types of RFC 4251. Writers append; readers take from the read position and leave it
-// where it was when they fail.
+// The byte buffer in which every SSH message, key blob, signature, SFTP and agent message is built
+// and parsed, in the data types of RFC 4251. Writers append; readers take from the read position
+// and leave it where it was when they fail.
 //
-// A reader that finds too little throws SSHPacketError, or answers false while an SSHPacketNoThrowScope
-// is open on the packet. Lengths from the wire are checked before anything is allocated for them.
+// A reader that finds too little throws SSHPacketError, or answers false while an
+// SSHPacketNoThrowScope is open on the packet. Lengths from the wire are checked before anything is
+// allocated for them.
 //
-// A sensitive packet zeroes its bytes when they are freed or moved.
+// A sensitive packet zeroes its bytes when they are freed or moved, and text read from it becomes
+// secure.
 class SSHPacket : public VUnknown<ISSHPacket> {
  public:
   using Bytes = std::span<const uint8_t>;
@@ -42,8 +44,10 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   explicit SSHPacket(size_t capacity = 0, bool sensitive = false);
   // A message for the transport, begun with its number.
   static VUnknownPointer<SSHPacket> Message(uint8_t number, bool sensitive = false);
-  // Reads bytes that stay the caller's and must outlive the packet; it can't be written.
+  // Reads bytes that stay the caller's and must outlive the packet. Writing to it throws
+  // SSHPacketError.
   static SSHPacket View(Bytes bytes);
+  // A copy owns its bytes, is as sensitive and has no sender.
   SSHPacket(const SSHPacket& other);
   SSHPacket& operator=(const SSHPacket& other);
   ~SSHPacket() override;
@@ -52,6 +56,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   void Reserve(size_t bytes);
   void PutByte(uint8_t value);
   void PutBoolean(bool value) { PutByte(value); }
+  void PutUInt16(uint16_t value);
   void PutUInt32(uint32_t value);
   void PutUInt64(uint64_t value);
   void PutBytes(Bytes bytes);
@@ -67,7 +72,9 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   void PutMPIntBytes(Bytes magnitude);  // unsigned, big-endian
   void PutMPInt(const CryptoPP::Integer& value);
   bool PutRandomBytes(size_t count);  // false, and nothing added, when the random source fails
-  void PutUInt32At(size_t offset, uint32_t value);
+  // Adds bytes for the caller to fill in, such as file data; they are undefined until then.
+  uint8_t* PutRoom(size_t bytes);
+  void PutUInt32At(size_t offset, uint32_t value);  // over bytes that are there
 
   // ---- Reading. ----
   bool GetByte(uint8_t* out);
@@ -78,49 +85,63 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   bool GetBytes(void* out, size_t length);
   bool GetBytesInPlace(Bytes* out, size_t length);
   bool GetString(VString& out);
-  bool GetStringInPlace(Bytes* out);             // valid while the packet lives and doesn't grow
-  bool GetString16(VString& out);                // with a uint16 length
-  // False also when not all bytes were UTF-8; `out` then holds those before. Sanitizing turns control
-  // characters but CR, LF and TAB into blanks.
+  bool GetStringInPlace(Bytes* out);  // valid while the packet lives and doesn't grow
+  bool GetString16(VString& out);     // with a uint16 length
+  // False also when not all bytes were UTF-8; `out` then holds those before. Sanitizing turns
+  // control characters but CR, LF and TAB into blanks.
   bool GetUTF8String(VUnicodeString& out, bool sanitize);
-  bool GetMPIntInPlace(Bytes* out);              // without leading zero bytes
+  bool GetMPIntInPlace(Bytes* out);  // without leading zero bytes
   bool GetMPInt(CryptoPP::Integer* out);
-  bool GetSubPacket(SSHPacket& out);             // a string as a view of its own
+  bool GetSubPacket(SSHPacket& out);  // a string as a view of its own
   bool Skip(size_t bytes);
 
   size_t GetReadPosition() const { return position_; }
-  void SetReadPosition(size_t position);
-  size_t GetRemaining() const { return GetLength() - position_; }
+  void SetReadPosition(size_t position);  // a position past the end fails as a read does
+  size_t GetRemaining() const { return length_ - position_; }
   Bytes GetUnread() const { return GetView().subspan(position_); }
 
   // ---- The whole. ----
-  Bytes GetView() const { return view_.data() ? view_ : Bytes(bytes_); }
-  size_t GetLength() const { return GetView().size(); }
-  bool IsEmpty() const { return GetLength() == 0; }
-  void Truncate(size_t length);
+  Bytes GetView() const { return {data_, length_}; }
+  size_t GetLength() const { return length_; }
+  bool IsEmpty() const { return length_ == 0; }
+  void Truncate(size_t length);  // a longer packet to this length
   void Clear();
   bool IsSensitive() const { return sensitive_; }
   void SetSensitive() { sensitive_ = true; }
+  // Traces show "XXXXXXXX" in place of channel data.
+  void HideChannelData() { hidesChannelData_ = true; }
   void SetSender(IPacketSender* sender, uint64_t cookie);
 
   // ISSHPacket
-  size_t Prepare() override { return GetLength(); }
+  size_t Prepare() override { return length_; }
   void CopyPayload(uint8_t* out) const override;
-  uint8_t GetMessageNumber() const override { return IsEmpty() ? 0 : GetView()[0]; }
+  uint8_t GetMessageNumber() const override { return IsEmpty() ? 0 : data_[0]; }
   void Send() override;
   void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
 
  private:
   friend class SSHPacketNoThrowScope;
 
-  bool Fail();  // throws unless a no-throw scope is open
-  uint8_t* Grow(size_t bytes);
+  SSHPacket(Bytes foreign, bool sensitive);
 
-  std::vector<uint8_t> bytes_;
-  Bytes view_;  // somebody else's bytes; bytes_ is empty then
+  bool Fail() const;  // throws unless a no-throw scope is open
+  const uint8_t* Take(size_t bytes);
+  template <class Word>
+  bool GetWord(Word* out);
+  template <class Word>
+  void PutWord(Word value);
+  void Reallocate(size_t capacity);
+  void Wipe();
+
+  const uint8_t* data_ = nullptr;  // block_, or somebody else's bytes
+  size_t length_ = 0;
+  std::unique_ptr<uint8_t[]> block_;
+  size_t capacity_ = 0;
   size_t position_ = 0;
   int noThrow_ = 0;
+  bool isView_ = false;
   bool sensitive_;
+  bool hidesChannelData_ = false;
   VUnknownPointer<IPacketSender> sender_;
   uint64_t cookie_ = 0;
 };

@@ -65,8 +65,11 @@ TEST(EncryptedString, ReadsStoredTexts) {
 }
 
 TEST(EncryptedString, RefusesDamagedTexts) {
-  const auto key = Key::Create(L"öpen", nullptr);
   const VUnicodeString whole = kText3;
+  VEncryptedString intact;
+  intact.SetEncryptedText(whole);
+  const auto key = intact.DeriveKey(L"öpen");
+  ASSERT_EQ(Open(intact, key), L"päss");
   VArray<VUnicodeString> damaged;
   for (const size_t length : {2, 3, 34, 35, 67, 99, 130, 162}) damaged.Add(whole.Left(length));
   for (const size_t index : {1, 3, 36, 68, 100, 120}) {

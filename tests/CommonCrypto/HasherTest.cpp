@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string_view>
+
 #include "Library/VUtils/text/Hex.h"
 
 static VUnicodeString ToHex(const uint8_t* bytes, size_t length) {
@@ -46,4 +48,13 @@ TEST(Hasher, KeepsTheMessageWhenTheRoomIsTooSmall) {
   size_t length = 19;
   EXPECT_FALSE(ComputeDigest("abc", 3, "sha1", digest, &length));
   EXPECT_EQ(length, 20u);
+}
+
+TEST(Hasher, ComputesThePublishedHmac) {  // RFC 4231, test case 2
+  const std::string_view key = "Jefe", data = "what do ya want for nothing?";
+  const auto bytes = [](std::string_view text) {
+    return std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+  };
+  EXPECT_EQ(ToHex(ComputeHmac(bytes(data), bytes(key)).data(), 32),
+            L"5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }

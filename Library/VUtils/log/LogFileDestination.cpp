@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <climits>
 #include <cwchar>
+#include <utility>
 
 #include "Library/VUtils/log/LogMessages.h"
 #include "Library/VUtils/system/FileOperations.h"

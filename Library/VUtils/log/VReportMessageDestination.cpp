@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cwchar>
-#include <utility>
 
 VReportMessageDestination::VReportMessageDestination(const wchar_t* name,
                                                      VReportMessageDestination* fallback)

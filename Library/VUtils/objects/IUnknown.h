@@ -12,7 +12,9 @@ struct InterfaceId {
   bool operator==(const InterfaceId&) const = default;
 };
 
-inline bool VIsEqualGuid(const InterfaceId& a, const InterfaceId& b) { return a == b; }
+inline bool VIsEqualGuid(const InterfaceId& a, const InterfaceId& b) {
+  return a == b;
+}
 
 // QueryInterface answers this when the object doesn't offer the interface.
 inline constexpr uint32_t kNoSuchInterface = 0x80004002;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <utility>
 #include <vector>
 
 // The suite's list of values. Elements are read and written by index, below GetCount().

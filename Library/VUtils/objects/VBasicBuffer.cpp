@@ -29,8 +29,9 @@ void* VBasicBuffer::Append(const void* data, size_t length, size_t extra) {
   const size_t oldCapacity = capacity_;
   if (room < length || (length == 0 && room < extra)) {
     if (extra > SIZE_MAX - length || length + extra > SIZE_MAX - length_) throw std::bad_alloc();
-    capacity_ = length_ + length + extra;
-    old = std::exchange(data_, std::make_unique_for_overwrite<uint8_t[]>(capacity_));
+    const size_t capacity = length_ + length + extra;
+    old = std::exchange(data_, std::make_unique_for_overwrite<uint8_t[]>(capacity));
+    capacity_ = capacity;  // only now: the allocation may throw
     if (length_) memcpy(data_.get(), old.get(), length_);
   }
   uint8_t* place = data_.get() + length_;
@@ -40,7 +41,9 @@ void* VBasicBuffer::Append(const void* data, size_t length, size_t extra) {
   return place;
 }
 
-void VBasicBuffer::AppendString(const char* text) { Append(text, strlen(text)); }
+void VBasicBuffer::AppendString(const char* text) {
+  Append(text, strlen(text));
+}
 
 void VBasicBuffer::AppendChars(const char* chars, size_t count, size_t extra) {
   Append(chars, count, extra);

@@ -19,8 +19,8 @@ class VUnknownPointer {
   VUnknownPointer(VUnknownPointer&& other) noexcept
       : object_(std::exchange(other.object_, nullptr)) {}
   template <class Derived>
-    requires std::is_convertible_v<Derived*, T*>
-  VUnknownPointer(VUnknownPointer<Derived> other) : object_(other.Detach()) {}
+  requires std::is_convertible_v<Derived*, T*> VUnknownPointer(VUnknownPointer<Derived> other)
+      : object_(other.Detach()) {}
   ~VUnknownPointer() { Release(); }
 
   static VUnknownPointer Retain(T* object) {

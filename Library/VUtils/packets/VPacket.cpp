@@ -443,32 +443,13 @@ void VPacket::WriteBytes(const void* data, size_t length, PacketFraming framing)
   WriteTerminator(framing);
 }
 
-static bool IsHighSurrogate(wchar_t ch) {
-  return ch >= 0xD800 && ch <= 0xDBFF;
-}
-static bool IsLowSurrogate(wchar_t ch) {
-  return ch >= 0xDC00 && ch <= 0xDFFF;
-}
-
-// Half a surrogate pair is all that the encoder refuses.
-static void ReplaceBrokenPairs(VUnicodeString& text) {
-  for (size_t i = 0; i < text.length(); ++i) {
-    if (!IsHighSurrogate(text[i])) continue;
-    if (IsLowSurrogate(text[i + 1])) {
-      ++i;
-    } else {
-      text.SetAt(i, L'\xFFFD');
-    }
-  }
-}
-
 void VPacket::WriteUTF8String(std::wstring_view text, PacketFraming framing) {
   size_t size;
   try {
     size = VEncodeUTF8(nullptr, 0, text.data(), text.size(), nullptr);
   } catch (const IllegalSequence&) {
     VUnicodeString repaired(text, secure_ ? StringMode::Secure : StringMode::Normal);
-    ReplaceBrokenPairs(repaired);
+    VReplaceHalfPairs(repaired);
     return WriteUTF8String(repaired, framing);
   }
   WriteFieldLength(framing, size);

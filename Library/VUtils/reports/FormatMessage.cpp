@@ -1,6 +1,7 @@
 #include "Library/VUtils/reports/FormatMessage.h"
 
 #include <cstring>
+#include <type_traits>
 
 #include "Library/VUtils/text/Encoding.h"
 
@@ -12,7 +13,7 @@ static std::wstring SystemText(uint32_t error) {
   return VLocaleToWString(strerror_r(code, buffer, sizeof buffer));
 }
 
-std::wstring VGetMessageTemplate(uint32_t* flags, const MessageModule& module, uint32_t id) {
+static std::wstring WideTemplate(uint32_t* flags, const MessageModule& module, uint32_t id) {
   if (!(*flags & format_flags::kFromSystem)) return module.Find(id);
 
   std::wstring text = SystemText(id);
@@ -22,8 +23,15 @@ std::wstring VGetMessageTemplate(uint32_t* flags, const MessageModule& module, u
   return text;
 }
 
-std::wstring VFormatMessageIdArgs(uint32_t flags, const MessageModule& module, uint32_t id,
-                                  FormatArguments arguments) {
-  const std::wstring text = VGetMessageTemplate(&flags, module, id);
-  return VFormatTextArgs(flags, text.c_str(), arguments);
+template <class C>
+std::basic_string<C> VGetMessageTemplate(uint32_t* flags, const MessageModule& module,
+                                         uint32_t id) {
+  std::wstring text = WideTemplate(flags, module, id);
+  if constexpr (std::is_same_v<C, char>) {
+    return VWideToLocale(text);
+  } else {
+    return text;
+  }
 }
+template std::string VGetMessageTemplate(uint32_t*, const MessageModule&, uint32_t);
+template std::wstring VGetMessageTemplate(uint32_t*, const MessageModule&, uint32_t);

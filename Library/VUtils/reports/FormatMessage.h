@@ -5,16 +5,23 @@
 #include "Library/VUtils/messages/MessageModule.h"
 #include "Library/VUtils/text/FormatText.h"
 
+// Each answers wide text, or text of the locale as in VFormatMessageId<char>(...).
+
 // The template of a message identifier, or with kFromSystem the system's text of an errno. *flags
 // loses kFromSystem and gains kIgnoreInserts for system texts. Throws MessageNotFound.
-std::wstring VGetMessageTemplate(uint32_t* flags, const MessageModule& module, uint32_t id);
+template <class C = wchar_t>
+std::basic_string<C> VGetMessageTemplate(uint32_t* flags, const MessageModule& module, uint32_t id);
 
 // The template filled as VFormatTextArgs fills it.
-std::wstring VFormatMessageIdArgs(uint32_t flags, const MessageModule& module, uint32_t id,
-                                  FormatArguments arguments);
-template <class... Arguments>
-std::wstring VFormatMessageId(uint32_t flags, const MessageModule& module, uint32_t id,
-                              const Arguments&... arguments) {
+template <class C = wchar_t>
+std::basic_string<C> VFormatMessageIdArgs(uint32_t flags, const MessageModule& module, uint32_t id,
+                                          FormatArguments arguments) {
+  const std::basic_string<C> text = VGetMessageTemplate<C>(&flags, module, id);
+  return VFormatTextArgs(flags, text.c_str(), arguments);
+}
+template <class C = wchar_t, class... Arguments>
+std::basic_string<C> VFormatMessageId(uint32_t flags, const MessageModule& module, uint32_t id,
+                                      const Arguments&... arguments) {
   const FormatArgument list[] = {FormatArgument(arguments)..., FormatArgument()};
-  return VFormatMessageIdArgs(flags, module, id, {list, sizeof...(arguments)});
+  return VFormatMessageIdArgs<C>(flags, module, id, {list, sizeof...(arguments)});
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Library/VUtils/reports/FormatMessage.h"
+#include "Library/VUtils/text/Encoding.h"
 
 using namespace format_flags;
 
@@ -93,7 +94,8 @@ void VReportMessageParams::SetModule(const MessageModule& module) {
 }
 
 void VReportMessageParams::AddInsert(const char* text) {
-  AddInsert(VUnicodeString(text));
+  // As file names come into wide text: what the locale can't decode must not vanish from a report.
+  AddInsert(text ? VFileNameFromNative(text) : VUnicodeString());
 }
 
 void VReportMessageParams::AddInsert(const wchar_t* text) {
@@ -107,6 +109,10 @@ void VReportMessageParams::AddMessageInsert(uint32_t id) {
 
 void VReportMessageParams::AddFormattedInsert(const wchar_t* format, uint64_t value) {
   AddInsert(VFormatText(0, format, value));
+}
+
+void VReportMessageParams::AddPointerInsert(const void* pointer) {
+  AddInsert(VFormatText(0, L"%1!p!", pointer));
 }
 
 void VReportMessageParams::AddSourceLocationInserts() {
@@ -144,6 +150,10 @@ const wchar_t* VReportMessageParams::GetTextWithSource(uint32_t formatId) const 
   whole.AddInsert(std::to_string(content_.sourceLine));
   textWithSource_ = whole.GetText();
   return textWithSource_.c_str();
+}
+
+std::wstring VReportMessageParams::CopyTextTrimmed(uint32_t width) const {
+  return width ? GetSingleLineTextTrimmed() : GetTextTrimmed();
 }
 
 size_t VReportMessageParams::GetTextLength() const {

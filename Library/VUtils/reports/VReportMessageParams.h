@@ -84,6 +84,7 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   void AddInsert(const VUnicodeString& text) { AddInsert(text.c_str()); }
   void AddMessageInsert(uint32_t id) override;
   void AddFormattedInsert(const wchar_t* format, uint64_t value) override;
+  void AddPointerInsert(const void* pointer);
   void AddSourceLocationInserts();
   const VArray<VUnicodeString>& GetInserts() const override { return content_.inserts; }
   void SetModule(const MessageModule& module);
@@ -95,6 +96,8 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   const wchar_t* GetSingleLineTextTrimmed() const override;
   const wchar_t* GetTextWithSource(uint32_t formatId) const override;
   size_t GetTextLength() const override;
+  // A trimmed text to keep: of one line for any width but 0.
+  std::wstring CopyTextTrimmed(uint32_t width) const;
 
   // The single-line text of an identifier with its placeholders as they stand.
   static std::wstring GetMessageTextForId(uint32_t id,

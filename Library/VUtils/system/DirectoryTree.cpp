@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <string>
 #include <string_view>
 
 #include "Library/VUtils/messages/LastError.h"
@@ -75,5 +76,7 @@ bool RemoveDirectoryTree(const wchar_t* path) {
 }
 
 bool RemoveDirectoryTree(const char* nativePath) {
-  return RemoveTreeAt(AT_FDCWD, nativePath);
+  std::string path = nativePath;
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // it would follow a link
+  return RemoveTreeAt(AT_FDCWD, path.c_str());
 }

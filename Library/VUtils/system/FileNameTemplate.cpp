@@ -132,3 +132,9 @@ VUnicodeString ExpandFileNameTemplate(const VUnicodeString& text,
   }
   return out;
 }
+
+bool MatchesFileNameTemplate(const VUnicodeString& text, const wchar_t* name,
+                             FileNameTemplateValues values) {
+  values.lenient = false;
+  return ExpandFileNameTemplate(text, values).CompareNoCase(name) == 0;
+}

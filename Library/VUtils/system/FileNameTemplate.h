@@ -30,5 +30,9 @@ VUnicodeString ExpandFileNameTemplate(const VUnicodeString& text,
                                       const FileNameTemplateValues& values = {},
                                       IReportMessageParams* error = nullptr);
 
+// Whether the template gives this name, whatever the case of its letters. Never lenient.
+bool MatchesFileNameTemplate(const VUnicodeString& text, const wchar_t* name,
+                             FileNameTemplateValues values = {});
+
 // The first step alone.
 VUnicodeString VExpandEnvironmentStrings(std::wstring_view text);

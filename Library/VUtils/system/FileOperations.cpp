@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
-#include <memory>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/Retry.h"
@@ -50,7 +50,8 @@ bool VRemoveDirectory(const char* nativePath) {
   return rmdir(nativePath) == 0;
 }
 
-bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams& error) {
+bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams& error,
+                  bool missingIsNoError) {
   out.Empty();
   std::string native;
   if (!VFileNameToNative(path, native)) {
@@ -58,20 +59,22 @@ bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams
     return false;
   }
   VString real;
-  if (!VGetRealPath(native.c_str(), real, error)) return false;
+  if (!VGetRealPath(native.c_str(), real, error, missingIsNoError)) return false;
   out = VFileNameFromNative(real);
   return true;
 }
 
-bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error) {
-  const std::unique_ptr<char, decltype(&free)> real(
-      Retry([&] { return realpath(nativePath, nullptr); }), free);
-  if (!real) {
+bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error,
+                  bool missingIsNoError) {
+  char real[PATH_MAX] = "";  // where the path is missing, the C library leaves how far it came
+  const bool isFound = Retry([&] { return realpath(nativePath, real); }) != nullptr;
+  if (!isFound && !(missingIsNoError && errno == ENOENT)) {
     error.Reset(static_cast<uint32_t>(VGetLastError()));
     out.Empty();
     return false;
   }
-  out = real.get();
+  VSetLastError(0);
+  out = real;
   return true;
 }
 

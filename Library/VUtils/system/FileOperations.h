@@ -18,8 +18,11 @@ bool VRemoveDirectory(const wchar_t* path);
 bool VRemoveDirectory(const char* nativePath);
 
 // The absolute path without links, "." and "..". A failure empties `out` and is put in the report.
-bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams& error);
-bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error);
+// Where a missing path is no error, `out` then ends with the first part that is missing.
+bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams& error,
+                  bool missingIsNoError = false);
+bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error,
+                  bool missingIsNoError = false);
 
 VUnicodeString VGetTempDirectory();
 // The longest name to give a file; a suffix such as ".tmp" still fits behind it.

@@ -9,7 +9,8 @@ class ISynchObject : public IUnknown {
   virtual int Unlock() = 0;
 };
 
-// Holds a lock for one scope; it may be given back early and taken again. A null object locks nothing.
+// Holds a lock for one scope; it may be given back early and taken again. A null object locks
+// nothing.
 class VSynchLock {
  public:
   explicit VSynchLock(ISynchObject* object, bool lockNow = true)

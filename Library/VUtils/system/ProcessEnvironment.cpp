@@ -37,7 +37,7 @@ VUnicodeString VGetHostName() {
 
 // `findUser` is getpwuid_r or getpwnam_r without its first argument.
 template <class FindUser>
-static bool GetHomeDirectory(FindUser findUser, VUnicodeString& out) {
+static bool GetUserText(char* passwd::*field, FindUser findUser, VUnicodeString& out) {
   std::vector<char> texts(1024);
   passwd entry;
   passwd* found = nullptr;
@@ -46,15 +46,28 @@ static bool GetHomeDirectory(FindUser findUser, VUnicodeString& out) {
     texts.resize(texts.size() * 2);
   }
   if (error || !found) return false;
-  out = VFileNameFromNative(found->pw_dir);
+  out = VFileNameFromNative(found->*field);
   return true;
 }
 
+static bool GetCurrentUserText(char* passwd::*field, VUnicodeString& out) {
+  return GetUserText(
+      field, [](auto... rest) { return getpwuid_r(getuid(), rest...); }, out);
+}
+
+VUnicodeString VGetCurrentUserName() {
+  VUnicodeString name;
+  GetCurrentUserText(&passwd::pw_name, name);
+  name.MakeSecure();
+  return name;
+}
+
 bool VGetCurrentUserHomeDirectory(VUnicodeString& out) {
-  return GetHomeDirectory([](auto... rest) { return getpwuid_r(getuid(), rest...); }, out);
+  return GetCurrentUserText(&passwd::pw_dir, out);
 }
 
 bool VGetUserHomeDirectory(const wchar_t* user, VUnicodeString& out) {
-  const std::string name = VUnicodeToLocale(user);
-  return GetHomeDirectory([&](auto... rest) { return getpwnam_r(name.c_str(), rest...); }, out);
+  std::string name;
+  const auto findUser = [&](auto... rest) { return getpwnam_r(name.c_str(), rest...); };
+  return VFileNameToNative(user, name) && GetUserText(&passwd::pw_dir, findUser, out);
 }

@@ -11,5 +11,6 @@ VUnicodeString GetExecutableFolder();
 bool VGetComputerName(VUnicodeString& out);
 VUnicodeString VGetHostName();  // the same, empty on failure
 
+VUnicodeString VGetCurrentUserName();  // secure; empty for a user without an entry
 bool VGetCurrentUserHomeDirectory(VUnicodeString& out);
 bool VGetUserHomeDirectory(const wchar_t* user, VUnicodeString& out);

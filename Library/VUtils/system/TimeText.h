@@ -5,8 +5,8 @@
 // «Sep 29 2026».
 bool VParseDateText(const char* text, int* year, int* month, int* day);
 
-// Reads %Y %y %m %d %H %M %S at fixed lengths, such as certificates' "%y%m%d%H%M%SZ". A failure adds
-// msg::TimeSyntaxError to the report.
+// Reads %Y %y %m %d %H %M %S at fixed lengths, such as certificates' "%y%m%d%H%M%SZ". A failure
+// adds msg::TimeSyntaxError to the report.
 bool VParseTime(const wchar_t* format, const wchar_t* text, VSystemTime* out,
                 IReportMessageParams& error);
 
@@ -18,9 +18,9 @@ enum DateTimeFlags : uint32_t {
   kFormatDate = 1,
   kFormatTime = 2,
   kShortDate = 4,
-  kWithoutSeconds = 0x10,   // together with kShortDate
+  kWithoutSeconds = 0x10,  // together with kShortDate
   kWithoutWeekday = 0x20,
 };
 bool VFormatDateTime(const VSystemTime& time, uint32_t flags, VUnicodeString& out);
-bool VFormatFileTime(VFileTime time, uint32_t flags, VUnicodeString& out);       // in UTC
+bool VFormatFileTime(VFileTime time, uint32_t flags, VUnicodeString& out);  // in UTC
 bool VFormatFileTimeLocal(VFileTime time, uint32_t flags, VUnicodeString& out);

@@ -33,7 +33,7 @@ static int GetCreationFlags(FileDisposition disposition) {
 }
 
 VFile::~VFile() {
-  VFile::Close();
+  Close();
 }
 
 bool VFile::Open(const wchar_t* path, uint32_t access, FileDisposition disposition) {
@@ -46,7 +46,7 @@ bool VFile::Open(const char* nativePath, uint32_t access, FileDisposition dispos
 }
 
 bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition disposition) {
-  VFile::Close();
+  Close();
   nativePath_ = path;
   const int lock = share_ == FileShare::Nothing ? LOCK_EX : share_ == FileShare::Read ? LOCK_SH : 0;
   const bool empties = disposition == FileDisposition::CreateAlways ||
@@ -66,7 +66,7 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
 
   if (lock && !(LockWhole(lock) && (!empties || VFile::Truncate()))) {
     const int error = errno;
-    VFile::Close();
+    Close();
     VSetLastError(error);
     return false;
   }
@@ -229,7 +229,11 @@ bool VFile::SetTimes(const VFileTime* access, const VFileTime* modification) {
     return time ? timespec{VFileTimeToTime(*time), 0} : timespec{0, UTIME_OMIT};
   };
   const timespec times[] = {convert(access), convert(modification)};
-  return Retry([&] { return futimens(descriptor_, times); }) == 0;
+  const auto setTimes = [&] {
+    return descriptor_ != -1 ? futimens(descriptor_, times)
+                             : utimensat(AT_FDCWD, nativePath_.c_str(), times, 0);
+  };
+  return Retry(setTimes) == 0;
 }
 
 bool VFile::LoadContents(const wchar_t* path) {

@@ -57,9 +57,10 @@ class VFile {
   bool CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint32_t number,
                       VUnicodeString* path);
   bool IsOpen() const { return descriptor_ != -1 || !contents_.empty(); }
-  virtual void Close();
+  void Close();
   int GetDescriptor() const { return descriptor_; }
-  int Detach();  // the caller closes it
+  // Gives the descriptor to the caller, who closes it, and takes one that Close then closes.
+  int Detach();
   void AttachDescriptor(int descriptor) { descriptor_ = descriptor; }
 
   // One read or write; `count` may be less than `size`. At the end of the file Read answers true
@@ -84,12 +85,13 @@ class VFile {
   bool GetStatus(struct stat* status) const;
   uint64_t GetSize() const;
   bool SetMode(int mode);
-  // In whole seconds; null keeps a time.
+  // In whole seconds; null keeps a time. Also works once the file was closed.
   bool SetTimes(const VFileTime* access, const VFileTime* modification);
 
   // The whole file in memory.
   bool LoadContents(const wchar_t* path);
   const std::vector<uint8_t>& GetContents() const { return contents_; }
+  void AdoptContents(std::vector<uint8_t> contents) { contents_ = std::move(contents); }
   bool SaveContents(VFile& target);
   bool SaveAs(const wchar_t* path, bool overwrite);  // a failure leaves no file behind
 

@@ -19,13 +19,6 @@ constexpr Mark kMarks[] = {
 
 constexpr const char* kLineEnds[] = {"\n", "\r", "\n", "\r\n"};  // by LineEnd
 
-constexpr bool IsHighSurrogate(uint32_t unit) {
-  return unit >= 0xD800 && unit < 0xDC00;
-}
-constexpr bool IsLowSurrogate(uint32_t unit) {
-  return unit >= 0xDC00 && unit < 0xE000;
-}
-
 // Each answers how many bytes the first character takes; `length` is not 0.
 
 size_t DecodeLocale(const unsigned char* bytes, size_t length, wchar_t& character) {
@@ -65,20 +58,6 @@ size_t DecodeUTF16(const unsigned char* bytes, size_t length, bool littleEndian,
   }
   character = static_cast<wchar_t>(first);
   return 2;
-}
-
-std::string EncodeUTF8(std::wstring_view text) {
-  std::string bytes;
-  if (VTryUnicodeToUTF8(text, bytes)) return bytes;
-  // Half a surrogate pair has no encoding. It doesn't take the rest of the text with it.
-  std::wstring sound(text);
-  for (size_t i = 0; i < sound.size(); ++i) {
-    if (IsHighSurrogate(sound[i]) && !(i + 1 < sound.size() && IsLowSurrogate(sound[i + 1]))) {
-      sound[i] = 0xFFFD;
-    }
-  }
-  VTryUnicodeToUTF8(sound, bytes);
-  return bytes;
 }
 
 std::string EncodeUTF16(std::wstring_view text, bool littleEndian) {
@@ -240,8 +219,11 @@ bool VTextFile::Write(const VUnicodeString& text) {
   switch (encoding_) {
     case TextEncoding::Locale:
       return WriteBytes(VWideToLocale(text));
-    case TextEncoding::UTF8:
-      return WriteBytes(EncodeUTF8(text));
+    case TextEncoding::UTF8: {
+      VUnicodeString sound = text;
+      VReplaceHalfPairs(sound);
+      return WriteBytes(VUnicodeToUTF8(sound));
+    }
     case TextEncoding::UTF16LittleEndian:
     case TextEncoding::UTF16BigEndian:
       return WriteBytes(EncodeUTF16(text, encoding_ == TextEncoding::UTF16LittleEndian));
@@ -264,15 +246,19 @@ bool VTextFile::Write(const VString& text) {
   return Write(VUnicodeString(wide));
 }
 
+const char* VTextFile::GetLineEndText() const {
+  return kLineEnds[static_cast<int>(lineEnd_)];
+}
+
 bool VTextFile::WriteLine(const VUnicodeString& text) {
   VUnicodeString line = text;
-  line.Append(kLineEnds[static_cast<int>(lineEnd_)]);
+  line.Append(GetLineEndText());
   return Write(line);
 }
 
 bool VTextFile::WriteLine(const VString& text) {
   VString line = text;
-  line.Append(kLineEnds[static_cast<int>(lineEnd_)]);
+  line.Append(GetLineEndText());
   return Write(line);
 }
 

@@ -16,6 +16,8 @@ class VTextFile : public VFile {
   void SetEncoding(TextEncoding encoding) { encoding_ = encoding; }
   TextEncoding GetEncoding() const { return encoding_; }
   void SetLineEnd(LineEnd style) { lineEnd_ = style; }
+  LineEnd GetLineEnd() const { return lineEnd_; }
+  const char* GetLineEndText() const;
   // Brackets every read and write by a record lock, for files that processes share.
   void SetRegionLocking(bool on) { regionLocking_ = on; }
 
@@ -33,9 +35,10 @@ class VTextFile : public VFile {
   bool Write(const VString& text);
   bool WriteLine(const VUnicodeString& text);
   bool WriteLine(const VString& text);
-  template <class... Arguments>
-  bool WriteLineFormat(const wchar_t* format, const Arguments&... arguments) {
-    VUnicodeString text;
+  // Formatted as FormatText.h describes, with a wide or a narrow format.
+  template <class C, class... Arguments>
+  bool WriteLineFormat(const C* format, const Arguments&... arguments) {
+    VBasicString<C> text;
     text.FormatMessage(format, arguments...);
     return WriteLine(text);
   }

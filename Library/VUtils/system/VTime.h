@@ -42,9 +42,12 @@ bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);
 // 0 when `to` is the earlier one.
 uint64_t VFileTimeDifference(VFileTime from, VFileTime to);
 uint64_t VGetElapsedSince(VFileTime start);
+constexpr double VFileTimeToSeconds(uint64_t intervals) {
+  return static_cast<double>(intervals) / kFileTimeSecond;
+}
 
-// Minutes to add to local time for UTC, and 1 for standard, 2 for daylight-saving time, else 0; -1 when
-// the time can't be converted.
+// Gives the minutes to add to local time for UTC. Answers 1 in standard time, 2 in daylight-saving
+// time, 0 where the system doesn't say, -1 when the time can't be converted.
 int VGetTimeZoneInformation(int32_t* biasMinutes);
 
 class VTimeSpan {
@@ -78,6 +81,7 @@ class VTime {
   // Local time; daylightFlag as the C library's, -1 lets it decide.
   VTime(int year, int month, int day, int hour, int minute, int second, int daylightFlag = -1);
   static VTime Now();
+  void SetNow() { *this = Now(); }
   static VTime FromFileTime(VFileTime time) { return VTime(VFileTimeToTime(time)); }
 
   time_t GetTime() const { return time_; }
@@ -88,11 +92,12 @@ class VTime {
 
   // Local calendar parts.
   int GetYear() const;
-  int GetMonth() const;      // from 1
+  int GetMonth() const;  // from 1
   int GetDay() const;
   int GetHour() const;
   int GetMinute() const;
   int GetSecond() const;
+  int GetMilliseconds() const { return 0; }
   int GetDayOfWeek() const;  // Sunday is 1
 
   // strftime patterns; a result of more than 254 bytes is empty.

@@ -17,11 +17,12 @@ static constexpr std::array<uint8_t, 256> kValues = [] {
   return values;
 }();
 
-VString EncodeToString(const void* data, size_t length, StringMode mode) {
+bool Encode(const void* data, size_t length, char* out, size_t* outLength) {
+  const bool fits = EncodedLength(length) <= *outLength;
+  *outLength = fits ? EncodedLength(length) : 0;
+  if (!fits) return false;
+
   const auto* bytes = static_cast<const uint8_t*>(data);
-  const size_t textLength = (length + 2) / 3 * 4;
-  VString text("", mode);
-  char* out = text.GetBuffer(textLength);
   for (size_t i = 0; i < length; i += 3) {
     const size_t count = std::min<size_t>(length - i, 3);
     const uint32_t group =
@@ -31,6 +32,13 @@ VString EncodeToString(const void* data, size_t length, StringMode mode) {
     *out++ = count > 1 ? kAlphabet[group >> 6 & 63] : '=';
     *out++ = count > 2 ? kAlphabet[group & 63] : '=';
   }
+  return true;
+}
+
+VString EncodeToString(const void* data, size_t length, StringMode mode) {
+  VString text("", mode);
+  size_t textLength = EncodedLength(length);
+  Encode(data, length, text.GetBuffer(textLength), &textLength);
   text.SetLength(textLength);
   return text;
 }

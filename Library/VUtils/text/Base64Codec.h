@@ -9,7 +9,13 @@
 // Base64 in the alphabet of RFC 4648, padded with '='.
 namespace Base64Codec {
 
-// In one line.
+constexpr size_t EncodedLength(size_t length) {
+  return (length + 2) / 3 * 4;
+}
+
+// In one line. *outLength holds the room on entry, the characters written on return; false, with
+// none written, when they don't fit.
+bool Encode(const void* data, size_t length, char* out, size_t* outLength);
 VString EncodeToString(const void* data, size_t length, StringMode mode = StringMode::Normal);
 
 // Room that suffices for any text of this length.

@@ -285,13 +285,6 @@ bool VUTF8ToWString(const char* data, size_t length, std::wstring& out, BadUTF8 
   return true;
 }
 
-static bool IsHighSurrogate(uint32_t ch) {
-  return ch >= 0xD800 && ch <= 0xDBFF;
-}
-static bool IsLowSurrogate(uint32_t ch) {
-  return ch >= 0xDC00 && ch <= 0xDFFF;
-}
-
 static size_t EncodeChar(char (&out)[4], uint32_t ch) {
   if (ch < 0x80) {
     out[0] = static_cast<char>(ch);
@@ -326,6 +319,20 @@ size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count,
   }
   if (consumed) *consumed = pos;
   return written;
+}
+
+void VReplaceHalfPairs(VUnicodeString& text) {
+  for (size_t i = 0; i < text.length(); ++i) {
+    if (IsHighSurrogate(text[i]) && !IsLowSurrogate(text[i + 1])) text.SetAt(i, L'\xFFFD');
+  }
+}
+
+size_t VEncodeUTF8String(char* out, size_t outSize, const wchar_t* text, size_t* consumed) {
+  try {
+    return VEncodeUTF8(out, outSize, text, wcslen(text), consumed);
+  } catch (const IllegalSequence&) {
+    return 0;
+  }
 }
 
 VString VUnicodeToUTF8(std::wstring_view text) {

@@ -57,6 +57,17 @@ void VDecodeUTF8(wchar_t* out, size_t outMax, size_t* outCount, const char* data
 // Bytes written of whole characters that fit, or with outSize 0 the bytes needed for all. Joins
 // surrogate pairs; throws IllegalSequence for a lone high surrogate.
 size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count, size_t* consumed);
+// Puts U+FFFD for such half pairs, which are all that it refuses.
+void VReplaceHalfPairs(VUnicodeString& text);
+constexpr bool IsHighSurrogate(uint32_t unit) {
+  return unit >= 0xD800 && unit <= 0xDBFF;
+}
+constexpr bool IsLowSurrogate(uint32_t unit) {
+  return unit >= 0xDC00 && unit <= 0xDFFF;
+}
+
+// The same for a NUL-terminated text, with 0 in place of the exception.
+size_t VEncodeUTF8String(char* out, size_t outSize, const wchar_t* text, size_t* consumed);
 
 VString VUnicodeToUTF8(std::wstring_view text);  // empty when the text can't be encoded
 bool VTryUnicodeToUTF8(std::wstring_view text, VString& out);

@@ -1,6 +1,7 @@
 #include "Library/VUtils/text/FormatText.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstdlib>
 #include <cwchar>

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "Library/VUtils/text/VBasicString.h"
 
 // Text of either width, passed across interfaces whose two sides hold different ones.
@@ -12,6 +14,16 @@ class IString {
   virtual void CopyTo(IString& target) const = 0;  // the mode goes along
   virtual void Append(const char* text, size_t length) = 0;
   virtual void Append(const wchar_t* text, size_t length) = 0;
+
+  // NUL-terminated text, or null.
+  template <class C>
+  void Assign(const C* text, StringMode mode = StringMode::Normal) {
+    Assign(text, text ? std::char_traits<C>::length(text) : 0, mode);
+  }
+  template <class C>
+  void Append(const C* text) {
+    Append(text, text ? std::char_traits<C>::length(text) : 0);
+  }
 };
 
 template <class C>
@@ -20,6 +32,8 @@ class VBasicStringI final : public VBasicString<C>, public IString {
   using VBasicString<C>::VBasicString;
   VBasicStringI() = default;
   VBasicStringI(const VBasicString<C>& text) : VBasicString<C>(text) {}
+  using IString::Assign;
+  using VBasicString<C>::Append;
 
   bool IsEmpty() const override { return VBasicString<C>::IsEmpty(); }
   void Assign(const char* text, size_t length, StringMode mode) override {

@@ -121,8 +121,8 @@ bool VIsNumber(const C* text) {
   return !*text;
 }
 
-template <class Integer>
-std::string VIntToString(Integer value, int radix) {
+template <class C, class Integer>
+std::basic_string<C> VIntToString(Integer value, int radix) {
   char digits[24];
   std::to_chars_result result;
   if (radix == 8 || radix == 16) {
@@ -131,7 +131,7 @@ std::string VIntToString(Integer value, int radix) {
   } else {
     result = std::to_chars(digits, std::end(digits), value);
   }
-  return std::string(digits, result.ptr);
+  return std::basic_string<C>(digits, result.ptr);
 }
 
 VUnicodeString VFormatDouble(const wchar_t* format, double value) {
@@ -154,11 +154,14 @@ VUnicodeString VFormatDouble(const wchar_t* format, double value) {
 PARSERS(char)
 PARSERS(wchar_t)
 
-template std::string VIntToString(short, int);
-template std::string VIntToString(unsigned short, int);
-template std::string VIntToString(int, int);
-template std::string VIntToString(unsigned, int);
-template std::string VIntToString(long, int);
-template std::string VIntToString(unsigned long, int);
-template std::string VIntToString(long long, int);
-template std::string VIntToString(unsigned long long, int);
+#define PRINTERS(Integer)                          \
+  template std::string VIntToString(Integer, int); \
+  template std::wstring VIntToString<wchar_t>(Integer, int);
+PRINTERS(short)
+PRINTERS(unsigned short)
+PRINTERS(int)
+PRINTERS(unsigned)
+PRINTERS(long)
+PRINTERS(unsigned long)
+PRINTERS(long long)
+PRINTERS(unsigned long long)

@@ -39,8 +39,8 @@ template <class C>
 bool VIsNumber(const C* text);
 
 // Octal for radix 8, upper-case hexadecimal for 16, else decimal.
-template <class Integer>
-std::string VIntToString(Integer value, int radix = 10);
+template <class C = char, class Integer>
+std::basic_string<C> VIntToString(Integer value, int radix = 10);
 
 // wprintf conventions for one value.
 VUnicodeString VFormatDouble(const wchar_t* format, double value);

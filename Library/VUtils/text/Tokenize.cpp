@@ -66,62 +66,76 @@ static bool ForEachField(std::basic_string_view<C> text, const List& delimiters,
   return !quoted;
 }
 
+// Empties a list and answers what adds fields to it.
+template <class C>
+static auto Refill(VArray<VBasicString<C>>& out) {
+  out.RemoveAll();
+  return [&out](std::basic_string_view<C> field) { out.Add(VBasicString<C>(field)); };
+}
+template <class C>
+static auto Refill(std::vector<std::basic_string<C>>& out) {
+  out.clear();
+  return [&out](std::basic_string_view<C> field) { out.emplace_back(field); };
+}
+
 template <class C>
 bool VBasicString<C>::Tokenize(VArray<VBasicString>& out, const VArray<VBasicString>& delimiters,
                                const VArray<VBasicString>& quotePairs, bool skipEmpty,
                                bool stripQuotes) const {
-  out.RemoveAll();
-  return ForEachField<C>(*this, delimiters, quotePairs, skipEmpty, stripQuotes,
-                         [&](View field) { out.Add(VBasicString(field)); });
-}
-
-template <class C>
-static bool TokenizeStandard(std::basic_string_view<C> text, std::vector<std::basic_string<C>>& out,
-                             const std::vector<std::basic_string<C>>& delimiters,
-                             const std::vector<std::basic_string<C>>& quotePairs, bool skipEmpty,
-                             bool stripQuotes) {
-  out.clear();
-  return ForEachField(text, delimiters, quotePairs, skipEmpty, stripQuotes,
-                      [&](std::basic_string_view<C> field) { out.emplace_back(field); });
+  return ForEachField<C>(*this, delimiters, quotePairs, skipEmpty, stripQuotes, Refill(out));
 }
 
 bool VTokenizeStdString(std::string_view text, std::vector<std::string>& out,
                         const std::vector<std::string>& delimiters,
                         const std::vector<std::string>& quotePairs, bool skipEmpty,
                         bool stripQuotes) {
-  return TokenizeStandard(text, out, delimiters, quotePairs, skipEmpty, stripQuotes);
+  return ForEachField(text, delimiters, quotePairs, skipEmpty, stripQuotes, Refill(out));
 }
 
 bool VTokenizeStdString(std::wstring_view text, std::vector<std::wstring>& out,
                         const std::vector<std::wstring>& delimiters,
                         const std::vector<std::wstring>& quotePairs, bool skipEmpty,
                         bool stripQuotes) {
-  return TokenizeStandard(text, out, delimiters, quotePairs, skipEmpty, stripQuotes);
+  return ForEachField(text, delimiters, quotePairs, skipEmpty, stripQuotes, Refill(out));
 }
 
-template <class C>
-static bool Split(const C* text, VArray<VBasicString<C>>& out, C delimiter, bool keepQuoted) {
+template <class C, class List>
+static bool Split(std::basic_string_view<C> text, List& out, C delimiter, bool keepQuoted) {
   using View = std::basic_string_view<C>;
   static constexpr C kDoubleQuotes[] = {'"', '"'};
   std::vector<View> quotePairs;
   if (keepQuoted) quotePairs.push_back(View(kDoubleQuotes, 2));
+  return ForEachField(text, std::vector{View(&delimiter, 1)}, quotePairs, false, false,
+                      Refill(out));
+}
 
-  out.RemoveAll();
-  return ForEachField<C>(text ? View(text) : View(), std::vector{View(&delimiter, 1)}, quotePairs,
-                         false, false, [&](View field) { out.Add(VBasicString<C>(field)); });
+template <class C>
+void VSplitStdString(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
+                     C delimiter) {
+  Split<C>(text, out, delimiter, false);
+}
+template <class C>
+bool VSplitStdStringQuoted(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
+                           C delimiter) {
+  return Split<C>(text, out, delimiter, true);
+}
+
+template <class C>
+static std::basic_string_view<C> ToView(const C* text) {
+  return text ? std::basic_string_view<C>(text) : std::basic_string_view<C>();
 }
 
 void VSplitString(const char* text, VArray<VString>& out, char delimiter) {
-  Split(text, out, delimiter, false);
+  Split(ToView(text), out, delimiter, false);
 }
 void VSplitString(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter) {
-  Split(text, out, delimiter, false);
+  Split(ToView(text), out, delimiter, false);
 }
 bool VSplitStringQuoted(const char* text, VArray<VString>& out, char delimiter) {
-  return Split(text, out, delimiter, true);
+  return Split(ToView(text), out, delimiter, true);
 }
 bool VSplitStringQuoted(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter) {
-  return Split(text, out, delimiter, true);
+  return Split(ToView(text), out, delimiter, true);
 }
 
 template <class C>
@@ -159,10 +173,32 @@ VBasicString<C> VQuoteString(const VBasicString<C>& text, const C* quotePair,
 }
 
 template <class C>
+static std::basic_string<C> ToStandard(const VBasicString<C>& text) {
+  return {text.c_str(), text.length()};
+}
+
+template <class C>
+std::basic_string<C> VJoinStdStrings(const std::vector<std::basic_string<C>>& items,
+                                     const C* separator, const std::type_identity_t<C>* quotePair,
+                                     const std::type_identity_t<C>* specialCharacters,
+                                     JoinEmpty empty) {
+  VArray<VBasicString<C>> copies;
+  for (const std::basic_string_view<C> item : items) copies.Add(VBasicString<C>(item));
+  return ToStandard(VJoinStrings(copies, separator, quotePair, specialCharacters, empty));
+}
+
+template <class C>
+std::basic_string<C> VQuoteStdString(const std::basic_string<C>& text, const C* quotePair,
+                                     const C* specialCharacters) {
+  return ToStandard(
+      VQuoteString(VBasicString<C>(std::basic_string_view<C>(text)), quotePair, specialCharacters));
+}
+
+template <class C>
 VBasicString<C> VEscapeString(const VBasicString<C>& text, const C* specialCharacters,
                               const C* escape) {
   const std::basic_string_view<C> special(specialCharacters);
-  VBasicString<C> escaped;
+  VBasicString<C> escaped(std::basic_string_view<C>(), text.GetMode());
   escaped.Reserve(text.length());
   for (const C ch : std::basic_string_view<C>(text)) {
     if (ch == *escape || special.find(ch) != special.npos) escaped += escape;
@@ -173,7 +209,7 @@ VBasicString<C> VEscapeString(const VBasicString<C>& text, const C* specialChara
 
 template <class C>
 VBasicString<C> VUnescapeString(const VBasicString<C>& text, const C* escape) {
-  VBasicString<C> plain;
+  VBasicString<C> plain(std::basic_string_view<C>(), text.GetMode());
   plain.Reserve(text.length());
   bool literal = false;
   for (const C ch : std::basic_string_view<C>(text)) {
@@ -187,14 +223,21 @@ VBasicString<C> VUnescapeString(const VBasicString<C>& text, const C* escape) {
   return plain;
 }
 
-#define BOTH_WIDTHS(C)                                                                       \
-  template bool VBasicString<C>::Tokenize(VArray<VBasicString<C>>&,                          \
-                                          const VArray<VBasicString<C>>&,                    \
-                                          const VArray<VBasicString<C>>&, bool, bool) const; \
-  template VBasicString<C> VJoinStrings(const VArray<VBasicString<C>>&, const C*, const C*,  \
-                                        const C*, JoinEmpty);                                \
-  template VBasicString<C> VQuoteString(const VBasicString<C>&, const C*, const C*);         \
-  template VBasicString<C> VEscapeString(const VBasicString<C>&, const C*, const C*);        \
+#define BOTH_WIDTHS(C)                                                                            \
+  template bool VBasicString<C>::Tokenize(VArray<VBasicString<C>>&,                               \
+                                          const VArray<VBasicString<C>>&,                         \
+                                          const VArray<VBasicString<C>>&, bool, bool) const;      \
+  template void VSplitStdString(const std::basic_string<C>&, std::vector<std::basic_string<C>>&,  \
+                                C);                                                               \
+  template bool VSplitStdStringQuoted(const std::basic_string<C>&,                                \
+                                      std::vector<std::basic_string<C>>&, C);                     \
+  template VBasicString<C> VJoinStrings(const VArray<VBasicString<C>>&, const C*, const C*,       \
+                                        const C*, JoinEmpty);                                     \
+  template std::basic_string<C> VJoinStdStrings(const std::vector<std::basic_string<C>>&,         \
+                                                const C*, const C*, const C*, JoinEmpty);         \
+  template VBasicString<C> VQuoteString(const VBasicString<C>&, const C*, const C*);              \
+  template std::basic_string<C> VQuoteStdString(const std::basic_string<C>&, const C*, const C*); \
+  template VBasicString<C> VEscapeString(const VBasicString<C>&, const C*, const C*);             \
   template VBasicString<C> VUnescapeString(const VBasicString<C>&, const C*);
 BOTH_WIDTHS(char)
 BOTH_WIDTHS(wchar_t)

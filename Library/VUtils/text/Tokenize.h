@@ -30,6 +30,13 @@ void VSplitString(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t deli
 bool VSplitStringQuoted(const char* text, VArray<VString>& out, char delimiter);
 bool VSplitStringQuoted(const wchar_t* text, VArray<VUnicodeString>& out, wchar_t delimiter);
 
+template <class C>
+void VSplitStdString(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
+                     C delimiter);
+template <class C>
+bool VSplitStdStringQuoted(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
+                           C delimiter);
+
 // What becomes of an empty item: left out, written as two quotes, or as nothing between separators.
 // Separators follow text only, so a list never begins with one.
 enum class JoinEmpty { Omit, Quote, Keep };
@@ -39,12 +46,21 @@ VBasicString<C> VJoinStrings(const VArray<VBasicString<C>>& items, const C* sepa
                              const std::type_identity_t<C>* quotePair = nullptr,
                              const std::type_identity_t<C>* specialCharacters = nullptr,
                              JoinEmpty empty = JoinEmpty::Omit);
+template <class C>
+std::basic_string<C> VJoinStdStrings(const std::vector<std::basic_string<C>>& items,
+                                     const C* separator,
+                                     const std::type_identity_t<C>* quotePair = nullptr,
+                                     const std::type_identity_t<C>* specialCharacters = nullptr,
+                                     JoinEmpty empty = JoinEmpty::Omit);
 
 // Puts the text in quotes when it holds a special character, or always when none are named. Quotes
 // inside the text stay as they are.
 template <class C>
 VBasicString<C> VQuoteString(const VBasicString<C>& text, const C* quotePair,
                              const C* specialCharacters);
+template <class C>
+std::basic_string<C> VQuoteStdString(const std::basic_string<C>& text, const C* quotePair,
+                                     const C* specialCharacters);
 
 // Puts `escape` before each special character and before its own first character.
 template <class C>

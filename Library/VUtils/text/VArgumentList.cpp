@@ -1,18 +1,10 @@
 #include "Library/VUtils/text/VArgumentList.h"
 
-#include <span>
+#include <algorithm>
+#include <utility>
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
-
-static std::wstring JoinWithSpaces(std::span<const std::wstring> arguments) {
-  std::wstring text;
-  for (const std::wstring& argument : arguments) {
-    if (&argument != &arguments.front()) text += L' ';
-    text += argument;
-  }
-  return text;
-}
 
 void VArgumentList::SetArgs(int argc, const char* const* argv) {
   std::vector<std::wstring> arguments;
@@ -23,7 +15,11 @@ void VArgumentList::SetArgs(int argc, const char* const* argv) {
   SetArguments(std::move(arguments));
 }
 
-bool VArgumentList::SetCommandLine(std::wstring_view text) {
+void VArgumentList::SetArgs(int argc, const wchar_t* const* argv) {
+  SetArguments({argv, argv + std::max(argc, 0)});
+}
+
+bool VArgumentList::SetCommandLine(const std::wstring& text) {
   std::vector<std::wstring> arguments;
   if (!VTokenizeStdString(text, arguments, {L" "}, {L"\"\""}, false, true)) return false;
   SetArguments(std::move(arguments));
@@ -31,13 +27,21 @@ bool VArgumentList::SetCommandLine(std::wstring_view text) {
 }
 
 std::wstring VArgumentList::GetArgumentsText() const {
-  if (arguments_.empty()) return {};
-  return JoinWithSpaces(std::span(arguments_).subspan(1));
+  std::wstring text;
+  for (size_t i = 1; i < arguments_.size(); ++i) {
+    if (!text.empty()) text += L' ';
+    text += arguments_[i];
+  }
+  return text;
 }
 
 void VArgumentList::SetArguments(std::vector<std::wstring> arguments) {
   arguments_ = std::move(arguments);
   pointers_.clear();
-  for (std::wstring& argument : arguments_) pointers_.push_back(argument.data());
-  commandLine_ = JoinWithSpaces(arguments_);
+  commandLine_.clear();
+  for (std::wstring& argument : arguments_) {
+    if (!pointers_.empty()) commandLine_ += L' ';
+    commandLine_ += argument;
+    pointers_.push_back(argument.data());
+  }
 }

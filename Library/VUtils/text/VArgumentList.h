@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 // The process arguments as wide text, in the argv form that the command-line parsers read. What it
@@ -15,14 +14,16 @@ class VArgumentList {
   // Any argument may be a file name: bytes that the locale can't decode are kept as file names keep
   // them.
   void SetArgs(int argc, const char* const* argv);
+  void SetArgs(int argc, const wchar_t* const* argv);
   // Splits at single spaces outside double quotes. False, with nothing changed, when a quote is
   // left open.
-  bool SetCommandLine(std::wstring_view text);
+  bool SetCommandLine(const std::wstring& text);
 
   int GetArgc() const { return static_cast<int>(pointers_.size()); }
   wchar_t** GetArgv() { return pointers_.data(); }
-  // All arguments joined by single spaces, and the same without the first.
+  // All arguments joined by single spaces.
   const wchar_t* GetCommandLine() const { return commandLine_.c_str(); }
+  // The same without the first; empty ones that then lead leave no space.
   std::wstring GetArgumentsText() const;
 
  private:

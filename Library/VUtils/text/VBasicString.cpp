@@ -185,6 +185,9 @@ VBasicString<C>::VBasicString(const OtherChar* text, size_t length, StringMode m
 }
 
 template <class C>
+VBasicString<C>::VBasicString(OtherChar ch, StringMode mode) : VBasicString(&ch, 1, mode) {}
+
+template <class C>
 VBasicString<C>::VBasicString(const Other& other)
     : VBasicString(other.c_str(), other.length(), other.GetMode()) {}
 
@@ -383,13 +386,15 @@ static int CompareLengths(size_t a, size_t b) {
 
 template <class C>
 int VBasicString<C>::Compare(View other) const {
-  const int order = CompareUpTo(c_str(), other.data(), std::min(length(), other.size()));
+  const size_t common = std::min(length(), other.size());
+  const int order = common > 0 ? CompareUpTo(c_str(), other.data(), common) : 0;
   return order != 0 ? order : CompareLengths(length(), other.size());
 }
 
 template <class C>
 int VBasicString<C>::CompareNoCase(View other) const {
-  const int order = CompareNoCaseUpTo(c_str(), other.data(), std::min(length(), other.size()));
+  const size_t common = std::min(length(), other.size());
+  const int order = common > 0 ? CompareNoCaseUpTo(c_str(), other.data(), common) : 0;
   return order != 0 ? order : CompareLengths(length(), other.size());
 }
 
@@ -512,12 +517,12 @@ void VBasicString<C>::TrimRight(C ch) {
 
 template <class C>
 VBasicString<C> VBasicString<C>::Left(size_t n) const {
-  return Mid(0, n);
+  return n < length() ? Mid(0, n) : *this;
 }
 
 template <class C>
 VBasicString<C> VBasicString<C>::Right(size_t n) const {
-  return Mid(length() - std::min(n, length()));
+  return n < length() ? Mid(length() - n) : *this;
 }
 
 template <class C>

@@ -40,6 +40,7 @@ class VBasicString {
   explicit VBasicString(C ch, StringMode mode = StringMode::Normal);
   explicit VBasicString(const OtherChar* text, StringMode mode = StringMode::Normal);
   VBasicString(const OtherChar* text, size_t length, StringMode mode = StringMode::Normal);
+  explicit VBasicString(OtherChar ch, StringMode mode = StringMode::Normal);
   explicit VBasicString(const Other& other);  // in the mode of `other`
   ~VBasicString();
 
@@ -49,8 +50,10 @@ class VBasicString {
   VBasicString& operator=(const C* text);
   VBasicString& operator=(const OtherChar* text);
 
-  // Room. GetBuffer gives n characters to write into, SetLength then says how many count.
+  // Room. GetBuffer gives n characters to write into, SetLength then says how many count. Unshare
+  // gives those that are there.
   C* GetBuffer(size_t n);
+  C* Unshare() { return GetBuffer(length()); }
   void SetLength(size_t n);
   void SetCapacity(size_t n);
   void Reserve(size_t extra, size_t factor = 1);

@@ -22,8 +22,8 @@ static size_t ReadLength(const uint8_t* bytes) {
   return size_t{bytes[0]} << 24 | size_t{bytes[1]} << 16 | size_t{bytes[2]} << 8 | bytes[3];
 }
 
-VStringArray::VStringArray(std::initializer_list<const wchar_t*> texts) {
-  for (const wchar_t* text : texts) Add(text);
+VStringArray::VStringArray(const wchar_t* const* texts, size_t count) {
+  for (size_t i = 0; i < count; ++i) Add(texts[i]);
 }
 
 int VStringArray::Compare(const VStringArray& other) const {

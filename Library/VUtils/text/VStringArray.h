@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "Library/VUtils/objects/IBuffer.h"
 #include "Library/VUtils/objects/VArray.h"
 #include "Library/VUtils/text/VBasicString.h"
@@ -8,7 +10,9 @@
 class VStringArray : public VArray<VUnicodeString> {
  public:
   VStringArray() = default;
-  VStringArray(std::initializer_list<const wchar_t*> texts);
+  VStringArray(const wchar_t* const* texts, size_t count);
+  VStringArray(std::initializer_list<const wchar_t*> texts)
+      : VStringArray(texts.begin(), texts.size()) {}
 
   // 0 when both hold the same texts in the same order, else 1.
   int Compare(const VStringArray& other) const;

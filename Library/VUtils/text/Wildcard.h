@@ -4,9 +4,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Shell patterns for names: '*' any run of characters, '?' any one, '[a-z_]' one of a set, '[!...]'
-// or
-// '[^...]' one outside it, '\' the next character literally.
+// Shell patterns for names: '*' any run of characters, '?' any one, '[a-z_]' one of a set, '[!a-z]'
+// or '[^a-z]' one outside it, '\' the next character literally.
 
 // A name that begins with '.' needs a pattern that does. A name that is the pattern itself,
 // character for character, matches too. The time is at most the product of the two lengths.

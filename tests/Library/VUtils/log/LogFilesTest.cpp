@@ -89,7 +89,7 @@ TEST_F(LogFiles, OldFilesAreDeleted) {
   EXPECT_FALSE(std::filesystem::exists(Path("20240128.log")));
   for (const char* name : kept) EXPECT_TRUE(std::filesystem::exists(Path(name))) << name;
 
-  clock_.Advance(VTimeSpan(1));
+  clock_.Set(VTime(2024, 2, 1, 0, 0, 1));
   file.LogEvent(Event(topic::kError, L"next day"));
   EXPECT_FALSE(std::filesystem::exists(Path("20240129.log")));
   EXPECT_TRUE(std::filesystem::exists(Path("20240131.log")));

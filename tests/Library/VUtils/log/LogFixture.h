@@ -38,7 +38,6 @@ class TestClock {
   ~TestClock() { SetClockForTests(nullptr); }
 
   void Set(VTime now) { now_ = now.GetFileTime(); }
-  void Advance(VTimeSpan span) { Set(VTime::FromFileTime(now_) + span); }
 
  private:
   static inline VFileTime now_;

@@ -24,34 +24,25 @@ TEST(HexDump, Lines) {
 
 // The file holds decrypted packets.
 TEST(DebugTrace, FileIsTheOwnersAlone) {
-  const auto listFiles = [] {
-    std::vector<std::string> files;
-    for (const auto& entry : std::filesystem::directory_iterator("/tmp")) {
-      if (entry.path().filename().string().starts_with("MarvossTrace")) {
-        files.push_back(entry.path());
-      }
-    }
-    return files;
-  };
-  const std::vector<std::string> before = listFiles();
   const TestClock clock(VTime(2024, 1, 31, 9, 5, 7));
   DebugTrace(L"%1 %2!d!\n", L"SEND", 7);
   DebugTrace(L"100%%\n");
 
-  std::vector<std::string> created = listFiles();
-  std::erase_if(created, [&](const std::string& file) {
-    return std::find(before.begin(), before.end(), file) != before.end();
-  });
-  ASSERT_EQ(created.size(), 1u);
+  std::string path;
+  for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code closed;
+    const std::string target = std::filesystem::read_symlink(open, closed);
+    if (target.starts_with("/tmp/MarvossTrace")) path = target;
+  }
   struct stat status;
-  ASSERT_EQ(stat(created[0].c_str(), &status), 0);
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
-  std::string text = ReadTestFile(created[0]);
+  std::string text = ReadTestFile(path);
   std::erase(text, '\0');
   EXPECT_EQ(text,
             "\xFF\xFE"
             "2024-01-31 09:05:07.000 : SEND 7\n2024-01-31 09:05:07.000 : 100%\n");
-  std::filesystem::remove(created[0]);
+  std::filesystem::remove(path);
 }
 
 TEST(VersionText, Texts) {

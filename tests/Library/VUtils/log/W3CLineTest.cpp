@@ -9,7 +9,7 @@ TEST(W3CLine, EmptyRecord) {
   EXPECT_EQ(FormatW3CLine(destination, VLogEvent(), false),
             L"- info - - - - - - 0 0 0 0 - - \"\"\n");
   VLogEvent event;
-  event.SetTime(0);
+  event.SetTime(kFileTimeEpoch);
   EXPECT_EQ(FormatW3CLine(destination, event, true), L"- - - info - - - - - - 0 0 0 0 - - \"\"\n");
 }
 

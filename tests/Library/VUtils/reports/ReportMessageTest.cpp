@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/reports/FormatMessage.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
 enum : uint32_t { kLost = 0x61FF0001, kTwoLines, kPercent, kSource, kUnknown };
@@ -72,6 +73,7 @@ TEST_F(ReportMessage, TrimmingLeavesTheTextItself) {
   EXPECT_STREQ(message.GetSingleLineTextTrimmed(), L"100% of %1.");
   EXPECT_STREQ(message.GetSingleLineTextTrimmed(), L"100% of %1.");
   EXPECT_STREQ(message.GetSingleLineText(), L"100% of %1. ");
+  EXPECT_EQ(message.CopyTextTrimmed(0), L"100% of %1.");
   EXPECT_EQ(VReportMessageParams::GetMessageTextForId(kLost), L"%1 messages were lost in %2.");
 }
 
@@ -80,11 +82,15 @@ TEST_F(ReportMessage, Inserts) {
   message.AddFormattedInsert(L"%1!08x!", 0x1F);
   message.AddMessageInsert(msg::NoMoreFiles);
   message.AddSourceLocationInserts();
-  ASSERT_EQ(message.GetInserts().GetCount(), 4u);
+  message.AddInsert("caf\xE9");
+  message.AddPointerInsert(reinterpret_cast<const void*>(0xFF));
+  ASSERT_EQ(message.GetInserts().GetCount(), 6u);
   EXPECT_EQ(message.GetInserts()[0], L"0000001f");
   EXPECT_EQ(message.GetInserts()[1], L"There are no more files. ");
   EXPECT_EQ(message.GetInserts()[2], L"<invalid>");
   EXPECT_EQ(message.GetInserts()[3], L"0");
+  EXPECT_EQ(message.GetInserts()[4], L"caf\xDCE9") << "an undecodable name is no empty one";
+  EXPECT_EQ(message.GetInserts()[5], L"ff");
 
   const VReportMessageParams located(ENOENT, "a/b/Code.cpp", 7);
   EXPECT_STREQ(located.GetTextWithSource(kSource),
@@ -104,4 +110,12 @@ TEST_F(ReportMessage, CopiesAndMoves) {
   EXPECT_TRUE(message == 0);
   EXPECT_EQ(message.GetTopic(), kNoTopic);
   EXPECT_TRUE(message.GetInserts().IsEmpty());
+}
+
+TEST_F(ReportMessage, TemplatesOfBothWidths) {
+  EXPECT_EQ(VFormatMessageId(0, ProgramMessages(), kLost, "3", L"a"),
+            L"3 messages were lost in a.\n");
+  EXPECT_EQ(VFormatMessageId<char>(format_flags::kSingleLine, ProgramMessages(), kLost, "3", L"a"),
+            "3 messages were lost in a. ");
+  EXPECT_THROW(VFormatMessageId<char>(0, ProgramMessages(), kUnknown), MessageNotFound);
 }

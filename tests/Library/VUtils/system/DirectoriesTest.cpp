@@ -3,12 +3,13 @@
 
 #include <set>
 
+#include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VDirectoryIterator.h"
-#include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/system/VFileInformation.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/system/VVolumeIterator.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -40,6 +41,11 @@ TEST(Directories, Latin1NamesSurvive) {
   VUnicodeString real;
   EXPECT_TRUE(VGetRealPath(VCombinePath(top, L"../caf\xDCE9").c_str(), real, error));
   EXPECT_EQ(real, top);
+  const VUnicodeString missing = VCombinePath(top, L"missing");
+  EXPECT_FALSE(VGetRealPath(VCombinePath(missing, L"x").c_str(), real, error));
+  EXPECT_TRUE(error == ENOENT);
+  EXPECT_TRUE(VGetRealPath(VCombinePath(missing, L"x").c_str(), real, error, true));
+  EXPECT_EQ(real, missing);
   EXPECT_TRUE(VDeleteFile(to.c_str()));
   EXPECT_TRUE(VRemoveDirectory(top.c_str()));
 
@@ -69,9 +75,24 @@ TEST(Directories, TreesAreCreatedAndRemoved) {
 
   ASSERT_EQ(symlink(outside.c_str(), (folder / "link").c_str()), 0);
   EXPECT_FALSE(RemoveDirectoryTree((folder / "link").c_str()));
+  EXPECT_FALSE(RemoveDirectoryTree((folder / "link/").c_str()));
   EXPECT_TRUE(VFileStatus((outside + "/kept").c_str()).Exists());
   EXPECT_FALSE(RemoveDirectoryTree((folder / "missing").c_str()));
   EXPECT_EQ(VGetLastError(), ENOENT);
+}
+
+TEST(Directories, TheExistingPartOfAPathIsFound) {
+  const TemporaryFolder folder;
+  const VUnicodeString top(folder.GetPath().c_str());
+  WriteTestFile(folder / "file", "");
+  VUnicodeString existing, rest;
+  EXPECT_TRUE(VFindExistingDirectory((top + L"/file/a//b/").c_str(), existing, rest));
+  EXPECT_EQ(existing, top);
+  EXPECT_EQ(rest, L"file/a/b");
+  EXPECT_TRUE(VFindExistingDirectory(L"/", existing, rest));
+  EXPECT_EQ(existing, L"/");
+  EXPECT_EQ(rest, L"");
+  EXPECT_FALSE(VFindExistingDirectory(L"no/such", existing, rest));
 }
 
 TEST(Directories, IteratorTellsEntriesAndTheEnd) {

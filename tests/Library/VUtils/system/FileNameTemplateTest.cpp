@@ -49,6 +49,9 @@ TEST(FileNameTemplate, ExpandsVariablesHomesAndCodes) {
     values.lenient = true;
     EXPECT_EQ(ExpandFileNameTemplate(c.text, values), (c.error ? c.lenient : c.strict).c_str());
   }
+  EXPECT_TRUE(MatchesFileNameTemplate(L"Log%Y.txt", L"log2024.TXT", values));
+  EXPECT_FALSE(MatchesFileNameTemplate(L"Log%Y.txt", L"log2023.txt", values));
+  EXPECT_FALSE(MatchesFileNameTemplate(L"a%Qb", L"a%Qb", values));
 }
 
 TEST(EnvironmentBlock, ListsVariablesForExec) {

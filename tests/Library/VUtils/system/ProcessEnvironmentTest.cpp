@@ -7,7 +7,10 @@ TEST(ProcessEnvironment, KnowsProgramAndUsers) {
   EXPECT_EQ(program, GetExecutableFolder() + L"/VSystemTest");
   EXPECT_FALSE(VGetHostName().IsEmpty());
 
-  VUnicodeString home;
+  VUnicodeString home, sameHome;
+  ASSERT_TRUE(VGetCurrentUserHomeDirectory(home));
+  ASSERT_TRUE(VGetUserHomeDirectory(VGetCurrentUserName().c_str(), sameHome));
+  EXPECT_EQ(home, sameHome);
   ASSERT_TRUE(VGetUserHomeDirectory(L"root", home));
   EXPECT_EQ(home, L"/root");
   EXPECT_FALSE(VGetUserHomeDirectory(L"nobody-of-this-name", home));

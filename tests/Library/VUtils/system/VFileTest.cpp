@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "tests/Library/VUtils/system/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
@@ -148,6 +149,9 @@ TEST(VFile, SetTimesKeepsWhatIsNotGiven) {
   ASSERT_TRUE(file.GetStatus(&status));
   EXPECT_EQ(status.st_atime, -86400);
   EXPECT_EQ(status.st_mtime, -86400);
+  file.Close();
+  EXPECT_TRUE(file.SetTimes(&late, &late));
+  EXPECT_EQ(VFileStatus((folder / "file").c_str()).GetLastWriteTime(), late);
 }
 
 TEST(VFile, SavesWhatWasLoadedThoughTheFileGrew) {

@@ -107,7 +107,7 @@ TEST(VTextFile, EveryFileHasOneMark) {
   file.SetShareMode(FileShare::Nothing);
   const uint32_t append = kGenericRead | kAppendData;
   ASSERT_TRUE(file.Open(path.c_str(), append, FileDisposition::CreateAlways));
-  EXPECT_TRUE(file.WriteLine(VUnicodeString(L"one")));
+  EXPECT_TRUE(file.WriteLineFormat("%1", "one"));
   file.Close();
   ASSERT_TRUE(file.Open(path.c_str(), append, FileDisposition::OpenAlways));
   EXPECT_EQ(VGetLastError(), EEXIST);

@@ -24,4 +24,9 @@ TEST(ArgumentList, SplitsACommandLine) {
   EXPECT_STREQ(list.GetArgv()[2], L"y z");
   EXPECT_FALSE(list.SetCommandLine(L"x \"y"));
   EXPECT_STREQ(list.GetCommandLine(), L"a  y z");
+  EXPECT_EQ(list.GetArgumentsText(), L"y z");
+
+  const wchar_t* const wide[] = {L"prog", L"-f"};
+  list.SetArgs(2, wide);
+  EXPECT_STREQ(list.GetCommandLine(), L"prog -f");
 }

@@ -67,6 +67,10 @@ TEST(Codecs, Base64) {
   for (const auto& [plain, encoded] : cases) {
     EXPECT_EQ(Base64Codec::EncodeToString(plain, strlen(plain)), encoded);
   }
+  char text[7];
+  size_t written = sizeof text;
+  EXPECT_FALSE(Base64Codec::Encode("abcd", 4, text, &written));
+  EXPECT_EQ(written, 0u);
 
   const struct {
     const char* encoded;

@@ -193,6 +193,7 @@ TEST(UTF8, Encodes) {
   }
   char out[2];
   size_t consumed;
-  EXPECT_EQ(VEncodeUTF8(out, 2, L"a\u00E9", 2, &consumed), 1u) << "only whole characters";
+  EXPECT_EQ(VEncodeUTF8String(out, 2, L"a\u00E9", &consumed), 1u) << "only whole characters";
   EXPECT_EQ(consumed, 1u);
+  EXPECT_EQ(VEncodeUTF8String(out, 2, L"\xD83D", &consumed), 0u);
 }

@@ -63,6 +63,7 @@ TEST(NumberText, RecognisesPlainNumbers) {
 
 TEST(NumberText, Prints) {
   EXPECT_EQ(VIntToString(255, 16), "FF");
+  EXPECT_EQ(VIntToString<wchar_t>(-7), L"-7");
   EXPECT_EQ(VIntToString(255, 8), "377");
   EXPECT_EQ(VIntToString(255, 2), "255");
   EXPECT_EQ(VIntToString(short{-1}, 16), "FFFF");

@@ -7,7 +7,9 @@
 #include <cstring>
 #include <new>
 
+#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Tokenize.h"
 #include "Library/VUtils/text/VBasicString.h"
 
 static constexpr char kSecret[] = "HUNTER2";
@@ -65,6 +67,9 @@ TEST(SecureMemory, IsWipedBeforeItIsFreed) {
     VLocaleToUTF8(utf8, kSecret);
     VUnicodeString wide("", StringMode::Secure);
     VUTF8ToUnicode(wide, kSecret, strlen(kSecret));
+    VBasicBuffer buffer(kSecret, strlen(kSecret), true);
+    buffer.AppendString("more");
+    VUnescapeString(VEscapeString(VString(kSecret, StringMode::Secure), ";", "\\"), "\\");
   }
   EXPECT_EQ(leaks, 0);
   { VString normal(kSecret); }

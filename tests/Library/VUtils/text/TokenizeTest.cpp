@@ -52,6 +52,12 @@ TEST(Tokenize, SplitsAtOneCharacter) {
   EXPECT_TRUE(VSplitStringQuoted("\"a,b\",", items, ','));
   EXPECT_EQ(ToFields(items), (Fields{"\"a,b\"", ""}));
   EXPECT_FALSE(VSplitStringQuoted("\"a,b", items, ','));
+
+  Fields fields = {"old"};
+  VSplitStdString<char>("a,b,", fields, ',');
+  EXPECT_EQ(fields, (Fields{"a", "b", ""}));
+  EXPECT_FALSE(VSplitStdStringQuoted<char>("a,\"b,", fields, ','));
+  EXPECT_EQ(fields, (Fields{"a", "\"b,"}));
 }
 
 TEST(Tokenize, Joins) {
@@ -71,8 +77,10 @@ TEST(Tokenize, Joins) {
   };
   for (const auto& [items, quotePair, special, empty, joined] : cases) {
     EXPECT_EQ(VJoinStrings(ToArray(items), ",", quotePair, special, empty), joined);
+    EXPECT_EQ(VJoinStdStrings(items, ",", quotePair, special, empty), joined);
   }
   EXPECT_EQ(VJoinStrings(ToArray({"a", "b"}), ", "), "a, b");
+  EXPECT_EQ(VQuoteStdString<char>("a b", "'", " "), "'a b") << "one quote only opens";
 }
 
 TEST(Tokenize, Escapes) {

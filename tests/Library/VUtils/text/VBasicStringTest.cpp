@@ -128,6 +128,8 @@ TYPED_TEST(VBasicStringTest, Searches) {
   EXPECT_EQ(s.ReverseFind('b'), 4);
   EXPECT_EQ(s.find_first_of(String("xcb").c_str()), 1u);
   EXPECT_EQ(String().find_first_of(String("a").c_str()), String::npos);
+  EXPECT_GT(s.Compare({}), 0);
+  EXPECT_EQ(String().CompareNoCase({}), 0);
 }
 
 TYPED_TEST(VBasicStringTest, PositionsPastTheEndThrowAndChangeNothing) {
@@ -280,6 +282,20 @@ TYPED_TEST(VBasicStringTest, SecureModeFollowsTheText) {
   VBasicStringI<TypeParam>(secure).CopyTo(narrow);
   EXPECT_EQ(narrow, "key");
   EXPECT_TRUE(narrow.IsSecure());
+  EXPECT_TRUE(String("", StringMode::Secure).Left(1).IsSecure());
+}
+
+TEST(IString, TakesTextOfEitherWidth) {
+  VStringI narrow;
+  VUnicodeStringI wide;
+  for (IString* text : {static_cast<IString*>(&narrow), static_cast<IString*>(&wide)}) {
+    EXPECT_TRUE(text->IsEmpty());
+    text->Assign(L"caf\u00E9");
+    text->Append("\xC3\xA9!");
+    text->Append(L"abc", 2);
+  }
+  EXPECT_EQ(narrow, "caf\xC3\xA9\xC3\xA9!ab");
+  EXPECT_EQ(wide, L"caf\u00E9\u00E9!ab");
 }
 
 TEST(VBasicString, ConvertsThroughTheLocale) {
@@ -287,6 +303,7 @@ TEST(VBasicString, ConvertsThroughTheLocale) {
   EXPECT_EQ(VString(L"caf\u00E9"), "caf\xC3\xA9");
   EXPECT_TRUE(VUnicodeString("caf\xE9").IsEmpty());
   EXPECT_EQ(VString(L"a\xD800z"), "a?z");
+  EXPECT_EQ(VString(L'\u20AC'), "\xE2\x82\xAC");
 
   VString narrow("<");
   narrow += L'\u20AC';

@@ -1,0 +1,62 @@
+#include "config/profile/NumberedSubkeys.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/text/NumberText.h"
+
+// A name of the present form: the prefix, a blank and something in brackets.
+static bool IsNumbered(const VUnicodeString& name, const wchar_t* prefix) {
+  const size_t bracket = name.find(L'[');
+  return std::wstring_view(name).starts_with(prefix) && bracket != VUnicodeString::npos &&
+         bracket > 0 && name[bracket - 1] == L' ';
+}
+
+static bool HasOlderPrefix(const VUnicodeString& name, const wchar_t* prefix) {
+  VUnicodeString joined = prefix;
+  joined.Remove(L' ');
+  const std::wstring_view view = name;
+  return view.starts_with(prefix) || view.starts_with(joined);
+}
+
+void NumberedSubkeys::Load(VProfileKey& list, const LoadRecord& load) {
+  loaded_.clear();
+  for (const VUnicodeString& name : list.GetSubKeys()) {
+    const bool isNumbered = IsNumbered(name, prefix_);
+    if (!isNumbered && !HasOlderPrefix(name, prefix_)) continue;
+    const std::unique_ptr<VProfileKey> key = list.OpenSubKey(name.c_str());
+    if (load(*key, isNumbered ? name : VUnicodeString())) loaded_.push_back(name);
+  }
+}
+
+// One above the highest in use.
+static uint32_t FindNextNumber(VProfileKey& list, const wchar_t* prefix) {
+  uint32_t next = 0;
+  for (const VUnicodeString& name : list.GetSubKeys()) {
+    if (!IsNumbered(name, prefix)) continue;
+    const size_t start = name.find(L'[') + 1;
+    const size_t end = name.find(L']', start);
+    uint32_t number;
+    if (end != VUnicodeString::npos &&
+        VParseUInt32(name.Mid(start, end - start).c_str(), &number)) {
+      next = std::max(next, number + 1);
+    }
+  }
+  return next;
+}
+
+bool NumberedSubkeys::Save(VProfileKey& list, std::span<VUnicodeString* const> names,
+                           const SaveRecord& save) {
+  uint32_t next = FindNextNumber(list, prefix_);
+  std::vector<VUnicodeString> saved;
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (names[i]->IsEmpty()) names[i]->FormatMessage(L"%1 [%2!u!]", prefix_, next++);
+    const std::unique_ptr<VProfileKey> key = list.OpenSubKey(names[i]->c_str());
+    if (!save(*key, i) || !key->Save()) return false;
+    saved.push_back(*names[i]);
+  }
+  for (const VUnicodeString& name : loaded_) {
+    if (std::ranges::find(saved, name) == saved.end()) list.DeleteSubKey(name.c_str());
+  }
+  loaded_ = std::move(saved);
+  return true;
+}

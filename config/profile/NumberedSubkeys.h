@@ -1,0 +1,31 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "config/profile/VProfileKey.h"
+
+// How the key store keeps a list of records: a key with a sub-key for each, «Action [0]», «Action
+// [1]» and so on. A record keeps the name of its sub-key from its load to the next save; the list
+// keeps an object of this class beside its records.
+class NumberedSubkeys {
+ public:
+  explicit NumberedSubkeys(const wchar_t* prefix) : prefix_(prefix) {}  // «Action»
+
+  // Calls `load` for every record in the order of the names. `name` is for the record to keep; it
+  // is empty for a sub-key of an older form («Action1»), whose record gets a new one when it is
+  // saved. Where `load` answers false the sub-key is left alone, now and when the list is saved.
+  using LoadRecord = std::function<bool(VProfileKey& key, const VUnicodeString& name)>;
+  void Load(VProfileKey& list, const LoadRecord& load);
+
+  // Calls `save` for every record, `names` being what they keep; new ones get their names here.
+  // Then deletes the sub-keys that were loaded and whose records have gone or moved. False, with
+  // nothing deleted, when a record could not be saved.
+  using SaveRecord = std::function<bool(VProfileKey& key, size_t index)>;
+  bool Save(VProfileKey& list, std::span<VUnicodeString* const> names, const SaveRecord& save);
+
+ private:
+  const wchar_t* prefix_;
+  std::vector<VUnicodeString> loaded_;
+};

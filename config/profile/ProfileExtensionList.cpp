@@ -1,0 +1,30 @@
+#include "config/profile/ProfileExtensionList.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Tokenize.h"
+
+ExtensionList::ExtensionList(VStringArray entries) : entries_(std::move(entries)) {
+  VArray<VUnicodeString> invalid;
+  for (VUnicodeString entry : entries_) {
+    entry.Trim();
+    const VUnicodeString extension = entry[0] == L'.' ? entry.Mid(1) : entry;
+    if (extension.IsEmpty() || extension.find_first_of(L"*.") != VUnicodeString::npos) {
+      invalid.Add(entry);
+    } else {
+      extensions_.Add(VUnicodeToUTF8(extension));
+    }
+  }
+  invalid_ = VJoinStrings(invalid, L", ", nullptr, nullptr, JoinEmpty::Keep);
+}
+
+bool ExtensionList::Contains(std::string_view extension) const {
+  return std::ranges::any_of(extensions_, [extension](const VString& entry) {
+    return entry.CompareNoCase(extension) == 0;
+  });
+}
+
+VString ExtensionList::Join() const {
+  return VJoinStrings(extensions_, ", ");
+}

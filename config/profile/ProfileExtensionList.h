@@ -1,0 +1,27 @@
+#pragma once
+
+#include "config/profile/VProfile.h"
+
+// Extensions of file names, written with or without a dot: «txt», «.txt». Entries with another dot
+// or with a «*» aren't valid: the list keeps them, and they match nothing.
+class ExtensionList {
+ public:
+  ExtensionList() = default;
+  explicit ExtensionList(VStringArray entries);
+
+  const VStringArray& GetEntries() const { return entries_; }
+  const VUnicodeString& GetInvalidEntries() const { return invalid_; }  // with ", " between them
+
+  bool IsEmpty() const { return extensions_.IsEmpty(); }  // of valid entries
+  bool Contains(std::string_view extension) const;        // without its dot, in any case
+  VString Join() const;                                   // with ", " between them
+
+  bool operator==(const ExtensionList& other) const { return entries_ == other.entries_; }
+
+ private:
+  VStringArray entries_;
+  VArray<VString> extensions_;  // in UTF-8
+  VUnicodeString invalid_;
+};
+
+using ProfileExtensionList = VProfile2<ExtensionList, VProfileParsedList<ExtensionList>>;

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "config/profile/VProfile.h"
+
+// Items that name files. A value that fails its check stays; empty ones are valid. The message is
+// msg::ConfiguredPathNotValid.
+
+class ProfileFilename : public VProfile2<VUnicodeString, VProfileSz>, public IProfileDataValidator {
+ public:
+  using VProfile2::VProfile2;
+  bool Validate(IReportMessageParams& report) const override;  // a file that is there
+};
+
+class ProfileFilenameArray : public VProfile2<VStringArray, VProfileMultiSz>,
+                             public IProfileDataValidator {
+ public:
+  using VProfile2::VProfile2;
+  // All are files that are there; the report names the last one that isn't.
+  bool Validate(IReportMessageParams& report) const override;
+};
+
+class ProfilePathname : public VProfile2<VUnicodeString, VProfileSz>, public IProfileDataValidator {
+ public:
+  using VProfile2::VProfile2;
+  // A directory that is there, as far as the path is fixed: of «/var/log/%U» that is «/var/log».
+  bool Validate(IReportMessageParams& report) const override;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "config/profile/VProfile.h"
+
+// The TLS versions of the HTTPS and FTPS daemons, as bits of the TLS layer's protocol word.
+inline constexpr uint32_t kTls10 = 0x20;
+inline constexpr uint32_t kTls11 = 0x40;
+inline constexpr uint32_t kTls12 = 0x80;
+inline constexpr uint32_t kTls13 = 0x100;
+inline constexpr uint32_t kDefaultTlsVersions = kTls12 | kTls13;
+
+// «1.0=0,1.1=0,1.2=1,1.3=1»: 1 turns a version on, anything else off. Versions that aren't named
+// keep their defaults, unknown ones are ignored.
+class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileSz> {
+ public:
+  VProfileTlsVersions() : VProfile2(L"Enabled TLS Versions", FormatVersions(kDefaultTlsVersions)) {}
+
+  // Replaces the protocol bits of the word. False, with the word as it was, for a malformed text.
+  bool GetVersionMask(uint32_t& flags) const;
+
+  static VUnicodeString FormatVersions(uint32_t mask);
+};

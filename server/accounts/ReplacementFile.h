@@ -1,0 +1,27 @@
+#pragma once
+
+#include <chrono>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// A file that is written beside another and then takes its place at once: readers see the old
+// content or the new one. Only one process can have created it, so whoever did is also the only one
+// to change the other file meanwhile. It is removed with this object unless it was moved.
+class ReplacementFile {
+ public:
+  explicit ReplacementFile(const VUnicodeString& path) : path_(path) {}
+  ~ReplacementFile();
+  ReplacementFile(const ReplacementFile&) = delete;
+  ReplacementFile& operator=(const ReplacementFile&) = delete;
+
+  const VUnicodeString& GetPath() const { return path_; }
+
+  // An empty file for its owner alone. Waits while there is one already; then the last error is
+  // EEXIST.
+  bool Create(std::chrono::milliseconds longestWait);
+  bool MoveTo(const VUnicodeString& target);
+
+ private:
+  VUnicodeString path_;
+  bool isOurs_ = false;
+};

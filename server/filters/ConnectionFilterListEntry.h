@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "Library/VUtils/net/IInternetAddress.h"
+
+// One rule of a filter list: it allows or denies a peer, known by its domain, host name, address or
+// network, on one port or on all. As text it is a line of fields,
+//
+//   I,allow,10.1.2.3,22,office     kind, access, address, port, comment
+//   N,deny,10.0.0.0/8,0
+//   D,allow,*.example.test,0
+//   H,allow,host.example.test:22   the port may stand with the address
+//
+// where port 0 means all. Fields are taken as they stand, blanks included.
+class ConnectionFilterListEntry {
+ public:
+  enum class Kind : wchar_t { Domain = L'D', Host = L'H', Address = L'I', Network = L'N' };
+
+  // Nothing for a text that is no valid entry.
+  static std::optional<ConnectionFilterListEntry> Create(const VUnicodeString& text);
+
+  // The text in its canonical form, with the port in a field of its own.
+  const VUnicodeString& GetText() const { return text_; }
+  Kind GetKind() const { return kind_; }
+  bool IsAllow() const { return allow_; }
+  const VUnicodeString& GetAddress() const { return address_; }
+  uint16_t GetPort() const { return port_; }
+  const VUnicodeString& GetComment() const { return comment_; }
+
+  bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }
+
+  // Whether the peer is meant when it asks for `port`; 0 stands for the connection itself. A name
+  // entry with a port never matches that, an address entry does.
+  bool MatchName(const VString& name, uint16_t port) const;
+  bool MatchAddress(const IInternetAddress* address, uint16_t port) const;
+
+ private:
+  ConnectionFilterListEntry() = default;
+  bool ParseAddress();
+  bool ParseNetwork();
+
+  VUnicodeString text_;
+  Kind kind_ = Kind::Address;
+  bool allow_ = false;
+  VUnicodeString address_;
+  uint16_t port_ = 0;
+  VUnicodeString comment_;
+
+  VString name_;            // a host's name or the end of a domain's names
+  AddressPointer network_;  // without port
+  int prefix_ = 0;
+};
+
+VUnicodeString FormatFilterEntry(const VUnicodeString& kind, const VUnicodeString& access,
+                                 const VUnicodeString& address, const VUnicodeString& port,
+                                 const VUnicodeString& comment);
+
+// Takes the first field off a line of fields; a missing one is empty.
+VUnicodeString TakeFilterField(std::wstring_view& rest);

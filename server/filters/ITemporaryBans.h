@@ -1,0 +1,19 @@
+#pragma once
+
+#include <ctime>
+#include <vector>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Client addresses that are refused for a time, as text without port. Sessions add them and those
+// that come later ask, so a server keeps them where all its processes see them.
+class ITemporaryBans {
+ public:
+  virtual ~ITemporaryBans() = default;
+
+  // An address has one entry, with its latest time.
+  virtual void Add(const VString& address, time_t time) = 0;
+  virtual bool Contains(const VString& address) const = 0;
+  // Removes the bans of `time` and before, and tells whose they were.
+  virtual std::vector<VString> RemoveUntil(time_t time) = 0;
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+// What can happen in a session and make triggers run.
+enum class TriggerEvent {
+  Login,
+  Logout,
+  AuthenticationFailedMax,   // the last attempt allowed
+  AuthenticationFailedOnce,  // one before it
+  NoVirtualRoots,
+  Upload,
+  UploadFailed,
+  Download,
+  DownloadFailed,
+  FileRename,
+  FileDelete,
+  FolderCreate,
+  FolderRename,
+  FolderDelete,
+  FileAdd,
+};
+inline constexpr int kTriggerEventCount = 15;
+
+// As log lines call it; null for a number that is no event.
+const wchar_t* TriggerEventName(TriggerEvent event);
+
+constexpr bool IsFolderEvent(TriggerEvent event) {
+  return event >= TriggerEvent::FolderCreate && event <= TriggerEvent::FolderDelete;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <vector>
+
+#include "Library/VUtils/text/VBasicString.h"
+#include "Library/VUtils/text/VStringArray.h"
+
+namespace SSH {
+
+// An algorithm that the suite knows by name. A disabled one is neither offered nor accepted.
+struct AlgorithmEntry {
+  VString name;     // on the wire
+  VString display;  // as people read it
+  bool isEnabled = true;
+  bool isRecommended = true;
+  bool isGssapi = false;
+};
+
+using AlgorithmTable = std::vector<AlgorithmEntry>;
+
+// The algorithms of one protocol version, each table in order of preference. That is also the order
+// of the configured lists' defaults. Whether an algorithm can be made is up to its registry.
+struct AlgorithmTables {
+  AlgorithmTable kex, cipher, mac, compression, authMethod, hash;
+  AlgorithmTable serverHostKey;  // of a server's own keys
+  AlgorithmTable serverUserKey;  // of the keys that a server accepts from users
+  AlgorithmTable clientUserKey;  // of the keys that a client authenticates with
+  AlgorithmTable clientHostKey;  // of the host keys that a client accepts
+};
+
+}  // namespace SSH
+
+namespace SSH1 {
+const SSH::AlgorithmTables& GetAlgorithmTables();
+}
+
+namespace SSH2 {
+
+const SSH::AlgorithmTables& GetAlgorithmTables();
+
+// These change the tables, while a program starts and before it serves anybody.
+void AddKexAlgorithm(const char* name, const char* display);  // a GSSAPI method, after all others
+void SetHostKeyAvailability(const VStringArray& names);  // the only ones enabled of serverUserKey
+void ResetAlgorithmTables();                             // takes back both
+
+}  // namespace SSH2

@@ -1,0 +1,117 @@
+#include "ssh/packet/PacketTrace.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/DebugTrace.h"
+#include "Library/VUtils/log/HexDump.h"
+#include "ssh/packet/SSHPacket.h"
+
+namespace SSH2 {
+
+static constexpr int kTraceFileLevel = 16;
+
+namespace {
+
+// Copies a message's fields to what is shown of it. Each step is false for a field that can't be
+// read, which ends the copy.
+class Redaction {
+ public:
+  Redaction(SSHPacket& message, SSHPacket& shown)
+      : message_(message), noThrow_(message), shown_(shown) {}
+
+  bool Show(size_t bytes) {
+    SSHPacket::Bytes field;
+    if (!message_.GetBytesInPlace(&field, bytes)) return false;
+    shown_.PutBytes(field);
+    return true;
+  }
+  bool ShowString(SSHPacket::Bytes* text) {
+    if (!message_.GetStringInPlace(text)) return false;
+    shown_.PutString(*text);
+    return true;
+  }
+  bool HideString() {
+    SSHPacket::Bytes secret;
+    if (!message_.GetStringInPlace(&secret)) return false;
+    shown_.PutString("XXXXXXXX");
+    return true;
+  }
+  bool ShowRest() { return Show(message_.GetRemaining()); }
+
+ private:
+  SSHPacket& message_;
+  SSHPacketNoThrowScope noThrow_;
+  SSHPacket& shown_;
+};
+
+bool ShowLogin(Redaction& fields) {
+  SSHPacket::Bytes user, service, method;
+  if (!fields.ShowString(&user) || !fields.ShowString(&service) || !fields.ShowString(&method)) {
+    return false;
+  }
+  if (!std::ranges::equal(method, std::string_view("password"))) return fields.ShowRest();
+  return fields.Show(1) && fields.HideString() && fields.HideString();  // the second: a new one
+}
+
+bool ShowAnswers(Redaction& fields) {
+  if (!fields.Show(4)) return false;
+  while (fields.HideString()) {
+  }
+  return true;
+}
+
+// The bytes before a single string.
+template <size_t kBytes>
+bool HideStringAfter(Redaction& fields) {
+  return fields.Show(kBytes) && fields.HideString();
+}
+
+struct SecretMessage {
+  uint8_t number;
+  bool isChannelData;
+  bool (*show)(Redaction& fields);
+};
+
+// Those of SSH-1 are below 50. What SSH-2 may send under such a number is no worse for being
+// hidden.
+constexpr SecretMessage kSecretMessages[] = {
+    {9, false, HideStringAfter<0>},   // SSH_CMSG_AUTH_PASSWORD
+    {16, true, HideStringAfter<0>},   // SSH_CMSG_STDIN_DATA
+    {17, true, HideStringAfter<0>},   // SSH_SMSG_STDOUT_DATA
+    {18, true, HideStringAfter<0>},   // SSH_SMSG_STDERR_DATA
+    {23, true, HideStringAfter<4>},   // SSH_MSG_CHANNEL_DATA
+    {41, false, HideStringAfter<0>},  // SSH_CMSG_AUTH_TIS_RESPONSE
+    {50, false, ShowLogin},           // SSH_MSG_USERAUTH_REQUEST
+    {61, false, ShowAnswers},         // SSH_MSG_USERAUTH_INFO_RESPONSE
+    {94, true, HideStringAfter<4>},   // SSH_MSG_CHANNEL_DATA
+    {95, true, HideStringAfter<8>},   // SSH_MSG_CHANNEL_EXTENDED_DATA
+};
+
+}  // namespace
+
+VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData) {
+  SSHPacket message = SSHPacket::View(payload);
+  const auto* secret =
+      std::ranges::find(kSecretMessages, message.GetMessageNumber(), &SecretMessage::number);
+  const bool hides = secret != std::end(kSecretMessages) &&
+                     (!secret->isChannelData || channelData == ChannelData::Hide);
+  if (!hides) return FormatHexDump(payload.data(), payload.size(), true);
+
+  SSHPacket shown;
+  Redaction fields(message, shown);
+  fields.Show(1);
+  secret->show(fields);
+  return FormatHexDump(shown.GetView().data(), shown.GetLength(), true);
+}
+
+void TracePayload(std::span<const uint8_t> payload, ChannelData channelData, int level,
+                  const wchar_t* prefix, IDebugOutput& output) {
+  const int debugLevel = output.GetDebugLevel();
+  if (debugLevel < level) return;
+  VUnicodeString line(prefix ? prefix : L"");
+  line += FormatPayload(payload, channelData);
+  if (debugLevel >= kTraceFileLevel) WriteDebugTrace(line.c_str());
+  output.Output(level, line);
+}
+
+}  // namespace SSH2
