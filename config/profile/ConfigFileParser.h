@@ -28,8 +28,7 @@ class ConfigFileParser final : public IParser {
                        IReportMessageParams& report) override;
   // true, t, yes, y, 1, false, f, no, n or 0, in any case.
   bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) override;
-  // «90», «1h30m»: numbers with the units w, d, h, m and s; a last one without a unit is in
-  // seconds.
+  // «90», «1h30m»: numbers with the units w, d, h, m and s, which the last one may lack.
   bool ParseDuration(int32_t& seconds, const VString& value, IReportMessageParams& report) override;
 
   const VUnicodeString& GetFileName() const override { return path_; }

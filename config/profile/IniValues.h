@@ -7,8 +7,7 @@
 #include "Library/VUtils/system/VTextFile.h"
 #include "Library/VUtils/text/VStringArray.h"
 
-// The values of one key and their file. Each entry is a line; lists and bytes go on over the next
-// ones:
+// The values of one key and their file. Each is a line; lists and bytes go on over the next ones:
 //
 //   D:"Port"=00000016
 //   S:"User Shell"=/bin/sh

@@ -129,8 +129,7 @@ void VIniFileKey::DeleteValue(const wchar_t* name) {
 
 // ---- The file ----
 
-// While somebody waits for the lock the file may be replaced: only the one that the path names
-// counts.
+// The file may be replaced while somebody waits for its lock; the one that the path names counts.
 bool VIniFileKey::OpenLocked(VFile& file, uint32_t access, FileDisposition disposition) const {
   for (;;) {
     if (!file.Open(GetFilePath().c_str(), access, disposition)) return false;
@@ -170,12 +169,10 @@ bool VIniFileKey::ReplaceFile(const VFile& old) const {
   VTextFile file;
   file.SetEncoding(TextEncoding::UTF8);
   file.SetSecurityAttributes(VSecurityAttributes(S_IRUSR | S_IWUSR));
-  const int descriptor = file.Open(temporary.c_str(), kGenericWrite, FileDisposition::CreateNew)
-                             ? file.GetDescriptor()
-                             : -1;
-  if (descriptor != -1 && old.GetStatus(&status) && file.Write(FormatIniValues(*values_)) &&
-      fchown(descriptor, status.st_uid, status.st_gid) == 0 &&
-      file.SetMode(status.st_mode & 07777) && fsync(descriptor) == 0 &&
+  if (file.Open(temporary.c_str(), kGenericWrite, FileDisposition::CreateNew) &&
+      file.Write(FormatIniValues(*values_)) && old.GetStatus(&status) &&
+      fchown(file.GetDescriptor(), status.st_uid, status.st_gid) == 0 &&
+      file.SetMode(status.st_mode & 07777) && fsync(file.GetDescriptor()) == 0 &&
       VMoveFile(temporary.c_str(), GetFilePath().c_str())) {
     return true;
   }

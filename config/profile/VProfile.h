@@ -16,7 +16,7 @@
 //
 //   bool ParseValue(T& out, const VString& text, IParser& parser, IReportMessageParams& report);
 //   bool ReadValue(VProfileKey& key, const wchar_t* name, T& out);
-//   bool WriteValue(VProfileKey& key, const wchar_t* name, const T& value);
+//   bool WriteValue(VProfileKey& key, const wchar_t* name, const T& value);  // or T& value
 //
 // `out` begins as a copy of the present value, which stays when they answer false.
 template <class T, class Form>

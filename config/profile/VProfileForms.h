@@ -14,9 +14,8 @@
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
                         int64_t maximum, const IParser& parser, IReportMessageParams& report);
 
-// Kept as one number. An enumeration is written as a word: beside its type stands
-//   bool ParseProfileWord(T& out, const VString& text, IParser& parser, IReportMessageParams&
-//   report);
+// Kept as one number. An enumeration is written as a word, which a function ParseProfileWord beside
+// its type reads; see ProfileWords.h.
 template <class T>
 struct VProfileDword {
   int base = 0;

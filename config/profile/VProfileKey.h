@@ -30,8 +30,7 @@ class VProfileKey {
   virtual std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) = 0;
   virtual bool HasSubKey(const wchar_t* name) = 0;
   virtual std::vector<VUnicodeString> GetSubKeys() = 0;  // in name order
-  // With all that it holds. One that doesn't exist is a success; otherwise the last error tells
-  // why.
+  // With all that it holds. One that doesn't exist is a success. Failures set the last error.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
 
   virtual bool IsWritable() const = 0;

@@ -14,8 +14,11 @@
 //     VProfile2<VUnicodeString, VProfileSz> Language{L"lang"};
 //
 //     static std::span<const Option> GetOptions() {
-//       static constexpr Option kOptions[] = {{Item<&TervoxRc::Umask>},
-//       {Item<&TervoxRc::Language>}}; return kOptions;
+//       static constexpr Option kOptions[] = {
+//           {Item<&TervoxRc::Umask>},
+//           {Item<&TervoxRc::Language>},
+//       };
+//       return kOptions;
 //     }
 //   };
 template <class T>

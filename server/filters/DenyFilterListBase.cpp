@@ -1,6 +1,5 @@
 #include "server/filters/DenyFilterListBase.h"
 
-#include <algorithm>
 #include <sstream>
 
 #include "Library/VUtils/log/Report.h"

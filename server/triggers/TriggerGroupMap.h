@@ -17,8 +17,7 @@ struct TriggerInfo {
 
 using TriggerGroup = std::vector<TriggerInfo>;
 
-// The configured triggers of each event, in the order they run. Maps are equal when the same would
-// run in the same order.
+// The configured triggers of each event, in the order they run.
 class TriggerGroupMap {
  public:
   TriggerGroup& operator[](TriggerEvent event) { return groups_.at(static_cast<size_t>(event)); }

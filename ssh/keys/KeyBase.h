@@ -1,43 +1,59 @@
 #pragma once
 
-#include <map>
-#include <optional>
-
 #include "Library/VUtils/reports/VReportMessageParams.h"
-#include "Library/VUtils/text/VStringArray.h"
+#include "ssh/keys/KeyAttributes.h"
 
 namespace SSH2 {
 
 enum class FingerprintType { MD5 = 0, SHA1 = 2, SHA256 = 3 };
 enum class FingerprintEncoding { Hexadecimal = 0, Base64 = 1 };
 
-// What public and private keys share: attributes («Comment», options of authorized_keys, ...), looked up
-// without regard to case, and the last failure.
+// What public and private keys share: attributes («Comment», options of authorized_keys, ...),
+// looked up without regard to case, and the last failure.
 class KeyBase {
  public:
   virtual ~KeyBase() = default;
 
   virtual VString GetAlgorithmName() const = 0;  // an RSA key is always "ssh-rsa"
   virtual bool HasPublicExponentThree() const { return false; }
-  // Names the signature, which also fixes its hash: "rsa-sha2-512". A certificate ending is cut.
-  virtual void SetSignatureAlgorithm(const char* name) = 0;
 
-  bool GetAttribute(const wchar_t* name, VUnicodeString& out) const;
-  void SetAttribute(const wchar_t* name, const wchar_t* value);  // null removes it
-  size_t GetAttributeCount() const { return attributes_.size(); }
-  const std::pair<VUnicodeString, VUnicodeString>& GetAttributeAt(size_t index) const {
-    return attributes_[index];
+  // Names the signature, which also fixes its hash: "rsa-sha2-512". A certificate ending is cut.
+  virtual void SetSignatureAlgorithm(const char* name);
+  // Asked about RSA's names, certificate forms included. Keys on tokens may know fewer.
+  virtual bool SupportsSignatureAlgorithm(const char*) const { return true; }
+
+  // The peer's capability word, which decides the forms of X.509 keys.
+  virtual void SetCompatibilityFlags(uint32_t word) { compatibilityFlags_ = word; }
+  uint32_t GetCompatibilityFlags() const { return compatibilityFlags_; }
+
+  bool GetAttribute(const wchar_t* name, VUnicodeString& out) const {
+    return attributes_.Get(name, out);
   }
+  void SetAttribute(const wchar_t* name, const wchar_t* value) {  // null removes it
+    attributes_.Set(name, value);
+  }
+  size_t GetAttributeCount() const { return attributes_.GetCount(); }
+  const KeyAttributes::Item& GetAttributeAt(size_t index) const { return attributes_[index]; }
+  const KeyAttributes& GetAttributes() const { return attributes_; }
+  void AddMissingAttributes(const KeyAttributes& others) { attributes_.AddMissing(others); }
   void CopyAttributes(const KeyBase& other) { attributes_ = other.attributes_; }
 
   const VReportMessageParams& GetLastError() const { return lastError_; }
+  void SetLastError(VReportMessageParams error) { lastError_ = std::move(error); }
 
  protected:
-  bool Fail(VReportMessageParams error);  // keeps it and answers false
+  bool Fail(VReportMessageParams error);                                     // keeps it and answers false
+  const VString& GetSignatureAlgorithm() const { return signatureAlgorithm_; }  // empty until set
 
  private:
-  std::vector<std::pair<VUnicodeString, VUnicodeString>> attributes_;
+  KeyAttributes attributes_;
+  VString signatureAlgorithm_;
+  uint32_t compatibilityFlags_ = 0;
   VReportMessageParams lastError_;
 };
+
+// What the names of OpenSSH certificate keys end in.
+inline constexpr std::string_view kCertificateEnding = "-cert-v01@openssh.com";
+std::string_view CutCertificateEnding(std::string_view algorithm);
 
 }  // namespace SSH2

@@ -7,22 +7,32 @@
 
 namespace SSH2 {
 
-// A public key. Set the signature algorithm before every verification: a key of RSA accepts any of its
-// three names until then.
+// A public key. Set the signature algorithm before every verification: a key of RSA accepts any of
+// its three names until then.
 class PublicKey : public KeyBase {
  public:
   virtual std::unique_ptr<PublicKey> Clone() const = 0;  // a certificate gives its plain key
 
-  // The blob as it travels: string name and the kind's values.
+  // The blob as it travels: string name and the kind's values, and nothing behind them.
   virtual bool ImportBlob(SSHPacket& blob) = 0;
   virtual void GetBlob(SSHPacket& out) const = 0;
   virtual int GetBitSize() const = 0;
-  virtual bool Equals(const PublicKey& other) const = 0;  // the same kind and values
+  virtual bool Equals(const PublicKey& other) const;  // the same kind and values
+
+  // Whether a peer speaks of this key: exactly, or in a blob that gives the same key.
+  virtual bool MatchesBlob(SSHPacket::Bytes blob) const;
+  virtual bool MatchesBlobCompat(SSHPacket::Bytes blob) const;
+
+  // A certificate presents itself with the certificate's name and blob, or as the key in it.
+  virtual void SetCertificateMode(bool) {}
+  virtual const PublicKey& GetPlainKey() const { return *this; }
 
   // `signature` holds string name and string signature, and nothing behind them.
   virtual bool Verify(SSHPacket::Bytes data, SSHPacket::Bytes signature) = 0;
 
-  VString GetFingerprint(FingerprintType type, FingerprintEncoding encoding) const;
+  virtual VString GetFingerprint(FingerprintType type, FingerprintEncoding encoding) const;
+  // What a user should know before trusting it.
+  void AppendWarnings(VUnicodeString& text) const;
 };
 
 // An empty key of that kind; null for a name that isn't known. Certificate names included.

@@ -1,5 +1,6 @@
 #include "config/profile/VIniFileKey.h"
 
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -173,6 +174,7 @@ class Writer {
  public:
   template <class Save>
   explicit Writer(Save save) : child_(fork()) {
+    if (child_ == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
     while (child_ == 0) save();
   }
   ~Writer() {

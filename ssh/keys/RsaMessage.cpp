@@ -1,0 +1,44 @@
+#include "ssh/keys/RsaMessage.h"
+
+#include <algorithm>
+
+#include "CommonCrypto/Hasher.h"
+
+namespace SSH2 {
+
+using namespace std::string_view_literals;
+
+// The DER that names the hash stands before the digest.
+static constexpr struct {
+  std::string_view signature;
+  const char* hash;
+  size_t digestLength;
+  std::string_view prefix;
+} kKinds[] = {
+    {"ssh-rsa", "sha1", 20, "\x30\x21\x30\x09\x06\x05\x2b\x0e\x03\x02\x1a\x05\x00\x04\x14"sv},
+    {"rsa-sha2-256", "sha256", 32,
+     "\x30\x31\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x05\x00\x04\x20"sv},
+    {"rsa-sha2-512", "sha512", 64,
+     "\x30\x51\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x03\x05\x00\x04\x40"sv},
+};
+
+std::vector<uint8_t> EncodeRsaMessage(std::string_view signatureName, SSHPacket::Bytes data,
+                                      size_t modulusLength) {
+  for (const auto& kind : kKinds) {
+    if (kind.signature != signatureName) continue;
+    const size_t tail = kind.prefix.size() + kind.digestLength;
+    if (modulusLength < tail + 11) break;  // 00 01, eight bytes FF at least, 00
+    std::vector<uint8_t> message(modulusLength, 0xFF);
+    message[0] = 0;
+    message[1] = 1;
+    uint8_t* end = message.data() + modulusLength - tail;
+    end[-1] = 0;
+    end = std::ranges::copy(kind.prefix, end).out;
+    size_t length = kind.digestLength;
+    if (!ComputeDigest(data.data(), data.size(), kind.hash, end, &length)) break;
+    return message;
+  }
+  return {};
+}
+
+}  // namespace SSH2
