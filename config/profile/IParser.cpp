@@ -8,6 +8,13 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
   return false;
 }
 
+bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const {
+  report.Reset(id);
+  report.AddInsert(word.c_str());
+  AddPosition(report, GetLineNumber());
+  return false;
+}
+
 bool IParser::Fail(IReportMessageParams& report, const VReportMessageParams& reason) const {
   const std::wstring text = reason.GetSingleLineTextTrimmed();
   Fail(report, msg::ConfigFileError);

@@ -34,6 +34,8 @@ class IParser {
 
   // A message whose inserts are the line number and the file.
   bool Fail(IReportMessageParams& report, uint32_t id) const;
+  // The same after the word that is refused.
+  bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
   // msg::ConfigFileError, which adds the position to a message that has none.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
 

@@ -2,12 +2,10 @@
 
 #include "Library/VUtils/text/NumberText.h"
 #include "Library/VUtils/text/Tokenize.h"
-#include "Library/VUtils/text/VStringMap.h"
 #include "server/filters/ConnectionFilterListEntry.h"
 #include "server/filters/FilterMessages.h"
 
-// False when a keyword has no value.
-static bool ReadKeywords(const VUnicodeString& block, VStringMap& keywords) {
+bool ReadKeywords(const VUnicodeString& block, VStringMap& keywords) {
   VArray<VUnicodeString> parts;
   VSplitString(block.c_str(), parts, L',');
   for (VUnicodeString& part : parts) {

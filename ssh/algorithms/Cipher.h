@@ -2,16 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 namespace SSH2 {
 
-// A cipher of one direction. It works on whole blocks, in place, and keeps its chaining from call to
-// call.
+// A cipher of one direction, in place.
 //
-// A packet is encoded as: uint32 length, byte padding length, payload, padding, tag. With a length that
-// isn't part of the block-aligned region (AEAD ciphers, encrypt-then-MAC), the four length bytes go
-// through EncryptLength and DecryptLength; else they are the beginning of the first block.
+// A packet is encoded as: uint32 length, byte padding length, payload, padding, tag. An AEAD cipher
+// takes it whole: Seal and Open. Any other works on whole blocks and keeps its chaining from call
+// to call: Encrypt and Decrypt, from the length on or, with an encrypt-then-MAC code, from behind
+// it. Asked for the other pair, either ends the program, as the packet would leave in clear.
 class Cipher {
  public:
   virtual ~Cipher() = default;
@@ -22,14 +21,18 @@ class Cipher {
   virtual void SetEncryptionKey(const uint8_t* iv, const uint8_t* key) = 0;
   virtual void SetDecryptionKey(const uint8_t* iv, const uint8_t* key) = 0;
 
-  virtual void Encrypt(uint8_t* data, size_t length) = 0;
-  virtual void Decrypt(uint8_t* data, size_t length) = 0;
+  virtual void Encrypt(uint8_t* data, size_t length);
+  virtual void Decrypt(uint8_t* data, size_t length);
   // Whether a decrypted block tells an attacker something before its tag was checked.
   virtual bool IsCbc() const { return false; }
 
-  // AEAD ciphers only. `packet` begins with the four length bytes; `length` counts them too.
-  virtual size_t GetTagLength() const { return 0; }  // not 0: an AEAD cipher, used without a MAC
+  // The length field of a packet whose length isn't part of the first block: sent by an AEAD cipher
+  // or under an encrypt-then-MAC code. The bytes stay as they are, and the length has yet to be
+  // trusted.
   virtual uint32_t DecryptLength(uint32_t sequence, const uint8_t* lengthBytes);
+
+  // AEAD ciphers only. `packet` begins with the four length bytes, and `length` counts them too.
+  virtual size_t GetTagLength() const { return 0; }  // not 0: an AEAD cipher, used without a MAC
   virtual void Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag);
   // False, with the packet in an undefined state, when the tag doesn't fit.
   virtual bool Open(uint32_t sequence, uint8_t* packet, size_t length, const uint8_t* tag);

@@ -8,14 +8,15 @@
 namespace SSH2 {
 
 // The compressed stream of one direction, which runs through all its packets until the next key
-// change. A delayed one ("zlib@openssh.com") passes nothing through until the log-in is done.
+// change. A delayed one ("zlib@openssh.com") isn't used before it was activated, when the log-in is
+// done, and stays active when its stream begins anew.
 class Compressor {
  public:
   virtual ~Compressor() = default;
   virtual bool Initialize(int level) = 0;  // begins the stream anew
   virtual bool IsDelayed() const = 0;
   virtual void Activate() = 0;
-  // Appends one whole packet's worth to `out`.
+  // Appends to `out` all that the other side needs to have the whole payload.
   virtual bool Compress(std::span<const uint8_t> payload, std::vector<uint8_t>& out) = 0;
 };
 
@@ -25,7 +26,8 @@ class Decompressor {
   virtual bool Initialize() = 0;
   virtual bool IsDelayed() const = 0;
   virtual void Activate() = 0;
-  // Appends to `out`; false for a broken stream, and for one that passes `limit` bytes.
+  // Appends to `out`. False for a broken stream, and for a payload that unfolds to more than
+  // `limit` bytes.
   virtual bool Inflate(std::span<const uint8_t> payload, size_t limit,
                        std::vector<uint8_t>& out) = 0;
 };

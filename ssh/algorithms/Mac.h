@@ -9,6 +9,9 @@ namespace SSH2 {
 // bytes; UMAC takes the number as its nonce.
 class Mac {
  public:
+  static constexpr size_t kLongestTag = 64;
+
+  explicit Mac(bool encryptThenMac) : encryptThenMac_(encryptThenMac) {}
   virtual ~Mac() = default;
   virtual size_t GetKeyLength() const = 0;
   virtual size_t GetTagLength() const = 0;
@@ -19,9 +22,6 @@ class Mac {
 
   // The tag covers the ciphertext, and the length travels in clear.
   bool IsEncryptThenMac() const { return encryptThenMac_; }
-
- protected:
-  explicit Mac(bool encryptThenMac) : encryptThenMac_(encryptThenMac) {}
 
  private:
   const bool encryptThenMac_;

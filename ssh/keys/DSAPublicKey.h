@@ -8,7 +8,9 @@ namespace SSH2 {
 
 class DSAPublicKey final : public PlainPublicKey {
  public:
-  std::unique_ptr<PublicKey> Clone() const override { return std::make_unique<DSAPublicKey>(*this); }
+  std::unique_ptr<PublicKey> Clone() const override {
+    return std::make_unique<DSAPublicKey>(*this);
+  }
   VString GetAlgorithmName() const override { return "ssh-dss"; }
   int GetBitSize() const override { return static_cast<int>(p_.BitCount()); }
   void PutValues(SSHPacket& out) const override;

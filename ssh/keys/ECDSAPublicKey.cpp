@@ -50,9 +50,8 @@ bool ECDSAPublicKey::VerifyValue(std::string_view name, SSHPacket::Bytes data,
     if (!numbers.GetMPIntInPlace(&number) || number.size() > length) return false;
     std::ranges::copy(number, joined.begin() + static_cast<ptrdiff_t>(end - number.size()));
   }
-  return numbers.GetRemaining() == 0 &&
-         curve_->createVerifier(point_)->VerifyMessage(data.data(), data.size(), joined.data(),
-                                                       joined.size());
+  return numbers.GetRemaining() == 0 && curve_->createVerifier(point_)->VerifyMessage(
+                                            data.data(), data.size(), joined.data(), joined.size());
 }
 
 }  // namespace SSH2

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <cryptopp/ecp.h>
 #include <cryptopp/eccrypto.h>
+#include <cryptopp/ecp.h>
 
 #include <memory>
 #include <string_view>

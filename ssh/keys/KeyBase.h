@@ -42,7 +42,7 @@ class KeyBase {
   void SetLastError(VReportMessageParams error) { lastError_ = std::move(error); }
 
  protected:
-  bool Fail(VReportMessageParams error);                                     // keeps it and answers false
+  bool Fail(VReportMessageParams error);  // keeps it and answers false
   const VString& GetSignatureAlgorithm() const { return signatureAlgorithm_; }  // empty until set
 
  private:

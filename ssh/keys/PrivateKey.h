@@ -15,17 +15,28 @@ class PrivateKey : public KeyBase {
   virtual bool Generate(int bits, const Progress& progress = {}) = 0;  // 0: the kind's default
   virtual const PublicKey& GetPublicKey() const = 0;
 
-  // The names it can sign with, the preferred one first.
-  virtual VString GetSignatureAlgorithms(bool allowSshRsa) const = 0;
+  // The names it can sign with, the preferred one first, joined by ",".
+  virtual VString GetSignatureAlgorithms([[maybe_unused]] bool allowSshRsa) const {
+    return GetAlgorithmName();
+  }
   virtual bool CanSign() const { return true; }
-  // Appends string name and string signature, without a length around them.
+  // Appends string name and string signature, without a length around them. An RSA key signs as
+  // "ssh-rsa" until its signature algorithm is set.
   virtual bool Sign(SSHPacket::Bytes data, SSHPacket& signature) = 0;
 
-  // The private values as openssh-key-v1 files and agents have them, name included.
+  // The private values as openssh-key-v1 files and agents have them, name included. What follows
+  // them stays unread. Values that don't belong together are refused, so the public key is always
+  // that of the private one.
   virtual bool ImportOpenSSHPrivate(SSHPacket& values) = 0;
   virtual void ExportOpenSSHPrivate(SSHPacket& out) const = 0;
+
+  // Appends the 16 bytes that prove to a server of protocol version 1 that it's our challenge.
+  // Only RSA keys can.
+  virtual bool AnswerSsh1Challenge(SSHPacket::Bytes sessionId, SSHPacket::Bytes challenge,
+                                   SSHPacket& answer);
 };
 
+// An empty key of that kind; null for a name that isn't known. Certificate names included.
 std::unique_ptr<PrivateKey> CreatePrivateKey(const char* algorithm);
 
 }  // namespace SSH2

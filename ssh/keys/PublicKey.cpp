@@ -18,9 +18,12 @@ namespace SSH2 {
 
 static const char* GetHashName(FingerprintType type) {
   switch (type) {
-    case FingerprintType::SHA1: return "sha1";
-    case FingerprintType::SHA256: return "sha256";
-    default: return "md5";
+    case FingerprintType::SHA1:
+      return "sha1";
+    case FingerprintType::SHA256:
+      return "sha256";
+    default:
+      return "md5";
   }
 }
 

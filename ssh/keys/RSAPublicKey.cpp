@@ -2,6 +2,7 @@
 
 #include <cryptopp/nbtheory.h>
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "ssh/keys/KeyErrors.h"
 #include "ssh/keys/RsaAdapter.h"
 #include "ssh/keys/RsaMessage.h"
@@ -39,14 +40,14 @@ bool RSAPublicKey::VerifyValue(std::string_view name, SSHPacket::Bytes data,
   const std::vector<uint8_t> expected = EncodeRsaMessage(name, data, GetModulusLength());
   if (expected.empty() || signature.empty() || signature.size() > expected.size()) return false;
   const Integer value(signature.data(), signature.size());
-  return value < modulus_ && CryptoPP::a_exp_b_mod_c(value, exponent_, modulus_) ==
+  return value < modulus_ && CryptoPP::ModularExponentiation(value, exponent_, modulus_) ==
                                  Integer(expected.data(), expected.size());
 }
 
 bool RSAPublicKey::ApplyRaw(uint8_t* output, SSHPacket::Bytes input) try {
   if (input.size() != GetModulusLength()) return Fail(KeyError(msg::ParameterIncorrect));
   const Integer value(input.data(), input.size());
-  CryptoPP::a_exp_b_mod_c(value, exponent_, modulus_).Encode(output, input.size());
+  CryptoPP::ModularExponentiation(value, exponent_, modulus_).Encode(output, input.size());
   return true;
 } catch (const CryptoPP::Exception& exception) {
   return Fail(CryptoError(exception));

@@ -15,7 +15,9 @@ class RSAPublicKey final : public PlainPublicKey {
   // Larger ones cost whoever verifies with them seconds.
   static constexpr unsigned kMaxBits = 16384;
 
-  std::unique_ptr<PublicKey> Clone() const override { return std::make_unique<RSAPublicKey>(*this); }
+  std::unique_ptr<PublicKey> Clone() const override {
+    return std::make_unique<RSAPublicKey>(*this);
+  }
   VString GetAlgorithmName() const override { return "ssh-rsa"; }
   bool HasPublicExponentThree() const override { return exponent_ == 3; }
   int GetBitSize() const override { return static_cast<int>(modulus_.BitCount()); }
@@ -27,8 +29,8 @@ class RSAPublicKey final : public PlainPublicKey {
   const CryptoPP::Integer& GetExponent() const { return exponent_; }
   size_t GetModulusLength() const { return modulus_.ByteCount(); }
 
-  // For protocol version 1, which enciphers with the bare operation. Input and output are as long as
-  // the modulus.
+  // For protocol version 1, which enciphers with the bare operation. Input and output are as long
+  // as the modulus.
   bool ImportFromAdapter(const SSH1::RsaAdapter& adapter);
   void ExportToAdapter(SSH1::RsaAdapter& adapter) const;
   bool ApplyRaw(uint8_t* output, SSHPacket::Bytes input);

@@ -48,7 +48,8 @@ class IKexMethod : public VUnknown<IUnknown> {
 
   // After ReadyForNewKeys and until the next exchange.
   virtual SSHPacket::Bytes GetExchangeHash() const = 0;
-  virtual std::unique_ptr<Cipher> CreateSendCipher(const char* name, SSHPacket::Bytes sessionId) = 0;
+  virtual std::unique_ptr<Cipher> CreateSendCipher(const char* name,
+                                                   SSHPacket::Bytes sessionId) = 0;
   virtual std::unique_ptr<Cipher> CreateReceiveCipher(const char* name,
                                                       SSHPacket::Bytes sessionId) = 0;
   virtual std::unique_ptr<Mac> CreateSendMac(const char* name, SSHPacket::Bytes sessionId) = 0;
@@ -59,7 +60,8 @@ class IKexMethod : public VUnknown<IUnknown> {
 using KexMethodPointer = VUnknownPointer<IKexMethod>;
 
 // Methods by their wire names. Filled by the rooms that implement them.
-using KexMethodFactory = std::function<KexMethodPointer(IKexTransport& transport, const char* name)>;
+using KexMethodFactory =
+    std::function<KexMethodPointer(IKexTransport& transport, const char* name)>;
 void RegisterKexMethod(const char* name, KexMethodFactory factory);
 KexMethodPointer CreateKexMethod(const char* name, IKexTransport& transport);
 void ClearKexMethods();

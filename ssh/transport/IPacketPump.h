@@ -33,8 +33,8 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual void HoldOutput() = 0;
   virtual void ReleaseOutput() = 0;
 
-  // Sends DISCONNECT and closes. `localError` is what this side's owner is told instead, if it isn't
-  // empty.
+  // Sends DISCONNECT and closes. `localError` is what this side's owner is told instead, if it
+  // isn't empty.
   virtual void Disconnect(DisconnectReason reason, const VReportMessageParams& description,
                           const VReportMessageParams& localError = VReportMessageParams(),
                           bool force = false) = 0;

@@ -27,7 +27,8 @@ class ITransport : public IUnknown {
   // Only ask for the peer's algorithm lists, then close.
   virtual void SetProbeOnly(bool on) = 0;
   // A server is given the accepted socket, a client one that it connects itself.
-  virtual void Start(ISocket* socket, SSH2::ITransportSink* sink, SSH2::ITransportConfig* config) = 0;
+  virtual void Start(ISocket* socket, SSH2::ITransportSink* sink,
+                     SSH2::ITransportConfig* config) = 0;
   // Waits for a busy service, unless forced.
   virtual void Close(bool force) = 0;
   virtual void SendIgnore(size_t size) = 0;

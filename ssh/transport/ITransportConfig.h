@@ -17,8 +17,8 @@ class ITransportConfig : public IUnknown {
   virtual VString GetKexAlgorithms() = 0;
   virtual VString GetHostKeyAlgorithms() = 0;
   virtual AlgorithmLists GetAlgorithmLists() = 0;
-  virtual bool IsSshRsaAllowed() = 0;        // signatures with SHA-1
-  virtual VString GetServerSigAlgs() = 0;    // what a server tells its clients
+  virtual bool IsSshRsaAllowed() = 0;      // signatures with SHA-1
+  virtual VString GetServerSigAlgs() = 0;  // what a server tells its clients
   virtual bool ForceUtf8() { return false; }
   virtual int GetChannelLimit() { return 0; }
 

@@ -30,7 +30,8 @@ class ITransportSink : public IUnknown {
                         const VConfigFixupOffer* offer) = 0;
   virtual void OnStateChange(TransportPhase phase) = 0;
   virtual void OnReportMessage(const IReportMessageParams& message, int level, uint32_t flags) = 0;
-  virtual bool OnDebugText(const VUnicodeString& text, int level, uint32_t flags) = 0;  // true: taken
+  virtual bool OnDebugText(const VUnicodeString& text, int level,
+                           uint32_t flags) = 0;  // true: taken
   virtual int GetDebugLevel() = 0;
 };
 

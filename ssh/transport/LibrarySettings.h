@@ -21,4 +21,10 @@ uint64_t GetRekeyByteLimit(bool isServer);
 void SetSocketFactory(SocketFactory factory);
 const SocketFactory& GetSocketFactory();
 
+// How long the start of the library took, in the units of VFileTime.
+void SetInitDuration(uint64_t duration);
+uint64_t GetInitDuration();
+// What each transport reports first.
+VReportMessageParams GetLibraryVersionMessage(bool withTiming);
+
 }  // namespace SSH2

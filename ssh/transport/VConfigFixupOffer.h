@@ -5,8 +5,8 @@
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
-// A proposal to change the configuration so that a failed connection could succeed: algorithms that the
-// peer offers and this side supports, but isn't configured to use.
+// A proposal to change the configuration so that a failed connection could succeed: algorithms that
+// the peer offers and this side supports, but isn't configured to use.
 class VConfigFixupOffer final : public VUnknown<IUnknown> {
  public:
   enum class Code { KeyExchange = 0, Ciphers = 1, Macs = 2 };

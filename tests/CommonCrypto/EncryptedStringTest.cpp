@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "CommonCrypto/SharedStringKey.h"
-#include "tests/CommonCrypto/ChildProcess.h"
+#include "tests/support/ChildProcess.h"
 
 using Key = VEncryptedStringKeyData;
 

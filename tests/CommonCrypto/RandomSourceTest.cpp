@@ -12,7 +12,7 @@
 #include <set>
 
 #include "CommonCrypto/WeakRandomSource.h"
-#include "tests/CommonCrypto/ChildProcess.h"
+#include "tests/support/ChildProcess.h"
 
 static std::string Draw(IRandomSource& source, size_t length) {
   std::string bytes(length, '\0');

@@ -35,7 +35,7 @@ class LogFileDestination : public VReportMessageDestination {
   LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                      ILogFileDestinationSink* owner, const wchar_t* prefix);
 
-  // With its line feed. The file is that of today unless the time has another date.
+  // With its line feed. A time of another date than the open file's leads on to today's file.
   void WriteLine(VTime time, const std::wstring& line);
   bool IsDaily() const { return daily_; }
 

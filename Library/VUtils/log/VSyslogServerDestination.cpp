@@ -16,7 +16,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 
 // A server that accepts the connection and never reads must not fill the memory.
-static constexpr size_t kMostPendingWrites = 10'000;
+static constexpr size_t kMostPendingBytes = 1 << 20;
 
 static VReportMessageParams Failure(uint32_t id, SocketStatus cause) {
   VReportMessageParams message(id);
@@ -75,9 +75,10 @@ void VSyslogServerDestination::Send(const std::wstring& line) {
 }
 
 void VSyslogServerDestination::Write(const std::wstring& line) {
-  if (pendingWrites_ == kMostPendingWrites) return;
-  ++pendingWrites_;
   const std::string bytes = VWideToLocale(line);
+  if (pendingBytes_ + bytes.size() > kMostPendingBytes) return;
+  ++pendingWrites_;
+  pendingBytes_ += bytes.size();
   const auto buffer = MakeObject<VBasicBuffer>(bytes.data(), bytes.size());
   if (tcp_) {
     socket_->Write(nullptr, buffer.Get());
@@ -86,10 +87,11 @@ void VSyslogServerDestination::Write(const std::wstring& line) {
   }
 }
 
-void VSyslogServerDestination::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
+void VSyslogServerDestination::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) {
   --pendingWrites_;
+  pendingBytes_ -= buffer->GetDataLength();
   if (status != 0) ReportToFallback(topic::kError, Failure(msg::SyslogSendFailed, status));
-  if (closeWhenIdle_ && pendingWrites_ == 0) Close();
+  if (!connected_ && pendingWrites_ == 0) Close();
 }
 
 // ---- The connection. ----
@@ -120,8 +122,9 @@ void VSyslogServerDestination::OnConnect(void*, SocketStatus status) {
 
 void VSyslogServerDestination::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   if (status == 0 && buffer->GetDataLength() > 0) return socket_->Read(nullptr, buffer);
-  closeWhenIdle_ = pendingWrites_ > 0;
-  if (!closeWhenIdle_) Close();
+  // What waits may still arrive. Nothing is added to it, or the connection would never be replaced.
+  connected_ = false;
+  if (pendingWrites_ == 0) Close();
 }
 
 void VSyslogServerDestination::OnResolved(void* context, const IReportMessageParams* status,
@@ -158,8 +161,8 @@ void VSyslogServerDestination::Fail(const VReportMessageParams& message) {
 }
 
 void VSyslogServerDestination::Close() {
-  connected_ = closeWhenIdle_ = keepsLines_ = false;
-  pendingWrites_ = 0;
+  connected_ = keepsLines_ = false;
+  pendingWrites_ = pendingBytes_ = 0;
   kept_.Clear();
   server_.Release();
   const SocketPointer socket = std::move(socket_);

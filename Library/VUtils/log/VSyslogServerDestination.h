@@ -72,12 +72,11 @@ class VSyslogServerDestination final : public VUnknown<Interface::VSyslogServerD
   VString host_;
   uint16_t port_ = 514;
 
-  SocketPointer socket_;   // from the start of an attempt until Close
-  uintptr_t attempt_ = 0;  // tells a look-up for this socket from an earlier one's
-  AddressPointer server_;  // where datagrams go
-  bool connected_ = false;
-  size_t pendingWrites_ = 0;
-  bool closeWhenIdle_ = false;
+  SocketPointer socket_;    // from the start of an attempt until Close
+  uintptr_t attempt_ = 0;   // tells a look-up for this socket from an earlier one's
+  AddressPointer server_;   // where datagrams go
+  bool connected_ = false;  // takes new lines
+  size_t pendingWrites_ = 0, pendingBytes_ = 0;
   bool stopped_ = false;
   bool keepsLines_ = false;  // while a forked process has no connection of its own yet
   VCircularStringCache kept_{100};

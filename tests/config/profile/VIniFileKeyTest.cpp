@@ -5,8 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "tests/Library/VUtils/system/FileSizeLimit.h"
 #include "tests/config/profile/ConfigFixture.h"
+#include "tests/support/FileSizeLimit.h"
 
 static const char kMark[] = "\xEF\xBB\xBF";
 

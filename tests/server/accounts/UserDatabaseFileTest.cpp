@@ -7,7 +7,7 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "server/accounts/AccountMessages.h"
-#include "tests/Library/VUtils/system/FileSizeLimit.h"
+#include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 using namespace std::chrono_literals;

@@ -8,7 +8,7 @@
 #include "Library/VUtils/log/VFileDestination.h"
 #include "Library/VUtils/log/VW3CFileDestination.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
-#include "tests/Library/VUtils/system/FileSizeLimit.h"
+#include "tests/support/FileSizeLimit.h"
 
 static const std::string kMark = "\xEF\xBB\xBF";
 

@@ -9,6 +9,7 @@
 #include "Library/VUtils/log/VReportMessageDestination.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/TestClock.h"
 
 // Writes down the texts that it hears of, with their topics.
 class RecordingDestination : public VReportMessageDestination {
@@ -26,21 +27,6 @@ class RecordingDestination : public VReportMessageDestination {
   void Add(int32_t topic, const std::wstring& text) {
     texts.push_back(std::to_string(topic) + " " + VWideToLocale(text));
   }
-};
-
-// The time stands still where a test sets it.
-class TestClock {
- public:
-  explicit TestClock(VTime now) {
-    Set(now);
-    SetClockForTests([] { return now_; });
-  }
-  ~TestClock() { SetClockForTests(nullptr); }
-
-  void Set(VTime now) { now_ = now.GetFileTime(); }
-
- private:
-  static inline VFileTime now_;
 };
 
 inline VLogEvent Event(int32_t topic, const wchar_t* text) {

@@ -51,7 +51,7 @@ class SyslogServer {
   }
 
   std::wstring GetAddress(bool tcp) const {
-    return L"localhost:" + std::to_wstring(tcp ? tcpPort_ : udpPort_);
+    return L"127.0.0.1:" + std::to_wstring(tcp ? tcpPort_ : udpPort_);
   }
   std::string GetRecords() const { return ReadTestFile(folder_ / "log"); }
   bool HasRecord(const std::string& record) const {

@@ -1,6 +1,5 @@
 #include "Library/VUtils/log/VSyslogServerDestination.h"
 
-#include <sys/wait.h>
 #include <syslog.h>
 
 #include <thread>
@@ -12,6 +11,7 @@
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/Library/VUtils/log/SyslogServer.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
+#include "tests/support/ChildProcess.h"
 
 class SyslogServerDestination : public SocketFixture {
  protected:
@@ -65,18 +65,15 @@ TEST_F(SyslogServerDestination, ReachesTheServer) {
     EXPECT_TRUE(TurnUntil([&] { return server.HasRecord("27 Tervox: thread"); }));
 
     // A session process has a connection of its own, and loses nothing until it is there.
-    const pid_t session = fork();
-    if (session == 0) {
-      fallback_->texts.clear();
-      loop_->ResetAfterFork();
-      syslog_->ResetAfterFork();
-      syslog_->LogEvent(Event(topic::kError, L"session\n"));
-      const bool isSent = TurnUntil([&] { return syslog_->IsReadyToEnd(); });
-      _exit(isSent && fallback_->texts.empty() ? 0 : 1);
-    }
-    int status;
-    waitpid(session, &status, 0);
-    EXPECT_EQ(status, 0);
+    EXPECT_EQ(RunInChild([&] {
+                fallback_->texts.clear();
+                loop_->ResetAfterFork();
+                syslog_->ResetAfterFork();
+                syslog_->LogEvent(Event(topic::kError, L"session\n"));
+                const bool isSent = TurnUntil([&] { return syslog_->IsReadyToEnd(); });
+                return isSent && fallback_->texts.empty();
+              }),
+              0);
     EXPECT_TRUE(TurnUntil([&] { return server.HasRecord("27 Tervox: session"); }));
 
     server.Stop();
@@ -144,14 +141,30 @@ TEST_F(SyslogServerDestination, ServerThatDoesNotRead) {
   const auto listener = NewSocket();
   const auto accepted = MakeObject<AcceptingSink>();
   const AddressPointer address = Listen(*listener, "127.0.0.1", accepted.Get());
-  listener->Accept(nullptr);
+  for (int i = 0; i < 2; ++i) listener->Accept(nullptr);
   Create(VUnicodeString(address->ToString(true)).c_str(), true);
-  ASSERT_TRUE(TurnUntil([&] { return !accepted->sockets.empty(); }));
+  ASSERT_TRUE(TurnUntil([&] { return accepted->sockets.size() == 1; }));
   EXPECT_TRUE(syslog_->IsReadyToEnd());
-  const std::wstring text(100'000, L'x');
-  for (int i = 0; i < 200; ++i) syslog_->LogEvent(Event(topic::kError, text.c_str()));
-  for (int turn = 0; turn < 50; ++turn) loop_->RunOnce(nullptr, 1);
+  const auto logMuch = [&] {
+    const std::wstring text(100'000, L'x');
+    for (int i = 0; i < 200; ++i) {
+      syslog_->LogEvent(Event(topic::kError, text.c_str()));
+      loop_->RunOnce(nullptr, 1);
+    }
+    EXPECT_GT(syslog_->GetPendingCount(), 0u);
+    EXPECT_LT(syslog_->GetPendingCount(), 50u);  // what would fill the memory is dropped
+  };
 
+  // When it ends the connection, lines that go on coming don't hold off the next one.
+  logMuch();
+  accepted->sockets[0]->Close();
+  ASSERT_TRUE(TurnUntil([&] {
+    syslog_->LogEvent(Event(topic::kError, L"x"));
+    return accepted->sockets.size() == 2;
+  }));
+
+  logMuch();
+  fallback_->texts.clear();
   TestClock clock(VTime(2024, 1, 31, 9, 0, 0));
   EXPECT_FALSE(syslog_->IsReadyToEnd());
   clock.Set(VTime(2024, 1, 31, 9, 0, 9));

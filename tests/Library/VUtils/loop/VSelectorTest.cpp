@@ -3,13 +3,14 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <csignal>
 #include <string>
 #include <thread>
+
+#include "tests/support/ChildProcess.h"
 
 namespace {
 
@@ -195,19 +196,15 @@ TEST(VSelector, ForkedProcessStartsWithItsOwnQueueAndWakeUps) {
   int ran = 0;
   loop->QueueCall([&] { ++ran; });
   nested->Wake();
-  const pid_t pid = fork();
-  if (pid == 0) {
-    alarm(kLimitMs / 1000);
-    loop->ResetAfterFork();
-    loop->RunOnce();  // a signal may have come since the fork: it looks once
-    if (ran != 0) _exit(1);
-    std::thread([&] { nested->QueueCall([&] { ++ran; }); }).join();
-    loop->RunOnce();
-    _exit(ran == 1 ? 0 : 2);
-  }
-  int status = -1;
-  ASSERT_EQ(waitpid(pid, &status, 0), pid);
-  EXPECT_EQ(status, 0);
+  EXPECT_EQ(RunInChild([&] {
+              loop->ResetAfterFork();
+              loop->RunOnce();  // a signal may have come since the fork: it looks once
+              if (ran != 0) return false;
+              std::thread([&] { nested->QueueCall([&] { ++ran; }); }).join();
+              loop->RunOnce();
+              return ran == 1;
+            }),
+            0);
 
   const auto start = Clock::now();
   nested->RunOnce(nullptr, kLimitMs);  // still awake

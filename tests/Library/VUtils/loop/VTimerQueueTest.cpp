@@ -5,20 +5,12 @@
 #include <functional>
 #include <string>
 
-#include "Library/VUtils/system/VTime.h"
+#include "tests/support/TestClock.h"
 
 namespace {
 
-int64_t g_now;
-
 class VTimerQueueTest : public testing::Test, public VUnknown<ITimer> {
  protected:
-  VTimerQueueTest() {
-    g_now = 1'000 * kFileTimeSecond;
-    SetClockForTests([] { return static_cast<VFileTime>(g_now); });
-  }
-  ~VTimerQueueTest() override { SetClockForTests(nullptr); }
-
   VTimerQueue::TimerEntry* Arm(uint32_t seconds, const char* name) {
     return queue_->CreateTimerSeconds(seconds, this, const_cast<char*>(name));
   }
@@ -26,7 +18,8 @@ class VTimerQueueTest : public testing::Test, public VUnknown<ITimer> {
   // The names of the timers that fire, `seconds` later.
   std::string After(int64_t seconds) {
     fired_.clear();
-    g_now += seconds * kFileTimeSecond;
+    now_ += seconds * kFileTimeSecond;
+    clock_.Set(now_);
     queue_->RunDueTimers();
     return fired_;
   }
@@ -37,6 +30,8 @@ class VTimerQueueTest : public testing::Test, public VUnknown<ITimer> {
     if (onTimer_) onTimer_(*static_cast<const char*>(data));
   }
 
+  VFileTime now_ = 1'000 * kFileTimeSecond;
+  TestClock clock_{now_};
   const VUnknownPointer<VTimerQueue> queue_ = MakeObject<VTimerQueue>();
   std::function<void(char name)> onTimer_;
   std::string fired_;
@@ -48,7 +43,7 @@ TEST_F(VTimerQueueTest, FiresInTheOrderOfArming) {
   EXPECT_EQ(After(6), "ab");
   EXPECT_FALSE(queue_->HasArmedTimers());
 
-  queue_->SetTimer(c, g_now + 2 * kFileTimeSecond);  // absolute
+  queue_->SetTimer(c, now_ + 2 * kFileTimeSecond);  // absolute
   queue_->SetTimerSeconds(b, 1);
   queue_->SetTimerSeconds(c, 1);  // keeps its place
   EXPECT_EQ(After(1), "cb");
@@ -70,7 +65,7 @@ TEST_F(VTimerQueueTest, TimersMayChangeTheSweepTheyRunIn) {
     queue_->SetTimerSeconds(a, 3);
     queue_->CancelTimer(&b);  // due, and silent all the same
     queue_->SetTimerSeconds(c, 2);
-    queue_->SetTimer(d, g_now);  // within this call
+    queue_->SetTimer(d, now_);  // within this call
   };
   EXPECT_EQ(After(1), "ad");
   EXPECT_EQ(b, nullptr);

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -14,6 +13,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/VSelectSocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "tests/support/TemporaryFolder.h"
 
 // Writes down what a socket reports, each as «name context status», with the bytes where there are
 // any.
@@ -102,8 +102,6 @@ inline VUnknownPointer<IBuffer> Space(size_t size) {
 
 class SocketFixture : public testing::Test {
  protected:
-  ~SocketFixture() override { std::filesystem::remove_all(folder_); }
-
   // Turns the loop until the condition holds, 20 seconds at most.
   template <class Condition>
   bool TurnUntil(const Condition& holds) {
@@ -150,10 +148,5 @@ class SocketFixture : public testing::Test {
   const VUnknownPointer<VSelector> loop_ = MakeObject<VSelector>();
 
  private:
-  static std::filesystem::path MakeFolder() {
-    std::string name = std::filesystem::temp_directory_path() / "tervox-net-XXXXXX";
-    return mkdtemp(name.data());
-  }
-
-  const std::filesystem::path folder_ = MakeFolder();
+  const TemporaryFolder folder_;
 };

@@ -1,7 +1,6 @@
 #include "Library/VUtils/net/VSelectSocket.h"
 
 #include <fcntl.h>
-#include <sys/wait.h>
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +9,7 @@
 #include "Library/VUtils/net/NetMessages.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
+#include "tests/support/ChildProcess.h"
 
 namespace {
 
@@ -234,16 +234,13 @@ TEST_F(SocketTest, AForkedProcessLeavesTheDescriptorAsItIs) {
   const int descriptors[] = {
       listener->GetDescriptor(), client->GetDescriptor(),
       static_cast<VSelectSocket*>(accepted->sockets[0].Get())->GetDescriptor()};
-  const pid_t pid = fork();
-  if (pid == 0) {
-    loop_->ResetAfterFork();
-    for (const auto& socket : {listener, client}) socket->Close();
-    accepted->sockets[0]->Close();
-    _exit(0);
-  }
-  int status = -1;
-  ASSERT_EQ(waitpid(pid, &status, 0), pid);
-  EXPECT_EQ(status, 0);
+  EXPECT_EQ(RunInChild([&] {
+              loop_->ResetAfterFork();
+              for (const auto& socket : {listener, client}) socket->Close();
+              accepted->sockets[0]->Close();
+              return true;
+            }),
+            0);
   for (int descriptor : descriptors) {
     EXPECT_TRUE(fcntl(descriptor, F_GETFL) & O_NONBLOCK);
     EXPECT_TRUE(fcntl(descriptor, F_GETFD) & FD_CLOEXEC);

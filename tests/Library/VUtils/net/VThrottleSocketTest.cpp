@@ -2,23 +2,19 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
+#include "tests/support/TestClock.h"
 
 namespace {
 
-VFileTime g_now;
 constexpr uint64_t kBlock = 32'768;
 
-class TestClock {
+class MillisecondClock : public TestClock {
  public:
-  TestClock() {
-    g_now = 1'000 * kFileTimeSecond;
-    SetClockForTests([] { return g_now; });
-  }
-  ~TestClock() { SetClockForTests(nullptr); }
-  // To a time in milliseconds after the start.
-  void Set(int64_t milliseconds) {
-    g_now = 1'000 * kFileTimeSecond + milliseconds * kFileTimeMillisecond;
-  }
+  MillisecondClock() : TestClock(kStart) {}
+  void Set(int64_t afterStart) { TestClock::Set(kStart + afterStart * kFileTimeMillisecond); }
+
+ private:
+  static constexpr VFileTime kStart = 1'000 * kFileTimeSecond;
 };
 
 TEST(TransferRateMeter, GrantsTheRateTimesTheAgeOfItsWindow) {
@@ -41,7 +37,7 @@ TEST(TransferRateMeter, GrantsTheRateTimesTheAgeOfItsWindow) {
       {7'000, kRate * 2, kBlock, 320},
       {3'000, kRate * 2, kBlock, 0},  // so does a clock that was put back
   };
-  TestClock clock;
+  MillisecondClock clock;
   TransferRateMeter meter;
   for (const auto& request : kRequests) {
     clock.Set(request.at);
@@ -50,7 +46,7 @@ TEST(TransferRateMeter, GrantsTheRateTimesTheAgeOfItsWindow) {
 }
 
 TEST(TransferRateMeter, WaitingForTheTickCostsNoBandwidth) {
-  TestClock clock;
+  MillisecondClock clock;
   for (const uint64_t size : {100u, 4'096u, 32'768u}) {
     TransferRateMeter meter;
     constexpr uint32_t kRate = 1'000 * 1'024;
@@ -95,7 +91,7 @@ class VThrottleSocketTest : public SocketFixture {
     return sink_->events.size();
   }
 
-  TestClock clock_;
+  MillisecondClock clock_;
   const VUnknownPointer<VTimerQueue> timers_ = MakeObject<VTimerQueue>();
   const VUnknownPointer<RecordingSink> sink_ = MakeObject<RecordingSink>();
   const VUnknownPointer<VSelectSocket> peer_ = NewSocket();

@@ -8,6 +8,7 @@
 
 #include "Library/VUtils/system/VCriticalSection.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "tests/support/ChildProcess.h"
 
 TEST(VCriticalSection, HoldsOthersBackUntilTheLastUnlock) {
   const auto section = MakeObject<VCriticalSection>();
@@ -30,19 +31,6 @@ TEST(VCriticalSection, HoldsOthersBackUntilTheLastUnlock) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(count, 80000);
-}
-
-// 0 when `work` answered true in a child process.
-template <class Work>
-static int RunInChild(Work work) {
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(30);
-    _exit(work() ? 0 : 1);
-  }
-  int status;
-  waitpid(child, &status, 0);
-  return status;
 }
 
 TEST(VCriticalSection, StaysWithItsHolderAcrossFork) {

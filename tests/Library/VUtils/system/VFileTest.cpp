@@ -7,7 +7,7 @@
 
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "tests/Library/VUtils/system/FileSizeLimit.h"
+#include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 static std::wstring Wide(const std::string& native) {

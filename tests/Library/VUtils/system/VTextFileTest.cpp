@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Library/VUtils/text/Encoding.h"
-#include "tests/Library/VUtils/system/FileSizeLimit.h"
+#include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 static constexpr uint32_t kReadWrite = kGenericRead | kGenericWrite;

@@ -6,10 +6,7 @@
 
 #include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/system/TimeText.h"
-
-static VFileTime FixedClock() {  // 2026-07-01 12:30:15.250 UTC
-  return VTimeToFileTime(1782909015) + 250 * kFileTimeMillisecond;
-}
+#include "tests/support/TestClock.h"
 
 // In a zone one hour east of Greenwich, two in summer.
 class TimeTest : public testing::Test {
@@ -17,13 +14,14 @@ class TimeTest : public testing::Test {
   TimeTest() {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
-    SetClockForTests(FixedClock);
   }
   ~TimeTest() override {
-    SetClockForTests(nullptr);
     unsetenv("TZ");
     tzset();
   }
+
+  // 2026-07-01 12:30:15.250 UTC
+  const TestClock clock_{VTimeToFileTime(1782909015) + 250 * kFileTimeMillisecond};
 };
 
 TEST_F(TimeTest, ConvertsBetweenTheCalendarAndBothCounts) {

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Library/VUtils/text/VStringArray.h"
+
+// Defaults that are long, or that depend on this machine or on the SSH library.
+namespace defaults {
+
+VStringArray AnyAddress();  // with the one of IPv6 where the machine has it
+
+VUnicodeString KeyExchangeMethods();
+VUnicodeString Ciphers();
+VUnicodeString MACs();
+VUnicodeString Compressions();
+VUnicodeString PublicKeyAlgorithms();
+VUnicodeString SftpHashAlgorithms();
+
+uint32_t ConcurrentTriggerActions();
+
+}  // namespace defaults

@@ -1,0 +1,198 @@
+#include "config/KovelConfig.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "config/ConfigMessages.h"
+#include "config/profile/ProfileStore.h"
+#include "ssh/algorithms/AlgorithmTables.h"
+
+// Whether the file or the key store has set the item.
+static bool IsGiven(const VProfileData& item) {
+  return !item.IsDirty();
+}
+
+bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
+  const std::unique_ptr<VProfileKey> store = OpenProfileStore();
+  const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);
+  FillInFromOlderOptions();
+  AddDefaultPorts();
+  return isRead && Finish(error);
+}
+
+bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
+  // Older versions kept the addresses of the FTPS daemon as texts, with one certificate for all.
+  VUnicodeString certificate;
+  key.ReadString(L"FTPS Certificate Path", certificate);
+  const auto takeOlderList = [&](ProfileFtpsListenAddresses& item, const wchar_t* olderName) {
+    VStringArray addresses = defaults::AnyAddress();
+    key.ReadMultiString(olderName, addresses);
+    FtpsListenAddressArray list(addresses);
+    for (FtpsListenAddress& entry : list) entry.certificatePath = certificate;
+    item.SetValue(std::move(list));
+  };
+  takeOlderList(FTPSImplicitListenAddressesV2, L"FTPS Implicit Listen Addresses");
+  takeOlderList(FTPSExplicitListenAddressesV2, L"FTPS Explicit Listen Addresses");
+
+  for (VProfileData* item :
+       {&EnableDomainControllerUser, &LaunchRemoteExecUsingCommandShell, &ForceTTYMode,
+        &DisableExtraNewlineInTTYMode, &ForceScreenScrapeMode, &UseUNIXFormatForSFTPFileListing}) {
+    item->LoadFromKey(key);
+  }
+  return ReadKey(key, error);
+}
+
+void KovelConfig::FillInFromOlderOptions() {
+  if (!IsGiven(ListenAddresses)) ListenAddresses.SetValue(ListenV4Addresses);
+  if (!IsGiven(HostKeyFilenames) && !HostKeyFilename->IsEmpty()) {
+    HostKeyFilenames.SetValue({HostKeyFilename->c_str()});
+  }
+  // Where neither table is given the default stays: an empty one would refuse every client.
+  if (!IsGiven(ConnectionFilterTableV2) && IsGiven(ConnectionFilterTable)) {
+    ConnectionFilterTableV2.SetValue(ConnectionFilterTable);
+  }
+  if (!IsGiven(PortForwardFilterTableV2) && IsGiven(PortForwardFilterTable)) {
+    PortForwardFilterTableV2.SetValue(PortForwardFilterTable);
+  }
+  if (IsGiven(IdleTimeout)) {
+    if (!IsGiven(SSH2IdleTimeout)) SSH2IdleTimeout.SetValue(IdleTimeout);
+    if (!IsGiven(FTPSIdleTimeout)) FTPSIdleTimeout.SetValue(IdleTimeout);
+  }
+  if (Compressions == L"zlib,none" || Compressions == L"none,zlib") {
+    Compressions.SetValue(defaults::Compressions());
+  }
+  if (static_cast<uint32_t>(EnableSharingForSFTPOpen) > 2) EnableSharingForSFTPOpen.SetValue(2);
+}
+
+static void AddPort(VUnicodeString& text, uint16_t port) {
+  const AddressPointer address = ParseInternetAddress(text.c_str());
+  if (!address || address->GetPort() != 0) return;
+  address->SetPort(port);
+  text = address->ToString(true);
+}
+
+template <class Item>
+static void AddPorts(Item& item, uint16_t port) {
+  auto list = item.GetValue();
+  for (auto& entry : list) AddPort(entry.address, port);
+  item.SetValue(std::move(list));
+}
+
+void KovelConfig::AddDefaultPorts() {
+  VStringArray addresses = ListenAddresses;
+  for (VUnicodeString& address : addresses) AddPort(address, Port);
+  ListenAddresses.SetValue(std::move(addresses));
+  AddPorts(FTPSImplicitListenAddressesV2, 990);
+  AddPorts(FTPSExplicitListenAddressesV2, 21);
+  AddPorts(HTTPListenAddresses, 80);
+  AddPorts(HTTPSListenAddresses, 443);
+
+  if (!IsGiven(X11ListenAddresses)) {
+    X11ListenAddresses.SetValue({X11UseLocalhost ? L"127.0.0.1" : L"0.0.0.0"});
+  }
+}
+
+bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
+  return ReadFile(path, error) && Finish(error);
+}
+
+bool KovelConfig::Finish(IReportMessageParams& error) {
+  HttpListenAddressArray addresses = HTTPListenAddresses;
+  addresses.redirectToHttps = RedirectHTTPListenAddressesToHTTPS;
+  HTTPListenAddresses.SetValue(std::move(addresses));
+  SetTriggers();
+  WarnOfRequiredMethods();
+  UserDatabaseFile.EnableDatabase(EnableUserDatabase);
+  return ResolveAccessLists(AccessControlList::Scope::All, error);
+}
+
+void KovelConfig::SetTriggers() {
+  static constexpr struct {
+    TriggerEvent event;
+    Text KovelConfig::*command;
+  } kCommands[] = {
+      {TriggerEvent::Login, &KovelConfig::LoginCommand},
+      {TriggerEvent::Logout, &KovelConfig::LogoutCommand},
+      {TriggerEvent::AuthenticationFailedMax, &KovelConfig::FailedAuthCommand},
+      {TriggerEvent::NoVirtualRoots, &KovelConfig::NoVirtualDirectoriesCommand},
+      {TriggerEvent::Upload, &KovelConfig::UploadCommand},
+      {TriggerEvent::UploadFailed, &KovelConfig::UploadFailedCommand},
+      {TriggerEvent::Download, &KovelConfig::DownloadCommand},
+      {TriggerEvent::DownloadFailed, &KovelConfig::DownloadFailedCommand},
+      {TriggerEvent::FileRename, &KovelConfig::FileRenameCommand},
+      {TriggerEvent::FileDelete, &KovelConfig::FileDeleteCommand},
+      {TriggerEvent::FolderCreate, &KovelConfig::FolderCreateCommand},
+      {TriggerEvent::FolderRename, &KovelConfig::FolderRenameCommand},
+      {TriggerEvent::FolderDelete, &KovelConfig::FolderDeleteCommand},
+  };
+  for (const auto& [event, command] : kCommands) triggers_.SetCommand(event, this->*command);
+  if (!IsGiven(UploadCommand)) triggers_.SetCommand(TriggerEvent::Upload, SFTPUploadCommand);
+  if (!IsGiven(DownloadCommand)) triggers_.SetCommand(TriggerEvent::Download, SFTPDownloadCommand);
+}
+
+void KovelConfig::WarnOfRequiredMethods() const {
+  if (AuthenticationsAllowed->IsEmpty()) return;
+  VArray<VUnicodeString> missing;
+  for (const VUnicodeString& method : AuthenticationsRequired.GetValue()) {
+    if (AuthenticationsAllowed->Find(method.c_str()) == VStringArray::npos) missing.Add(method);
+  }
+  if (missing.IsEmpty()) return;
+  Report(topic::kWarning, msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
+}
+
+bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {
+  const auto& database = UserDatabaseFile.GetUserDatabase();
+  const auto* accounts = database.IsEnabled() ? &database : nullptr;
+  VReportMessageParams outcome;
+  error.Reset(0);
+  const auto resolve = [&](auto& item) {
+    if (!item.ResolveEntries(accounts, scope, outcome)) error.CopyFrom(&outcome);
+  };
+  resolve(SFTPVirtualDirectories);
+  resolve(AccessControl);
+  resolve(SFTPCommandControl);
+  resolve(SubconfigurationUserMap);
+  return error.GetMessageId() == 0;
+}
+
+bool KovelConfig::IsUserAllowedByDenyUsers(const wchar_t* name, VLogEvent event) const {
+  if (denyUsers_->IsUserAllowed(name)) return true;
+  VReportMessageParams message(msg::UserInDenyFile);
+  message.AddFormattedInsert(L"%1!05d!", event.GetSessionId());
+  message.AddInsert(event.GetUserName());
+  message.AddInsert(DenyUsersFile->c_str());
+  event.SetTopic(topic::kDebug);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+  return false;
+}
+
+uint16_t KovelConfig::NextPassivePort() const {
+  ++lastPassivePort_;
+  if (lastPassivePort_ < FTPSPassivePortRangeMinimum ||
+      lastPassivePort_ > FTPSPassivePortRangeMaximum) {
+    lastPassivePort_ = FTPSPassivePortRangeMinimum;
+  }
+  return lastPassivePort_;
+}
+
+void KovelConfig::EnablePublicKeyAlgorithms() {
+  SSH2::SetHostKeyAvailability({
+      L"ssh-dss",
+      L"ssh-rsa",
+      L"rsa-sha2-256",
+      L"rsa-sha2-512",
+      L"ecdsa-sha2-nistp256",
+      L"ecdsa-sha2-nistp384",
+      L"ecdsa-sha2-nistp521",
+      L"ssh-ed25519",
+      L"x509v3-sign-rsa",
+      L"x509v3-ssh-rsa",
+      L"x509v3-rsa2048-sha256",
+      L"x509v3-sign-dss",
+      L"x509v3-ssh-dss",
+      L"x509v3-ecdsa-sha2-nistp256",
+      L"x509v3-ecdsa-sha2-nistp384",
+      L"x509v3-ecdsa-sha2-nistp521",
+  });
+}

@@ -1,0 +1,339 @@
+#pragma once
+
+#include <memory>
+
+#include "Library/VUtils/log/VLogEvent.h"
+#include "config/ConfigDefaults.h"
+#include "config/items/ProfileAccessControl.h"
+#include "config/items/ProfileFilterList.h"
+#include "config/items/ProfileListenAddresses.h"
+#include "config/items/ProfileSubconfigLocations.h"
+#include "config/items/ProfileSubconfigUserGroups.h"
+#include "config/items/ProfileUserDatabase.h"
+#include "config/items/ProfileVirtualRoots.h"
+#include "config/profile/ProfileEncodedCharacterList.h"
+#include "config/profile/ProfileExtensionList.h"
+#include "config/profile/ProfileFilename.h"
+#include "config/profile/ProfileWords.h"
+#include "config/profile/VProfile.h"
+#include "config/profile/VProfileStruct.h"
+#include "config/profile/VProfileTlsVersions.h"
+#include "server/filters/DenyUsersFilterList.h"
+#include "server/triggers/TriggerGroupMap.h"
+
+// The configuration of all daemons. Every option is a member of its own, which
+// tervoxd_config.sample explains:
+//
+//   if (config->KeepAlive) ...
+//
+// Time-outs that are off are 0; so is a MaximumAuthenticationRetries without limit.
+//
+// A server loads one at its start and another for each reload. A session to which a
+// sub-configuration applies lays it over a copy.
+class KovelConfig : public VProfileStruct<KovelConfig> {
+ public:
+  KovelConfig() = default;
+  KovelConfig(const KovelConfig&) = default;  // independent but for the list of denied users
+
+  // Reads the key store when the program runs with one, else the file. False with the reason in
+  // `error`: the configuration is not to be used. Warnings are logged.
+  bool Load(const wchar_t* path, IReportMessageParams& error);
+  // Lays another file over this configuration. A failure leaves it half done.
+  bool ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error);
+
+  // Finds the accounts that access lists name: all anew when the user database was reloaded, the
+  // missing ones before each session. False, with the reason in `error`, when a list would let in
+  // whom it should refuse.
+  bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
+
+  // What runs when the event happens.
+  TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }
+
+  // The users of "Deny Users File". A path that is empty or gone empties the list, one that can't
+  // be read leaves it as it is.
+  void ReloadDenyUsersList(const wchar_t* path) { denyUsers_->Load(path); }
+  void TakeOverDenyUsersList(const KovelConfig& previous) { denyUsers_ = previous.denyUsers_; }
+  // A refusal is logged with the session, the client and the user of `event`.
+  bool IsUserAllowedByDenyUsers(const wchar_t* name, VLogEvent event) const;
+
+  // Each port of the range for passive FTPS connections in turn.
+  uint16_t NextPassivePort() const;
+
+  // Tells the SSH library which public keys the daemons accept: for each configuration put in
+  // force.
+  static void EnablePublicKeyAlgorithms();
+
+  // What a host key is generated with.
+  static constexpr const char* kHostKeyAlgorithm = "ssh-rsa";
+  static constexpr int kHostKeyBits = 3072;
+
+  // The fingerprints of "Host Key Filenames" as the server last read them.
+  VStringArray HostKeyFingerprints;
+
+  using Flag = VProfile<bool>;
+  template <class T>
+  using Number = VProfile<T>;
+  using Seconds = ProfileTimeDuration;
+  using Text = VProfile2<VUnicodeString, VProfileSz>;
+  using List = VProfile2<VStringArray, VProfileMultiSz>;
+
+  // Where the SSH daemon listens.
+  Number<uint16_t> Port{L"Port", 22};
+  List ListenAddresses{L"Listen Addresses", defaults::AnyAddress()};
+  List ListenV4Addresses{L"Listen V4 Addresses", defaults::AnyAddress()};
+  Flag KeepAlive{L"Keep Alive", true};
+  Text PidFilename{L"Pid Filename", L"/var/run/tervoxd.pid"};
+
+  // Host keys.
+  ProfileFilenameArray HostKeyFilenames{L"Host Key Filenames", {L"/usr/local/etc/tervoxd_hostkey"}};
+  Text HostKeyFilename{L"Host Key Filename", L"/usr/local/etc/tervoxd_hostkey"};
+  Flag AutoGenerateHostKey{L"Auto Generate Host Key", true};
+  Text HostKeyAlgorithms{L"Host Key Algorithms"};
+
+  // What clients are told.
+  Flag RevealVersionInfo{L"Reveal Version Info", true};
+  Text IdentProduct{L"Ident Product"};
+  Text IdentVersion{L"Ident Version"};
+  Text IdentComment{L"Ident Comment"};
+  Flag EnableAuthenticationBanner{L"Enable Authentication Banner", true};
+  ProfileFilename AuthenticationBannerPath{L"Authentication Banner Path"};
+  ProfileFilename MOTDPath{L"MOTD Path"};
+  Flag SendDisconnectErrorsToClient{L"Send Disconnect Errors To Client", false};
+
+  // Who may connect.
+  ProfileFilterList ConnectionFilterTableV2{L"Connection Filter Table V2",
+                                            ConnectionFilterList::GetDefaultEntries(), false};
+  ProfileFilterList ConnectionFilterTable{L"Connection Filter Table", {}, false};
+  Flag DenyHostAfterFailure{L"Deny Host After Failure", false};
+  Number<uint32_t> DenyHostAfterFailureCount{L"Deny Host After Failure Count", 50};
+  Number<uint32_t> DenyHostAfterFailureTime{L"Deny Host After Failure Time", 300};
+  Flag DenyHostsTemporarily{L"Deny Hosts Temporarily", false};
+  Number<uint32_t> DenyHostUnbanTime{L"Deny Host Unban Time", 240};
+  ProfileFilename DenyHostsFile{L"Deny Hosts File"};
+  ProfileDenyHostsWhiteList DenyHostsWhiteList{L"Deny Hosts White List"};
+  Flag EnableDenyUsers{L"Enable Deny Users", false};
+  ProfileFilename DenyUsersFile{L"Deny Users File"};
+
+  // Limits and time-outs.
+  Number<uint32_t> MaximumTotalConnections{L"Maximum Total Connections", 0};
+  Number<uint32_t> MaximumConnectionsPerUser{L"Maximum Connections Per User", 0};
+  Number<int32_t> ConnectionLimit{L"Connection Limit", -1};
+  Number<uint32_t> BandwidthLimit{L"Bandwidth Limit", 0};
+  Seconds AuthenticationTimeout{L"Authentication Timeout", 600};
+  Seconds IdleTimeout{L"Idle Timeout", 0};
+  Seconds SSH2IdleTimeout{L"SSH2 Idle Timeout", 0};
+  Seconds FTPSIdleTimeout{L"FTPS Idle Timeout", 0};
+  Seconds HTTPSIdleTimeout{L"HTTPS Idle Timeout", 600};
+  Seconds IdleNOOPTimeout{L"Idle NOOP Timeout", 0};
+
+  // Logging in.
+  List AuthenticationsAllowed{L"Authentications Allowed",
+                              {L"password", L"publickey", L"gssapi-with-mic", L"gssapi-keyex"}};
+  List AuthenticationsRequired{L"Authentications Required"};
+  Number<int32_t> MaximumAuthenticationRetries{L"Maximum Authentication Retries", 5};
+  Number<int32_t> MaximumPasswordOnlyAttempts{L"Maximum Password Only Attempts", 3};
+  Flag DisallowBlankPasswords{L"Disallow Blank Passwords", true};
+  Flag EncodeAuthDataAsUTF8{L"Encode Auth Data As UTF8", true};
+  Flag DenyRoot{L"Deny Root", false};
+  Flag EnableDeprecatedGssapi{L"Enable Deprecated Gssapi", false};
+  Text ServerPrincipleName{L"Server Principle Name", L"host@$(HOST)"};
+  Flag EnableBSMAuditLogging{L"Enable BSM Audit Logging", true};
+
+  // Public keys of users.
+  ProfilePathname PublicKeyFolder{L"Public Key Folder", L"$HOME/.tervox/publickey"};
+  ProfilePathname CommonPublicKeyFolder{L"Common Public Key Folder"};
+  VProfile<::PublickeyPathPermissionChecking> PublickeyPathPermissionChecking{
+      L"Publickey Path Permission Checking", ::PublickeyPathPermissionChecking::Strict};
+  Flag AllowAutomaticPublicKeySaving{L"Allow Automatic Public Key Saving", false};
+  Text PublicKeyAlgorithms{L"Public Key Algorithms", defaults::PublicKeyAlgorithms()};
+  Flag AllowSHA1AlgorithmsForRSAKeys{L"Allow SHA-1 Algorithms For RSA Keys", true};
+  Number<uint32_t> PublicKeyTypeRSAMinimumBitSize{L"Public Key Type RSA Minimum Bit Size", 1024};
+  Flag RejectRSAPublicKeysWithExponent3{L"Reject RSA Public Keys With Exponent 3", true};
+
+  // Users beside those of the system.
+  Flag EnableUserDatabase{L"Enable User Database", false};
+  ProfileUserDatabase UserDatabaseFile{L"User Database File", L"/usr/local/etc/tervoxd_userdb"};
+  ProfileCredential UserDatabaseLocalUserName{L"User Database Local User Name"};
+  Text UserDatabaseHomeDirectory{L"User Database Home Directory"};
+
+  // Rights.
+  ProfileAccessControl AccessControl{L"Access Control"};
+  ProfileSftpCommandControl SFTPCommandControl{L"SFTP Command Control"};
+  ProfileSubconfigLocations SubconfigurationNetworkMap{L"Subconfiguration Network Map"};
+  ProfileSubconfigUserGroups SubconfigurationUserMap{L"Subconfiguration User Map"};
+
+  // Encryption of SSH.
+  Text KeyExchangeMethods{L"Key Exchange Methods", defaults::KeyExchangeMethods()};
+  Text Ciphers{L"Ciphers", defaults::Ciphers()};
+  Text MACs{L"MACs", defaults::MACs()};
+  Text Compressions{L"Compressions", defaults::Compressions()};
+  Number<int32_t> CompressionLevel{L"Compression Level", 5};
+  Seconds KeyReExchangeTimeout{L"Key Re-Exchange Timeout", 3600};
+  Number<uint32_t> KeyReExchangeMB{L"Key Re-Exchange MB", 1024};
+  Flag EnableKeyReExchangeCompatibility{L"Enable Key Re-Exchange Compatibility", true};
+
+  // Shells and commands.
+  Text UserShell{L"User Shell"};
+  List SubsystemList{L"Subsystem List"};
+  List EnvironmentVariableFilter{L"Environment Variable Filter", {L"MVX_*"}};
+  Number<uint32_t> DefaultUmask{L"Default Umask", 077, {8}};
+  Flag EnableUmaskDiscovery{L"Enable Umask Discovery", true};
+  Flag ResolveHostnamesForUtmp{L"Resolve Hostnames For Utmp", false};
+
+  // X11 forwarding.
+  Flag X11AllowForwarding{L"X11 Allow Forwarding", false};
+  Flag X11UseLocalhost{L"X11 Use Localhost", true};
+  List X11ListenAddresses{L"X11 Listen Addresses"};
+  Number<int32_t> X11DisplayOffset{L"X11 Display Offset", 10};
+  Text XAuthLocation{L"XAuth Location", L"/usr/X11R6/bin/xauth"};
+
+  // Port forwarding.
+  ProfileFilterList PortForwardFilterTableV2{L"Port Forward Filter Table V2",
+                                             ConnectionFilterList::GetDefaultEntries(), true};
+  ProfileFilterList PortForwardFilterTable{L"Port Forward Filter Table", {}, true};
+  Number<uint32_t> PortForwardReceiveWindow{L"Port Forward Receive Window", 0};
+  Number<uint32_t> PortForwardMaxPacket{L"Port Forward Max Packet", 0};
+  Number<uint32_t> PortForwardBufferCount{L"Port Forward Buffer Count", 0};
+  Number<uint32_t> PortForwardBufferSize{L"Port Forward Buffer Size", 0};
+
+  // Files.
+  ProfileVirtualRoots SFTPVirtualDirectories{L"SFTP Virtual Directories"};
+  Flag AutoCreateUserVirtualRootPath{L"Auto Create User Virtual Root Path", false};
+  Flag RestrictSFTPToHome{L"Restrict SFTP To Home", false};
+  List ChrootUsers{L"Chroot Users"};
+  List ChrootGroups{L"Chroot Groups"};
+  ProfileEncodedCharacterList InvalidFilepathCharacters{L"Invalid Filepath Characters"};
+  ProfileExtensionList FileExtensionsDenied{L"File Extensions Denied"};
+  ProfileExtensionList FileExtensionsAllowed{L"File Extensions Allowed"};
+  Flag RemoveDuplicatePathSeparators{L"Remove Duplicate Path Separators", true};
+  Flag UseRenameSystemCall{L"Use Rename System Call", false};
+
+  // SFTP.
+  Number<uint32_t> ForceSftpVersion{L"Force Sftp Version", 0};
+  Number<int32_t> EnableSharingForSFTPOpen{L"Enable Sharing For SFTP Open", 2};
+  Flag UseServerTimestampforSFTPUploads{L"Use Server Timestamp for SFTP Uploads", false};
+  Flag SFTPIgnoreCreatePermissions{L"SFTP Ignore Create Permissions", false};
+  Text SftpHashAlgorithms{L"Sftp Hash Algorithms", defaults::SftpHashAlgorithms()};
+  Number<uint32_t> SFTPSendQueueByteLimit{L"SFTP Send Queue Byte Limit", 33554432};
+
+  // Triggers.
+  Text LoginCommand{L"Login Command"};
+  Text LogoutCommand{L"Logout Command"};
+  Text FailedAuthCommand{L"Failed Auth Command"};
+  Text NoVirtualDirectoriesCommand{L"No Virtual Directories Command"};
+  Text UploadCommand{L"Upload Command"};
+  Text UploadFailedCommand{L"Upload Failed Command"};
+  Text DownloadCommand{L"Download Command"};
+  Text DownloadFailedCommand{L"Download Failed Command"};
+  Text FileRenameCommand{L"File Rename Command"};
+  Text FileDeleteCommand{L"File Delete Command"};
+  Text FolderCreateCommand{L"Folder Create Command"};
+  Text FolderRenameCommand{L"Folder Rename Command"};
+  Text FolderDeleteCommand{L"Folder Delete Command"};
+  Text SFTPUploadCommand{L"SFTP Upload Command"};
+  Text SFTPDownloadCommand{L"SFTP Download Command"};
+  Flag FireFileTriggersOnError{L"Fire File Triggers On Error", true};
+  Flag UseShortUsernameForTriggers{L"Use Short Username For Triggers", false};
+  Flag ConcurrentTriggerActionLimitEnabled{L"Concurrent Trigger Action Limit Enabled", false};
+  Number<uint32_t> ConcurrentTriggerActionLimit{L"Concurrent Trigger Action Limit",
+                                                defaults::ConcurrentTriggerActions()};
+
+  // Logs.
+  ProfilePathname LogFolder{L"Log Folder"};
+  Number<uint32_t> LogFilesMaintained{L"Log Files Maintained", 90};
+  Flag UseW3CLogging{L"Use W3C Logging", true};
+  Flag LogTopicError{L"Log Topic Error", true};
+  Flag LogTopicWarning{L"Log Topic Warning", true};
+  Flag LogTopicInfo{L"Log Topic Info", true};
+  Flag LogTopicConnection{L"Log Topic Connection", true};
+  Flag LogTopicAuthentication{L"Log Topic Authentication", true};
+  Flag LogTopicSFTP{L"Log Topic SFTP", true};
+  Flag LogTopicForward{L"Log Topic Forward", true};
+  Flag LogTopicFTPS{L"Log Topic FTPS", true};
+  Flag LogTopicHTTPS{L"Log Topic HTTPS", true};
+  Flag LogTopicDebug{L"Log Topic Debug", false};
+  Number<int32_t> LogTopicDebugLevel{L"Log Topic Debug Level", 5};
+  VProfile<Syslog> SyslogFacility{L"Syslog Facility", Syslog::Daemon};
+  Text SyslogServer{L"Syslog Server"};
+  VProfile<::SyslogSetting> SyslogSetting{L"Syslog Setting", ::SyslogSetting::Udp};
+
+  // FTPS and HTTPS.
+  VProfileTlsVersions EnabledTLSVersions;
+
+  // FTPS.
+  ProfileFtpsListenAddresses FTPSExplicitListenAddressesV2{
+      L"FTPS Explicit Listen Addresses V2", FtpsListenAddressArray(defaults::AnyAddress())};
+  ProfileFtpsListenAddresses FTPSImplicitListenAddressesV2{
+      L"FTPS Implicit Listen Addresses V2", FtpsListenAddressArray(defaults::AnyAddress())};
+  Flag FTPSEnablePassivePortRange{L"FTPS Enable Passive Port Range", false};
+  Number<uint16_t> FTPSPassivePortRangeMinimum{L"FTPS Passive Port Range Minimum", 1025};
+  Number<uint16_t> FTPSPassivePortRangeMaximum{L"FTPS Passive Port Range Maximum", 65535};
+  Flag FTPSUseAlternatePASVAddress{L"FTPS Use Alternate PASV Address", false};
+  Text FTPSAlternatePASVAddress{L"FTPS Alternate PASV Address"};
+  Text FTPSIdentVersion{L"FTPS Ident Version"};
+  Text FTPSSYSTResponse{L"FTPS SYST Response"};
+  Text FTPSPidFilename{L"FTPS Pid Filename", L"/var/run/tervox-ftpsd.pid"};
+
+  // HTTPS.
+  ProfileHttpsListenAddresses HTTPSListenAddresses{L"HTTPS Listen Addresses",
+                                                   HttpsListenAddressArray(defaults::AnyAddress())};
+  ProfileHttpListenAddresses HTTPListenAddresses{L"HTTP Listen Addresses",
+                                                 HttpListenAddressArray(defaults::AnyAddress())};
+  Flag RedirectHTTPListenAddressesToHTTPS{L"Redirect HTTP Listen Addresses To HTTPS", true};
+  Text HTTPSRedirectHostname{L"HTTPS Redirect Hostname"};
+  Text HTTPSRealmName{L"HTTPS Realm Name", L"Tervox"};
+  Flag HTTPSUseSingleSignOn{L"HTTPS Use Single Sign On", false};
+  Number<uint32_t> HTTPSHardExpireTimeout{L"HTTPS Hard Expire Timeout", 10080};
+  Flag HTTPSEnablePUT{L"HTTPS Enable PUT", false};
+  Flag HTTPSEnableDELETE{L"HTTPS Enable DELETE", false};
+  Flag HTTPSEnableHEAD{L"HTTPS Enable HEAD", true};
+  Flag HTTPSEnableOPTIONS{L"HTTPS Enable OPTIONS", true};
+  Number<uint32_t> HTTPChunkSizeThreshold{L"HTTP Chunk Size Threshold", 4096};
+  Text HTTPSPidFilename{L"HTTPS Pid Filename", L"/var/run/tervox-httpsd.pid"};
+
+  // Channels and buffers of SSH.
+  Number<uint32_t> SSH2ChannelLimit{L"SSH2 Channel Limit", 0};
+  Number<uint32_t> SessionChannelWindowSize{L"Session Channel Window Size", 1073741824};
+  Number<uint32_t> SessionChannelMaximumPacket{L"Session Channel Maximum Packet", 262144};
+  Number<uint32_t> TransportWriteBufferSize{L"Transport Write Buffer Size", 0};
+  Number<uint32_t> TransportWriteBufferCount{L"Transport Write Buffer Count", 0};
+  Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0};
+  Number<uint32_t> TransportReceiveBufferCount{L"Transport Receive Buffer Count", 0};
+
+  // Only the key store sets these.
+  Flag EnableDomainControllerUser{L"Enable Domain Controller User", false};
+  Flag LaunchRemoteExecUsingCommandShell{L"Launch Remote Exec Using Command Shell", false};
+  Flag ForceTTYMode{L"Force TTY Mode", false};
+  Flag DisableExtraNewlineInTTYMode{L"Disable Extra Newline in TTY Mode", false};
+  Flag ForceScreenScrapeMode{L"Force Screen Scrape Mode", false};
+  Flag UseUNIXFormatForSFTPFileListing{L"Use UNIX Format For SFTP File Listing", true};
+
+  static std::span<const Option> GetOptions();
+
+ private:
+  // What follows when an option was read. A warning stays in the report.
+  using Check = bool(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem, int64_t kMinimum, int64_t kMaximum>
+  bool Clamp(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem, int64_t kMinimum, int64_t kMaximum>
+  bool ClampUnlessOff(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem, auto kTable>
+  bool CheckAlgorithms(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem>
+  bool CheckEntries(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem>
+  bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
+      CheckChrootGroups, CheckUmask, CheckHome;
+
+  bool LoadKey(VProfileKey& key, IReportMessageParams& error);
+  void FillInFromOlderOptions();
+  void AddDefaultPorts();
+  bool Finish(IReportMessageParams& error);
+  void SetTriggers();
+  void WarnOfRequiredMethods() const;
+
+  TriggerGroupMap triggers_;
+  std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
+  mutable uint16_t lastPassivePort_ = 0;
+};

@@ -1,0 +1,52 @@
+#include "config/items/AccessListText.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileMessages.h"
+
+bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
+                    IReportMessageParams& report) {
+  static constexpr struct {
+    const wchar_t* word;
+    bool isAllow;
+    bool isGroup;
+  } kLists[] = {{L"AllowUsers", true, false},
+                {L"AllowGroups", true, true},
+                {L"DenyUsers", false, false},
+                {L"DenyGroups", false, true}};
+
+  VStringArray groups;
+  if (!parser.ReadList(groups, block, report, true)) return false;
+  for (const VUnicodeString& group : groups) {
+    VUnicodeString word;
+    VString names;
+    if (!SplitGroup(word, names, group, parser, report)) return false;
+    const auto* kind = std::ranges::find_if(
+        kLists, [&word](const auto& list) { return word.CompareNoCase(list.word) == 0; });
+    if (kind == std::end(kLists)) return parser.Fail(report, msg::AccessListUnknown, word);
+    NamesList& list = out.emplace_back(NamesList{kind->isAllow, kind->isGroup, {}});
+    if (!parser.ReadList(list.names, names, report, true, true)) return false;
+  }
+  return true;
+}
+
+bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,
+                const IParser& parser, IReportMessageParams& report) {
+  const size_t brace = group.find(L'{');
+  if (brace == 0 || brace == VUnicodeString::npos) {
+    return parser.Fail(report, msg::MalformedStatement);
+  }
+  word = group.Left(brace);
+  word.Trim();
+  block = VString(group.Mid(brace));
+  return true;
+}
+
+uint32_t FindRights(std::span<const RightWord> words, const VUnicodeString& word) {
+  for (const RightWord& candidate : words) {
+    if (word.CompareNoCase(candidate.word) == 0) return candidate.rights;
+  }
+  return 0;
+}

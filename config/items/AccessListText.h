@@ -1,0 +1,30 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "config/profile/IParser.h"
+
+// The syntax that all options with access lists share:
+//
+//   AllowUsers{ann,bob} DenyGroups{guests}
+
+struct NamesList {
+  bool isAllow;
+  bool isGroup;
+  VStringArray names;  // with what stands beside them
+};
+bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
+                    IReportMessageParams& report);
+
+// Takes «login{…}» apart: the text before the brace, and the block from there on.
+bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,
+                const IParser& parser, IReportMessageParams& report);
+
+// A word of the configuration file for some rights.
+struct RightWord {
+  const wchar_t* word;
+  uint32_t rights;
+};
+// In any case; 0 for a word that isn't there.
+uint32_t FindRights(std::span<const RightWord> words, const VUnicodeString& word);

@@ -1,0 +1,87 @@
+#include "config/items/ListenAddress.h"
+
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/text/NumberText.h"
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileFilename.h"
+
+bool ListenAddress::Parse(const VStringMap& keywords) {
+  keywords.Lookup(L"address", address);
+  keywords.Lookup(L"certificatepath", certificatePath);
+  return true;
+}
+
+static void ReadFlag(VProfileKey& key, const wchar_t* name, bool& out) {
+  uint32_t flag;
+  if (key.ReadDword(name, flag)) out = flag != 0;
+}
+
+bool ListenAddress::Load(VProfileKey& key) {
+  ReadFlag(key, L"Certificate is Password Protected", certificateIsPasswordProtected);
+  return key.ReadString(L"Address", address) &&
+         key.ReadString(L"Certificate Path", certificatePath);
+}
+
+bool ListenAddress::Save(VProfileKey& key, size_t) const {
+  return key.WriteString(L"Address", address.c_str()) &&
+         key.WriteString(L"Certificate Path", certificatePath.c_str()) &&
+         key.WriteDword(L"Certificate is Password Protected", certificateIsPasswordProtected);
+}
+
+bool ListenAddress::Validate(const wchar_t* name, IReportMessageParams& report) const {
+  if (!ProfileFilename(name, certificatePath).Validate(report)) return false;
+  if (ParseInternetAddress(address.c_str())) return true;
+  report.Reset(msg::ConfiguredListenAddressNotValid);
+  report.AddInsert(name);
+  report.AddInsert(address.c_str());
+  return false;
+}
+
+bool ListenAddress::operator==(const ListenAddress& other) const {
+  return (address == other.address || AreSameAddress(address.c_str(), other.address.c_str())) &&
+         certificatePath == other.certificatePath &&
+         certificateIsPasswordProtected == other.certificateIsPasswordProtected;
+}
+
+bool HttpListenAddress::Save(VProfileKey& key, size_t position) const {
+  return ListenAddress::Save(key, position) &&
+         key.WriteDword(L"Index", static_cast<uint32_t>(position));
+}
+
+// A setting that can't be read must not fall back to a weaker one.
+static bool ParseNumber(const VStringMap& keywords, const wchar_t* keyword, uint32_t& out) {
+  VUnicodeString text;
+  return !keywords.Lookup(keyword, text) || VParseUInt32(text.c_str(), &out);
+}
+
+bool FtpsListenAddress::Parse(const VStringMap& keywords) {
+  return ListenAddress::Parse(keywords) &&
+         ParseNumber(keywords, L"requiredencryptionlevel", requiredEncryptionLevel) &&
+         ParseNumber(keywords, L"clientcertificateauthenticationmode",
+                     clientCertificateAuthenticationMode);
+}
+
+bool FtpsListenAddress::Load(VProfileKey& key) {
+  uint32_t isRequired;  // as it was before there were levels
+  if (key.ReadDword(L"Require Encrypted Connections", isRequired)) {
+    requiredEncryptionLevel = isRequired ? 2 : 0;
+  }
+  key.ReadDword(L"Required Encryption Level", requiredEncryptionLevel);
+  key.ReadDword(L"Client Certificate Authentication Mode", clientCertificateAuthenticationMode);
+  ReadFlag(key, L"Use Global Settings", useGlobalSettings);
+  return ListenAddress::Load(key);
+}
+
+bool FtpsListenAddress::Save(VProfileKey& key, size_t position) const {
+  return ListenAddress::Save(key, position) &&
+         key.WriteDword(L"Required Encryption Level", requiredEncryptionLevel) &&
+         key.WriteDword(L"Client Certificate Authentication Mode",
+                        clientCertificateAuthenticationMode) &&
+         key.WriteDword(L"Use Global Settings", useGlobalSettings);
+}
+
+bool FtpsListenAddress::operator==(const FtpsListenAddress& other) const {
+  return ListenAddress::operator==(other) && useGlobalSettings == other.useGlobalSettings &&
+         requiredEncryptionLevel == other.requiredEncryptionLevel &&
+         clientCertificateAuthenticationMode == other.clientCertificateAuthenticationMode;
+}

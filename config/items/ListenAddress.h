@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Library/VUtils/text/VStringMap.h"
+#include "config/profile/VProfileKey.h"
+
+// An address that a daemon listens on, with the certificate that it shows there.
+struct ListenAddress {
+  VUnicodeString address;          // numeric, with or without a port: «0.0.0.0», «[::]:443»
+  VUnicodeString certificatePath;  // may be empty
+  bool certificateIsPasswordProtected = false;
+  VUnicodeString subkeyName;  // where the key store keeps it; empty for a new one
+
+  // Takes the values from an entry of the configuration file. False for an invalid one.
+  bool Parse(const VStringMap& keywords);
+  bool Load(VProfileKey& key);
+  bool Save(VProfileKey& key, size_t position) const;
+
+  // A usable address, and a certificate file that is there. `name` is the item's, for the message.
+  bool Validate(const wchar_t* name, IReportMessageParams& report) const;
+
+  // An address without a port equals the same one with any.
+  bool operator==(const ListenAddress& other) const;
+};
+
+struct HttpListenAddress : ListenAddress {
+  static constexpr const wchar_t* kProgram = L"tervox-httpsd";
+
+  bool Save(VProfileKey& key, size_t position) const;
+};
+
+struct FtpsListenAddress : ListenAddress {
+  static constexpr const wchar_t* kProgram = L"tervox-ftpsd";
+
+  bool useGlobalSettings = false;
+  uint32_t requiredEncryptionLevel = 2;  // 0: none, 1: to log in, 2: for all
+  uint32_t clientCertificateAuthenticationMode = 0;
+
+  bool Parse(const VStringMap& keywords);
+  bool Load(VProfileKey& key);
+  bool Save(VProfileKey& key, size_t position) const;
+  bool operator==(const FtpsListenAddress& other) const;
+};

@@ -1,0 +1,81 @@
+#include "config/items/ProfileAccessControl.h"
+
+#include "config/items/ItemMessages.h"
+
+static constexpr RightWord kAccessTypes[] = {
+    {L"login", access_type::kLogin},
+    {L"logon", access_type::kLogin},
+    {L"shell", access_type::kShell},
+    {L"sftp", access_type::kSftp},
+    {L"scp", access_type::kScp},
+    {L"PortForwarding", access_type::kPortForwarding},
+    {L"RemotePortForwarding", access_type::kRemotePortForwarding},
+    {L"RemoteExecution", access_type::kRemoteExecution},
+    {L"ftps", access_type::kFtps},
+    {L"https", access_type::kHttps},
+};
+
+static constexpr RightWord kSftpCommands[] = {
+    {L"setstat", sftp_command::kSetStat}, {L"fsetstat", sftp_command::kFSetStat},
+    {L"rmdir", sftp_command::kRmdir},     {L"remove", sftp_command::kRemove},
+    {L"rename", sftp_command::kRename},   {L"link", sftp_command::kLink},
+};
+
+VUnicodeString SftpOperationName(uint32_t command) {
+  for (const RightWord& candidate : kSftpCommands) {
+    if (!(command & candidate.rights)) continue;
+    VUnicodeString name = candidate.word;
+    name.MakeUpper();
+    return name;
+  }
+  return {};
+}
+
+static void AddNames(AccessControlList& out, const NamesList& list, uint32_t right) {
+  for (const VUnicodeString& name : list.names) {
+    if (list.isAllow) {
+      out.AddAllowEntry(VString(name), list.isGroup, right);
+    } else {
+      out.AddDenyEntry(VString(name), list.isGroup, right);
+    }
+    if (name == L"*") return;  // nobody is left to name
+  }
+}
+
+bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
+                                  IReportMessageParams& report) const {
+  VStringArray groups;
+  if (!parser.ReadList(groups, text, report, true)) return false;
+  out.Clear();
+  for (const VUnicodeString& group : groups) {
+    VUnicodeString word;
+    VString block;
+    if (!SplitGroup(word, block, group, parser, report)) return false;
+    const uint32_t right = FindRights(words, word);
+    if (right == 0) return parser.Fail(report, unknownWord, word);
+    std::vector<NamesList> lists;
+    if (!ReadNamesLists(lists, block, parser, report)) return false;
+    for (const NamesList& list : lists) AddNames(out, list, right);
+  }
+  return true;
+}
+
+// «*» needs no user database, so the defaults are in force at once.
+static AccessControlList ForEverybody(uint32_t allowed, uint32_t denied) {
+  AccessControlList list;
+  list.AddAllowEntry("*", false, allowed);
+  if (denied) list.AddDenyEntry("*", false, denied);
+  VReportMessageParams report;
+  list.ResolveEntries(nullptr, AccessControlList::Scope::All, report);
+  return list;
+}
+
+ProfileAccessControl::ProfileAccessControl(const wchar_t* name)
+    : ProfileAccessLists(name,
+                         ForEverybody(access_type::kAll & ~access_type::kRemotePortForwarding,
+                                      access_type::kRemotePortForwarding),
+                         {{}, kAccessTypes, msg::AccessTypeUnknown}) {}
+
+ProfileSftpCommandControl::ProfileSftpCommandControl(const wchar_t* name)
+    : ProfileAccessLists(name, ForEverybody(sftp_command::kAll, 0),
+                         {{}, kSftpCommands, msg::SftpCommandUnknown}) {}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "config/items/NotStored.h"
+#include "config/profile/VProfile.h"
+#include "server/accounts/AccessControlList.h"
+
+// An item with access lists, whose names await the user database. Beside its type stands
+//
+//   std::vector<AccessControlList*> GetAccessLists(T& value);
+template <class T, class Form>
+class ProfileAccessLists : public VProfile2<T, Form> {
+ public:
+  using VProfile2<T, Form>::VProfile2;
+
+  // As AccessControlList::ResolveEntries, for every list. The last failure stays in the report.
+  bool ResolveEntries(const UserDatabaseFile* database, AccessControlList::Scope scope,
+                      IReportMessageParams& report) {
+    report.Reset(0);
+    T value = this->GetValue();
+    for (AccessControlList* list : GetAccessLists(value)) {
+      VReportMessageParams outcome;
+      if (!list->ResolveEntries(database, scope, outcome)) report.CopyFrom(&outcome);
+    }
+    this->SetValue(std::move(value));
+    return report.GetMessageId() == 0;
+  }
+};
+
+inline std::vector<AccessControlList*> GetAccessLists(AccessControlList& list) {
+  return {&list};
+}

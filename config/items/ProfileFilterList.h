@@ -1,0 +1,43 @@
+#pragma once
+
+#include "config/profile/VProfile.h"
+#include "server/filters/ConnectionFilterList.h"
+#include "server/filters/DenyHostsWhiteList.h"
+
+// Lists of filter entries. The configuration file has them as blocks (FilterBlock.h), the item and
+// the key store as the texts of the entries.
+
+struct FilterListForm : VProfileMultiSz {
+  bool hasPort;
+
+  bool ParseValue(VStringArray& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
+
+// The entries of a connection filter or, with ports, of a port-forward filter.
+class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
+                          public IProfileDataValidator {
+ public:
+  ProfileFilterList(const wchar_t* name, const VStringArray& entries, bool hasPort)
+      : VProfile2(name, entries, {{}, hasPort}), hasPort_(hasPort) {}
+
+  // Leaves out and logs invalid entries.
+  ConnectionFilterList CreateFilterList() const;
+  // For entries of the key store: one that is left out could let its clients in.
+  bool Validate(IReportMessageParams& report) const override;
+
+ private:
+  bool hasPort_;
+};
+
+struct WhiteListForm : VProfileMultiSz {
+  bool ParseValue(VStringArray& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
+
+class ProfileDenyHostsWhiteList : public VProfile2<VStringArray, WhiteListForm> {
+ public:
+  using VProfile2::VProfile2;
+
+  DenyHostsWhiteList CreateWhiteList() const;  // leaves out and logs invalid entries
+};

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <vector>
+
+#include "config/items/ListenAddress.h"
+#include "config/profile/NumberedSubkeys.h"
+#include "config/profile/VProfile.h"
+
+// The addresses that the FTPS and HTTPS daemons listen on:
+//
+//   HTTPSListenAddresses { {address [::]:443, certificatepath /etc/https/server.pem} }
+//
+// The entries of the FTPS lists also take the numbers «requiredencryptionlevel» and
+// «clientcertificateauthenticationmode». Nobody looks at the addresses before Validate does.
+template <class Address>
+class ListenAddressArray : public std::vector<Address> {
+ public:
+  using Entry = Address;
+
+  ListenAddressArray() = default;
+  explicit ListenAddressArray(const VStringArray& addresses);
+
+  bool Parse(const VString& text, IParser& parser, IReportMessageParams& report);
+  void Load(VProfileKey& key);  // leaves out and logs what can't be read
+  bool Save(VProfileKey& key);
+
+ private:
+  NumberedSubkeys subkeys_{L"Listen Address"};
+};
+
+using FtpsListenAddressArray = ListenAddressArray<FtpsListenAddress>;
+using HttpsListenAddressArray = ListenAddressArray<HttpListenAddress>;
+
+struct HttpListenAddressArray : HttpsListenAddressArray {
+  HttpListenAddressArray() = default;
+  // With port 80. What is no address, and what is there already, is left out.
+  explicit HttpListenAddressArray(const VStringArray& addresses);
+
+  bool redirectToHttps = true;  // the file has an option of its own for it
+
+  void Load(VProfileKey& key);
+  bool Save(VProfileKey& key);
+  bool operator==(const HttpListenAddressArray& other) const;
+};
+
+template <class List>
+struct ListenAddressesForm {
+  bool ParseValue(List& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const {
+    return out.Parse(text, parser, report);
+  }
+  bool ReadValue(VProfileKey& key, const wchar_t* name, List& out) const;
+  // Does nothing where the daemon isn't installed beside the running program.
+  bool WriteValue(VProfileKey& key, const wchar_t* name, List& value) const;
+};
+
+template <class List>
+class ProfileListenAddresses : public VProfile2<List, ListenAddressesForm<List>>,
+                               public IProfileDataValidator {
+ public:
+  using VProfile2<List, ListenAddressesForm<List>>::VProfile2;
+
+  bool Validate(IReportMessageParams& report) const override;  // up to the first invalid one
+};
+
+using ProfileFtpsListenAddresses = ProfileListenAddresses<FtpsListenAddressArray>;
+using ProfileHttpListenAddresses = ProfileListenAddresses<HttpListenAddressArray>;
+using ProfileHttpsListenAddresses = ProfileListenAddresses<HttpsListenAddressArray>;
+
+extern template class ListenAddressArray<FtpsListenAddress>;
+extern template class ListenAddressArray<HttpListenAddress>;
+extern template struct ListenAddressesForm<FtpsListenAddressArray>;
+extern template struct ListenAddressesForm<HttpListenAddressArray>;
+extern template struct ListenAddressesForm<HttpsListenAddressArray>;
+extern template class ProfileListenAddresses<FtpsListenAddressArray>;
+extern template class ProfileListenAddresses<HttpListenAddressArray>;
+extern template class ProfileListenAddresses<HttpsListenAddressArray>;

@@ -1,0 +1,48 @@
+#include "config/items/ProfileSubconfigLocations.h"
+
+#include "Library/VUtils/text/Tokenize.h"
+#include "config/items/ItemMessages.h"
+
+std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicodeString& text) {
+  VUnicodeString fields = text;
+  const size_t blank = text.find_first_of(L" \t");
+  if (blank != VUnicodeString::npos) fields.SetAt(blank, L',');
+  VArray<VUnicodeString> all, parts;
+  VSplitString(fields.c_str(), all, L',');
+  for (VUnicodeString& part : all) {
+    part.Trim();
+    if (!part.IsEmpty()) parts.Add(part);
+  }
+  if (parts.GetCount() < 3) return {};
+
+  const wchar_t* kind = parts[0].CompareNoCase(L"IP") == 0        ? L"I"
+                        : parts[0].CompareNoCase(L"Netmask") == 0 ? L"N"
+                                                                  : L"";
+  auto clients =
+      ConnectionFilterListEntry::Create(FormatFilterEntry(kind, L"allow", parts[1], L"0", L""));
+  if (!clients) return {};
+  return SubconfigLocationInfo{std::move(*clients), parts[2]};
+}
+
+VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
+                                     const IInternetAddress* client) {
+  for (const SubconfigLocationInfo& entry : map) {
+    if (entry.clients.MatchAddress(client, 0)) return entry.path;
+  }
+  return {};
+}
+
+bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VString& text,
+                                        IParser& parser, IReportMessageParams& report) const {
+  VStringArray entries;
+  if (!parser.ReadBracedItems(entries, text, report)) return false;
+  out.clear();
+  for (const VUnicodeString& entry : entries) {
+    auto location = SubconfigLocationInfo::Create(entry);
+    if (!location) {
+      return parser.Fail(report, VReportMessageParams(msg::LocationSubconfigNotValid).With(entry));
+    }
+    out.push_back(std::move(*location));
+  }
+  return true;
+}

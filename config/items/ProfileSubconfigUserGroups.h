@@ -1,0 +1,29 @@
+#pragma once
+
+#include "config/items/ProfileAccessLists.h"
+
+// Configuration files that are laid over the daemon's for certain users and members of groups:
+//
+//   SubconfigurationUserMap { {users{ann,bob} path"/etc/sub/admins.conf"}
+//                             {groups{staff} path"/etc/sub/staff.conf"} }
+//
+// Blanks don't count, so names and paths have none.
+struct SubconfigUserGroupInfo {
+  AccessControlList members;
+  VUnicodeString path;
+
+  bool operator==(const SubconfigUserGroupInfo&) const = default;
+};
+using SubconfigUserGroupArray = std::vector<SubconfigUserGroupInfo>;
+
+std::vector<AccessControlList*> GetAccessLists(SubconfigUserGroupArray& map);
+
+// The file of the first entry that matches, else empty.
+VUnicodeString FindUserSubconfig(const SubconfigUserGroupArray& map, const IUserInfo& user);
+
+struct SubconfigUserGroupsForm : NotStored {
+  bool ParseValue(SubconfigUserGroupArray& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
+using ProfileSubconfigUserGroups =
+    ProfileAccessLists<SubconfigUserGroupArray, SubconfigUserGroupsForm>;

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "config/profile/ProfileFilename.h"
+#include "server/accounts/UserDatabaseFile.h"
+
+// The path of the internal user database, with the database itself. A copy has a database of its
+// own. The database is off until the configuration was read and says otherwise.
+class ProfileUserDatabase : public ProfileFilename {
+ public:
+  ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
+
+  UserDatabaseFile& GetUserDatabase() { return database_; }
+  const UserDatabaseFile& GetUserDatabase() const { return database_; }
+
+  // Reads the file; a failure is logged and leaves the database empty.
+  void EnableDatabase(bool enabled);
+  void SetPathAndReload(const VUnicodeString& path);
+
+  bool ParseConfigValue(const VString& text, IParser& parser,
+                        IReportMessageParams& report) override;
+  bool LoadFromKey(VProfileKey& key) override;
+  bool IsModified() const override;  // the path, or what is in the database
+
+ private:
+  UserDatabaseFile database_;
+};

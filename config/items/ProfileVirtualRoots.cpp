@@ -1,0 +1,201 @@
+#include "config/items/ProfileVirtualRoots.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/text/Tokenize.h"
+#include "config/items/AccessListText.h"
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileMessages.h"
+#include "server/accounts/AccountMessages.h"
+
+namespace {
+
+// What is left of a root's text. The lines of a block are joined as they are, so a keyword may
+// touch the next word: it is known by its beginning.
+class RootText {
+ public:
+  explicit RootText(std::wstring_view text) : rest_(text) {}
+
+  bool Take(std::wstring_view keyword) {
+    SkipBlanks();
+    if (VUnicodeString(rest_.substr(0, keyword.size())).CompareNoCase(keyword) != 0) return false;
+    rest_.remove_prefix(keyword.size());
+    SkipBlanks();
+    return true;
+  }
+  VUnicodeString TakeWord() {
+    const size_t length = std::min(rest_.find_first_of(L" \t\r\n"), rest_.size());
+    const VUnicodeString word(rest_.substr(0, length));
+    rest_.remove_prefix(length);
+    return word;
+  }
+  // False when it is empty, too.
+  bool TakeQuoted(VUnicodeString& out) {
+    const size_t end = rest_.find(L'"', 1);
+    if (!rest_.starts_with(L'"') || end == std::wstring_view::npos || end == 1) return false;
+    out = VUnicodeString(rest_.substr(1, end - 1));
+    rest_.remove_prefix(end + 1);
+    return true;
+  }
+  VString TakeRest() const { return VString(VUnicodeString(rest_)); }
+
+ private:
+  void SkipBlanks() {
+    rest_.remove_prefix(std::min(rest_.find_first_not_of(L" \t\r\n"), rest_.size()));
+  }
+
+  std::wstring_view rest_;
+};
+
+class RootReader {
+ public:
+  RootReader(IParser& parser, IReportMessageParams& report) : parser_(parser), report_(report) {}
+
+  bool Read(VirtualRoot& root, const VUnicodeString& block, const VirtualRootArray& others) {
+    const size_t brace = block.find(L'{');
+    if (brace == 0 || brace == VUnicodeString::npos) {
+      return parser_.Fail(report_, msg::MalformedStatement);
+    }
+    VUnicodeString head = block.Left(brace);
+    head.Trim();
+    RootText text(std::wstring_view(block).substr(brace + 1));
+    return ReadHead(root, head, others) && (root.alias.IsEmpty() || ReadPlace(root, text)) &&
+           ReadAccessLists(root.accessList, "{" + text.TakeRest());
+  }
+
+ private:
+  bool Fail(uint32_t reason) { return parser_.Fail(report_, VReportMessageParams(reason)); }
+
+  // The alias; the unrestricted root has none.
+  bool ReadHead(VirtualRoot& root, const VUnicodeString& head, const VirtualRootArray& others) {
+    if (head.CompareNoCase(L"Unrestricted") != 0) {
+      RootText text(head);
+      if (!text.Take(L"Alias")) return Fail(msg::RootTypeUnknown);
+      const VUnicodeString name(text.TakeRest());
+      const size_t length = name.length();
+      if (length < 2 || name[0] != L'"' || name[length - 1] != L'"') {
+        return Fail(msg::AliasNotQuoted);
+      }
+      root.alias = name.Mid(1, length - 2);
+      if (root.alias.IsEmpty()) return Fail(msg::AliasEmpty);
+      if (root.alias.find_first_of(L"\\/:*?\"<>|") != VUnicodeString::npos) {
+        return Fail(msg::AliasIllegal);
+      }
+    }
+    if (std::ranges::find(others, root.alias, &VirtualRoot::alias) == others.end()) return true;
+    if (root.alias.IsEmpty()) return Fail(msg::UnrestrictedRepeated);
+    return parser_.Fail(report_, VReportMessageParams(msg::AliasRepeated).With(root.alias));
+  }
+
+  bool ReadPlace(VirtualRoot& root, RootText& text) {
+    if (text.Take(L"Protocol")) {
+      if (text.Take(L"SFTP")) return ReadRemote(root, text);
+      if (!text.Take(L"Local")) return Fail(msg::RootProtocolUnknown);
+    }
+    if (!text.Take(L"Directory")) return Fail(msg::DirectoryMissing);
+    return text.TakeQuoted(root.directory) || Fail(msg::DirectoryNotQuoted);
+  }
+
+  bool ReadRemote(VirtualRoot& root, RootText& text) {
+    root.protocol = VirtualRoot::Protocol::Sftp;
+    VirtualRoot::Remote& remote = root.remote;
+    if (!text.Take(L"RemoteHost")) return Fail(msg::RemoteHostMissing);
+    remote.host = text.TakeWord();
+    if (!text.Take(L"RemotePort")) return Fail(msg::RemotePortMissing);
+    int64_t port;
+    if (!ParseProfileNumber(port, VString(text.TakeWord()), 10, 0, UINT16_MAX, parser_, report_)) {
+      return false;
+    }
+    remote.port = static_cast<uint16_t>(port);
+    if (!text.Take(L"RemoteUsername")) return Fail(msg::RemoteUsernameMissing);
+    remote.username = text.TakeWord();
+    if (!text.Take(L"RemotePassword")) return Fail(msg::RemotePasswordMissing);
+    remote.password = text.TakeWord();
+    if (!text.Take(L"RemoteDirectory")) return Fail(msg::RemoteDirectoryMissing);
+    return text.TakeQuoted(remote.directory) || Fail(msg::RemoteDirectoryNotQuoted);
+  }
+
+  bool ReadAccessLists(AccessControlList& out, const VString& block) {
+    std::vector<NamesList> lists;
+    if (!ReadNamesLists(lists, block, parser_, report_)) return false;
+    return std::ranges::all_of(lists, [&](const NamesList& list) {
+      return std::ranges::all_of(
+          list.names, [&](const VUnicodeString& entry) { return AddEntry(out, list, entry); });
+    });
+  }
+
+  // «ann», «ann:perm={read,list}:home».
+  bool AddEntry(AccessControlList& out, const NamesList& list, const VUnicodeString& entry) {
+    VArray<VUnicodeString> parts;
+    VSplitString(entry.c_str(), parts, L':');
+    uint32_t permissions = root_right::kAll;
+    uint32_t home = 0;
+    bool hasPermissions = false;
+    for (size_t i = 1; i < parts.GetCount(); ++i) {
+      const VUnicodeString key = parts[i].PrefixNotInSet(L"=");
+      if (key.CompareNoCase(L"home") == 0) {
+        home = root_right::kHome;
+      } else if (key.CompareNoCase(L"perm") != 0) {
+        return parser_.Fail(report_, msg::RootParameterUnknown);
+      } else if (hasPermissions) {
+        return parser_.Fail(report_, msg::PermissionListRepeated);
+      } else {
+        hasPermissions = true;
+        if (!ReadPermissions(permissions, parts[i].Mid(key.length()))) return false;
+      }
+    }
+
+    const VString name(parts[0]);
+    if (list.isGroup && name == "*") {
+      report_.Reset(msg::EveryoneIsNoGroup);
+      return false;
+    }
+    if (list.isAllow) {
+      out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home);
+    } else {
+      out.AddDenyEntry(name, list.isGroup, root_right::kUse | permissions);
+    }
+    return true;
+  }
+
+  // «={read,list}»
+  bool ReadPermissions(uint32_t& rights, const VUnicodeString& text) {
+    const std::wstring_view view = text;
+    if (!view.starts_with(L"={") || !view.ends_with(L'}')) {
+      return parser_.Fail(report_, msg::PermissionListNotValid);
+    }
+    VStringArray words;
+    return parser_.ReadList(words, VString(text), report_, true) &&
+           (PermissionSetToRights(words, rights) || parser_.Fail(report_, msg::PermissionUnknown));
+  }
+
+  IParser& parser_;
+  IReportMessageParams& report_;
+};
+
+}  // namespace
+
+bool VirtualRootsForm::ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
+                                  IReportMessageParams& report) const {
+  VStringArray blocks;
+  if (!parser.ReadList(blocks, text, report, false)) return false;
+  out.clear();
+  RootReader reader(parser, report);
+  for (const VUnicodeString& block : blocks) {
+    VirtualRoot root;
+    if (!reader.Read(root, block, out)) return false;
+    out.push_back(std::move(root));
+  }
+  return true;
+}
+
+bool ProfileVirtualRoots::ParseConfigValue(const VString& text, IParser& parser,
+                                           IReportMessageParams& report) {
+  if (ProfileAccessLists::ParseConfigValue(text, parser, report)) return true;
+  VirtualRoot root;
+  root.alias = L"error";
+  root.directory = L"/";
+  root.accessList.AddDenyEntry("*", false, root_right::kAll);
+  SetValue({root});
+  return false;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "config/items/ProfileAccessLists.h"
+#include "config/items/VirtualRoot.h"
+
+// The virtual roots of the configuration file:
+//
+//   SFTPVirtualDirectories {
+//     Alias "docs" { Protocol Local Directory "/srv/docs" AllowUsers{*} DenyUsers{guest} }
+//     Alias "far" { Protocol SFTP RemoteHost files.example RemotePort 22 RemoteUsername ann
+//                   RemotePassword secret RemoteDirectory "/pub"
+//                   AllowGroups{staff:perm={read,list}} }
+//     Unrestricted { AllowUsers{root:home} }
+//   }
+//
+// The parts of a root come in this order, Protocol Local may be left out. A name without
+// permissions has them all; «home» makes the root the home of those who are allowed.
+struct VirtualRootsForm : NotStored {
+  bool ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
+
+class ProfileVirtualRoots : public ProfileAccessLists<VirtualRootArray, VirtualRootsForm> {
+ public:
+  using ProfileAccessLists::ProfileAccessLists;
+
+  // A refused value leaves one root that nobody may use: none at all would open the whole file
+  // system.
+  bool ParseConfigValue(const VString& text, IParser& parser,
+                        IReportMessageParams& report) override;
+};

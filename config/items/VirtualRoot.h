@@ -1,0 +1,91 @@
+#pragma once
+
+#include <vector>
+
+#include "Library/VUtils/text/VStringArray.h"
+#include "server/accounts/AccessControlList.h"
+
+// The rights of a virtual root's access list. Every operation on a path inside the root asks for
+// one of them.
+namespace root_right {
+enum : uint32_t {
+  kUse = 0x1,  // to see the root at all; every entry has it, so a deny entry hides the root
+  kReadFile = 0x2,
+  kCreateFile = 0x4,
+  kWriteFile = 0x8,
+  kReadAttributes = 0x10,
+  kChangeAttributes = 0x20,
+  kListDirectory = 0x40,
+  kCreateDirectory = 0x80,
+  kDeleteDirectory = 0x100,
+  kReadVolumeInformation = 0x200,
+  kDeleteFile = 0x400,
+  kReadLinkAttributes = 0x800,
+  kReadLink = 0x1000,
+  kCreateLink = 0x2000,
+  kCanonicalizePath = 0x4000,
+  kReadFreeSpace = 0x8000,
+  kAll = 0xFFFF,
+  kHome = 0x10000,  // the root is the user's home; asked for once, when a session begins
+};
+}  // namespace root_right
+
+// The rights that permissions bring: «read» or «r», «write» or «w», «deletefile» or «df», «list» or
+// «l», «create» or «c», «deletedir» or «dd», «all», «allfile» and «alldir», in any case. False for
+// another word.
+bool PermissionSetToRights(const VStringArray& permissions, uint32_t& rights);
+
+// A directory that users see at the top of the file system, here or on another SFTP server.
+struct VirtualRoot {
+  enum class Protocol {
+    Local = 0,
+    Sftp = 1,
+    AnonymousFile = 2,  // one file that the HTTPS daemon gives to everybody
+  };
+
+  AccessControlList accessList;
+  Protocol protocol = Protocol::Local;
+  VUnicodeString alias;      // its name for clients; may hold $USER, as directories also do $HOME
+  VUnicodeString directory;  // of a local root
+
+  // A local root that is served as this account instead of the user's.
+  bool connectAs = false;
+  VUnicodeString connectAsUsername;
+  VUnicodeString connectAsPassword{L"", StringMode::Secure};
+
+  // Where an Sftp root lies, and how its server is reached.
+  struct Remote {
+    VUnicodeString host;
+    uint16_t port = 22;
+    VUnicodeString username;
+    VUnicodeString password{L"", StringMode::Secure};
+    VUnicodeString directory;
+
+    VUnicodeString authenticationMethods = L"password,publickey";
+    VUnicodeString keyStore;
+    bool usePassphrase = false;
+    VUnicodeString passphrase{L"", StringMode::Secure};
+
+    // Empty lists and sizes of 0 stand for the SSH library's own.
+    VUnicodeString keyExchangeMethods;
+    VUnicodeString ciphers;
+    VUnicodeString macs;
+    VUnicodeString hostKeyAlgorithms;
+    int32_t minimumGroupSize = 0;  // in bits
+    int32_t preferredGroupSize = 0;
+    int32_t debugLevel = 5;
+
+    bool operator==(const Remote&) const = default;
+  } remote;
+
+  // No directory at all: who may use this root has the whole file system.
+  bool IsUnrestricted() const;
+  VUnicodeString GetDisplayName() const;  // of an Sftp root: «sftp://files.example/pub»
+
+  bool operator==(const VirtualRoot&) const = default;
+};
+
+// In the order in which sessions set them up. Without any root everybody has the whole file system.
+using VirtualRootArray = std::vector<VirtualRoot>;
+
+std::vector<AccessControlList*> GetAccessLists(VirtualRootArray& roots);

@@ -1,0 +1,60 @@
+#include "ssh/algorithms/CipherChaCha20Poly1305.h"
+
+#include "CommonCrypto/primitives/ByteOrder.h"
+#include "CommonCrypto/primitives/Poly1305.h"
+
+namespace SSH2 {
+
+static constexpr size_t kLengthSize = 4;
+
+void CipherChaCha20Poly1305::SetEncryptionKey(const uint8_t*, const uint8_t* key) {
+  ChaCha20KeySetup(packet_, key, 32);
+  ChaCha20KeySetup(length_, key + 32, 32);
+}
+
+void CipherChaCha20Poly1305::SetDecryptionKey(const uint8_t* iv, const uint8_t* key) {
+  SetEncryptionKey(iv, key);
+}
+
+static void SetSequence(ChaCha20State& state, uint32_t sequence) {
+  uint8_t nonce[8];
+  StoreBig<uint64_t>(nonce, sequence);
+  ChaCha20SetNonce(state, nonce);
+}
+
+// The first block of the packet's stream gives the key of its tag, the text begins at the second.
+void CipherChaCha20Poly1305::Begin(uint32_t sequence, uint8_t authenticationKey[32]) {
+  static constexpr uint8_t kZeros[32] = {};
+  SetSequence(packet_, sequence);
+  ChaCha20Crypt(packet_, kZeros, authenticationKey, sizeof kZeros);
+  ChaCha20SetCounter(packet_, 1);
+}
+
+void CipherChaCha20Poly1305::Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag) {
+  uint8_t authenticationKey[32];
+  Begin(sequence, authenticationKey);
+  SetSequence(length_, sequence);
+  ChaCha20Crypt(length_, packet, packet, kLengthSize);
+  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
+  Poly1305Auth(tag, packet, length, authenticationKey);
+}
+
+uint32_t CipherChaCha20Poly1305::DecryptLength(uint32_t sequence, const uint8_t* lengthBytes) {
+  uint8_t clear[kLengthSize];
+  SetSequence(length_, sequence);
+  ChaCha20Crypt(length_, lengthBytes, clear, sizeof clear);
+  return LoadBig<uint32_t>(clear);
+}
+
+bool CipherChaCha20Poly1305::Open(uint32_t sequence, uint8_t* packet, size_t length,
+                                  const uint8_t* tag) {
+  uint8_t authenticationKey[32];
+  Begin(sequence, authenticationKey);
+  uint8_t expected[16];
+  Poly1305Auth(expected, packet, length, authenticationKey);
+  if (!Poly1305Verify(expected, tag)) return false;
+  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
+  return true;
+}
+
+}  // namespace SSH2

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ssh/kex/KexMethodBase.h"
+#include "ssh/kex/KeyAgreement.h"
+
+namespace SSH2 {
+
+// Exchanges in which the server proves its host key by signing the exchange hash.
+class DiffieHellmanBase : public KexMethodBase {
+ public:
+  Availability CheckAvailable() override;  // not on a server without host keys
+  void OnHostKeyAccepted() override { transport_.SendNewKeys(); }
+  bool WasWaitingForDssHostKey() const override;
+
+ protected:
+  using KexMethodBase::KexMethodBase;
+
+  // Both sides agree once: the agreement is there from the moment its group is known until the
+  // peer's value has been taken.
+  bool IsAgreeing() const { return agreement_ != nullptr; }
+  void SetAgreement(std::unique_ptr<KeyAgreement> agreement) { agreement_ = std::move(agreement); }
+
+  void SendPublicValue(uint8_t number);                            // client
+  void AnswerPublicValue(SSHPacket& packet, uint8_t replyNumber);  // server
+  void TakeReply(SSHPacket& packet);                               // client
+
+ private:
+  std::unique_ptr<PublicKey> ReadHostKey(Bytes blob) const;
+
+  std::unique_ptr<KeyAgreement> agreement_;
+  std::unique_ptr<PublicKey> hostKey_;  // client: stays while the user decides about it
+};
+
+}  // namespace SSH2

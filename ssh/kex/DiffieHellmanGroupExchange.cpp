@@ -1,0 +1,110 @@
+#include "ssh/kex/DiffieHellmanGroupExchange.h"
+
+#include <limits>
+#include <utility>
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "CommonCrypto/RandomSource.h"
+#include "ssh/kex/DiffieHellmanImpl.h"
+#include "ssh/kex/GexModuli.h"
+#include "ssh/kex/IDiffieHellmanGroupExchange.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+namespace {
+
+enum Message : uint8_t { kOldRequest = 30, kGroup = 31, kInit = 32, kReply = 33, kRequest = 34 };
+
+constexpr uint32_t kMaximum = 8192;  // bits that a client takes
+
+VUnknownPointer<IDiffieHellmanGroupExchange> FindOwner(const IPacketPump& pump) {
+  auto owner = QueryFor<IDiffieHellmanGroupExchange>(pump.GetSink());
+  return owner ? owner : QueryFor<IDiffieHellmanGroupExchange>(pump.GetConfig());
+}
+
+}  // namespace
+
+IKexMethod::Availability DiffieHellmanGroupExchange::CheckAvailable() {
+  if (transport_.IsServer() && !HasGexModuli()) return Availability::Exclude;
+  return DiffieHellmanBase::CheckAvailable();
+}
+
+void DiffieHellmanGroupExchange::Begin() {
+  awaitsGroup_ = true;
+  if (!transport_.IsServer()) RequestGroup();
+}
+
+bool DiffieHellmanGroupExchange::OnMessage(uint8_t number, SSHPacket& packet) {
+  const bool isServer = transport_.IsServer();
+  if (IsAgreeing() && number == (isServer ? kInit : kReply)) {
+    isServer ? AnswerPublicValue(packet, kReply) : TakeReply(packet);
+    return true;
+  }
+  const bool isAboutGroup =
+      isServer ? number == kRequest || number == kOldRequest : number == kGroup;
+  if (!isAboutGroup || !std::exchange(awaitsGroup_, false)) return false;
+  isServer ? AnswerRequest(number, packet) : TakeGroup(packet);
+  return true;
+}
+
+void DiffieHellmanGroupExchange::RequestGroup() {
+  const IPacketPump& pump = transport_.GetPacketPump();
+  const auto owner = FindOwner(pump);
+  if (!owner) {
+    return Fail(
+        VReportMessageParams(msg::InterfaceMissing).With("IID_IDiffieHellmanGroupExchange"));
+  }
+  int32_t minimum = 0, preferred = 0;
+  owner->GetGroupSizes(&minimum, &preferred);
+  minimum_ = static_cast<uint32_t>(minimum);
+
+  const bool isNewForm = pump.SupportsNewGroupExchange();
+  if (isNewForm) exchanged_.PutUInt32(minimum_);
+  exchanged_.PutUInt32(static_cast<uint32_t>(preferred));
+  if (isNewForm) exchanged_.PutUInt32(kMaximum);
+
+  const SSHPacketPointer request = SSHPacket::Message(isNewForm ? kRequest : kOldRequest);
+  request->PutBytes(exchanged_.GetView());
+  transport_.QueueTransportPacket(request);
+}
+
+void DiffieHellmanGroupExchange::AnswerRequest(uint8_t number, SSHPacket& packet) {
+  uint32_t minimum = 0, preferred, maximum = std::numeric_limits<uint32_t>::max();
+  const SSHPacket::Bytes request = packet.GetUnread();
+  if (number == kRequest) packet.GetUInt32(&minimum);
+  packet.GetUInt32(&preferred);
+  if (number == kRequest) packet.GetUInt32(&maximum);
+  exchanged_.PutBytes(request.first(request.size() - packet.GetRemaining()));
+  if (minimum > preferred || preferred > maximum) return Refuse();
+
+  CryptoPP::RandomNumberGenerator* rng = GetCryptoRng();
+  if (!rng) return Fail(VReportMessageParams(msg::RandomSourceFailed));
+  const GexModulus* modulus = ChooseGexModulus(minimum, preferred, maximum, *rng);
+  if (!modulus) return Refuse();
+  SetAgreement(std::make_unique<DiffieHellmanImpl>(modulus->prime, modulus->generator));
+
+  SSHPacket group;
+  group.PutMPInt(modulus->prime);
+  group.PutMPInt(modulus->generator);
+  exchanged_.PutBytes(group.GetView());
+  const SSHPacketPointer answer = SSHPacket::Message(kGroup);
+  answer->PutBytes(group.GetView());
+  transport_.QueueTransportPacket(answer);
+}
+
+void DiffieHellmanGroupExchange::TakeGroup(SSHPacket& packet) {
+  CryptoPP::Integer prime, generator;
+  packet.GetMPInt(&prime);
+  packet.GetMPInt(&generator);
+  const auto bits = static_cast<uint32_t>(prime.BitCount());
+  if (const auto owner = FindOwner(transport_.GetPacketPump())) owner->OnPrimeSize(bits);
+
+  const bool isSizeWanted = bits >= minimum_ && bits <= kMaximum;
+  if (!isSizeWanted || prime.IsEven() || generator <= 1 || generator >= prime - 1) return Refuse();
+  exchanged_.PutMPInt(prime);
+  exchanged_.PutMPInt(generator);
+  SetAgreement(std::make_unique<DiffieHellmanImpl>(prime, generator));
+  SendPublicValue(kInit);
+}
+
+}  // namespace SSH2

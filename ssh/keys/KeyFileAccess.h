@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+
+namespace SSH2 {
+
+// The whole file, in a secure string. Files above 1 MiB are refused.
+bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& error);
+
+// A private file is left to its owner alone. A public one is new with mode 0644, less the umask,
+// and keeps the mode that it had.
+enum class KeyFileSecrecy { Public, Private };
+
+// Puts a new file in the old one's place, so that a failure loses nothing. The owner stays.
+bool WriteKeyFile(const wchar_t* path, const VString& contents, KeyFileSecrecy secrecy,
+                  VReportMessageParams& error);
+
+}  // namespace SSH2

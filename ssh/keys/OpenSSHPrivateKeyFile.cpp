@@ -1,0 +1,203 @@
+#include "ssh/keys/OpenSSHPrivateKeyFile.h"
+
+#include <algorithm>
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/text/Hex.h"
+#include "ssh/algorithms/AlgorithmRegistries.h"
+#include "ssh/keys/Armour.h"
+#include "ssh/keys/KeyErrors.h"
+#include "ssh/keys/PemKeyValues.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+struct PemFormat {
+  std::string_view algorithm;  // or its beginning
+  const PemKeyKind& kind;
+  Armour armour;
+};
+
+static constexpr auto kHeaders = Armour::Headers::BeforeEmptyLine;
+static constexpr PemFormat kFormats[] = {
+    {"ssh-rsa",
+     kPemRsa,
+     {"-----BEGIN RSA PRIVATE KEY-----", "-----END RSA PRIVATE KEY-----", kHeaders}},
+    {"ssh-dss",
+     kPemDsa,
+     {"-----BEGIN DSA PRIVATE KEY-----", "-----END DSA PRIVATE KEY-----", kHeaders}},
+    {"ecdsa-sha2-",
+     kPemEc,
+     {"-----BEGIN EC PRIVATE KEY-----", "-----END EC PRIVATE KEY-----", kHeaders}},
+};
+
+static constexpr struct {
+  std::string_view pem;
+  const char* ssh;
+} kCiphers[] = {
+    {"DES-EDE3-CBC", "3des-cbc"},
+    {"AES-128-CBC", "aes128-cbc"},
+    {"AES-256-CBC", "aes256-cbc"},
+};
+
+template <class Matches>
+static const PemFormat* FindFormat(Matches matches) {
+  const auto found = std::ranges::find_if(kFormats, matches);
+  return found != std::end(kFormats) ? found : nullptr;
+}
+
+static const PemFormat* FindFormatOf(std::string_view contents) {
+  return FindFormat([&](const PemFormat& format) { return BeginsWith(contents, format.armour); });
+}
+
+bool OpenSSHPrivateKeyFile::Recognises(std::string_view contents) {
+  return FindFormatOf(contents) != nullptr;
+}
+
+// «AES-128-CBC,0123...», the IV in hexadecimal.
+bool OpenSSHPrivateKeyFile::ReadProtection(const KeyAttributes& headers) {
+  cipher_.Empty();
+  VUnicodeString type, info;
+  if (!headers.Get(L"Proc-Type", type) || type.find(L"ENCRYPTED") == type.npos) return true;
+  if (!headers.Get(L"DEK-Info", info)) return Fail(KeyError(msg::FileFormatIncorrect));
+  const std::wstring_view text = info;
+  const size_t comma = std::min(text.find(L','), text.size());
+  const VString name(info.Left(comma));
+  const auto known = std::ranges::find(kCiphers, std::string_view(name),
+                                       [](const auto& cipher) { return cipher.pem; });
+  const auto cipher = known != std::end(kCiphers) ? CreateCipher(known->ssh) : nullptr;
+  if (!cipher) return Fail(KeyError(msg::CipherUnsupported).With(name));
+
+  const std::wstring_view digits = text.substr(std::min(comma + 1, text.size()));
+  iv_.resize(cipher->GetIVLength());
+  if (digits.size() != 2 * iv_.size() || !VHexToBytes(digits, iv_.data())) {
+    return Fail(KeyError(msg::FileFormatIncorrect));
+  }
+  cipher_ = known->ssh;
+  return true;
+}
+
+bool OpenSSHPrivateKeyFile::Parse(const VString& contents) {
+  std::string_view text = contents;
+  ArmouredBlock block;
+  format_ = FindFormatOf(text);
+  if (!format_ || !ReadArmour(text, format_->armour, block)) {
+    return Fail(KeyError(msg::FileFormatIncorrect));
+  }
+  if (!ReadProtection(block.headers)) return false;
+  body_ = block.body;
+  publicKey_.reset();
+  if (IsEncrypted()) {
+    VReportMessageParams ignored;
+    const auto beside = OpenKeyFile((GetName() + VUnicodeString(L".pub")).c_str(), ignored);
+    if (beside) publicKey_ = beside->GetKey();
+  }
+  return SetRead();
+}
+
+std::unique_ptr<PublicKey> OpenSSHPrivateKeyFile::ReadKey(size_t index) {
+  if (NeedsPassphrase() || !publicKey_) return PrivateKeyFile::ReadKey(index);
+  return publicKey_->Clone();
+}
+
+bool OpenSSHPrivateKeyFile::GetAttribute(const wchar_t* name, VUnicodeString& out) const {
+  if (VUnicodeString(name).CompareNoCase(L"Format") != 0) return KeyStore::GetAttribute(name, out);
+  out = L"openssh-key-legacy";
+  return true;
+}
+
+// OpenSSL's way: MD5 over the passphrase and the beginning of the IV, and again with the digest
+// before them, until there is enough.
+static SecureBytes DeriveKey(std::string_view passphrase, SSHPacket::Bytes iv, size_t length) {
+  constexpr size_t kDigestLength = 16, kSaltLength = 8;
+  SecureBytes key(length + kDigestLength);
+  CryptUtils::Hasher md5("md5");
+  for (size_t done = 0; done < length; done += kDigestLength) {
+    if (done > 0) md5.Update(key.data() + done - kDigestLength, kDigestLength);
+    md5.Update(passphrase.data(), passphrase.size());
+    md5.Update(iv.data(), kSaltLength);
+    (void)md5.Final(key.data() + done, kDigestLength);
+  }
+  return key;
+}
+
+// Takes the padding of PKCS #7 off; false when there is none, as after a wrong passphrase.
+static bool CutPadding(SecureBytes& bytes, size_t blockSize) {
+  const size_t count = bytes.empty() ? 0 : *(bytes.end() - 1);
+  if (count == 0 || count > blockSize || count > bytes.size()) return false;
+  if (!std::all_of(bytes.end() - count, bytes.end(), [&](uint8_t b) { return b == count; })) {
+    return false;
+  }
+  bytes.resize(bytes.size() - count);
+  return true;
+}
+
+std::unique_ptr<PrivateKey> OpenSSHPrivateKeyFile::Decipher(const VString& passphrase) {
+  SecureBytes der = body_;
+  if (IsEncrypted()) {
+    const auto cipher = CreateCipher(cipher_.c_str());
+    if (der.size() % cipher->GetBlockSize() != 0) {
+      Fail(KeyError(msg::FileFormatIncorrect));
+      return nullptr;
+    }
+    const SecureBytes key = DeriveKey(passphrase, iv_, cipher->GetKeyLength());
+    cipher->SetDecryptionKey(iv_.data(), key.data());
+    cipher->Decrypt(der.data(), der.size());
+    if (!CutPadding(der, cipher->GetBlockSize())) {
+      Fail(KeyError(msg::PassphraseIncorrect));
+      return nullptr;
+    }
+  }
+  // One wrong passphrase in 256 leaves what looks like padding, but no key.
+  SSHPacket values(0, true);
+  if (!format_->kind.toValues(AsBytes(der), values)) {
+    Fail(KeyError(IsEncrypted() ? msg::PassphraseIncorrect : msg::FileFormatIncorrect));
+    return nullptr;
+  }
+  return ImportKey(values);
+}
+
+bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t* passphrase,
+                                           const char* cipherName) {
+  const VString algorithm = key.GetAlgorithmName();
+  const PemFormat* format = FindFormat([&](const PemFormat& candidate) {
+    return std::string_view(algorithm).starts_with(candidate.algorithm);
+  });
+  SSHPacket values(0, true), der(0, true);
+  key.ExportOpenSSHPrivate(values);
+  if (!format || !format->kind.toDer(values, der)) {
+    return Fail(KeyError(msg::AlgorithmNotSupported).With(algorithm));
+  }
+
+  const VString encoded = EncodePassphrase(passphrase);
+  const VString name = encoded.IsEmpty() ? "none" : cipherName ? cipherName : "aes128-cbc";
+  KeyAttributes headers;
+  SecureBytes body(der.GetView().data(), der.GetLength());
+  if (name != "none") {
+    const auto known = std::ranges::find(kCiphers, std::string_view(name), [](const auto& cipher) {
+      return std::string_view(cipher.ssh);
+    });
+    const auto cipher = known != std::end(kCiphers) ? CreateCipher(known->ssh) : nullptr;
+    if (!cipher) return Fail(KeyError(msg::CipherUnsupported).With(name));
+    SSHPacket iv;
+    if (!iv.PutRandomBytes(cipher->GetIVLength())) return Fail(KeyError(msg::RandomSourceFailed));
+
+    const size_t padding = cipher->GetBlockSize() - body.size() % cipher->GetBlockSize();
+    body.resize(body.size() + padding);
+    std::fill(body.end() - padding, body.end(), static_cast<uint8_t>(padding));
+    const SecureBytes fileKey = DeriveKey(encoded, iv.GetView(), cipher->GetKeyLength());
+    cipher->SetEncryptionKey(iv.GetView().data(), fileKey.data());
+    cipher->Encrypt(body.data(), body.size());
+
+    const VUnicodeString digits = VBytesToHex(iv.GetView().data(), iv.GetLength(),
+                                              hex_flags::kUpperCase | hex_flags::kNoColons);
+    headers.Set(L"Proc-Type", L"4,ENCRYPTED");
+    headers.Set(L"DEK-Info", (VUnicodeString(VString(known->pem)) + L"," + digits).c_str());
+  }
+  VString text("", StringMode::Secure);
+  AppendArmour(text, format->armour, headers, AsBytes(body));
+  return Save(text, KeyFileSecrecy::Private);
+}
+
+}  // namespace SSH2

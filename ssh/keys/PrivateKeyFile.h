@@ -1,0 +1,44 @@
+#pragma once
+
+#include "ssh/keys/KeyBytes.h"
+#include "ssh/keys/KeyFile.h"
+
+namespace SSH2 {
+
+// A file that holds one private key, in clear or under a passphrase.
+class PrivateKeyFile : public KeyFile {
+ public:
+  bool NeedsPassphrase() const override { return IsLoginRequired() && publicBlob_.empty(); }
+  bool IsLoginRequired() const override { return IsEncrypted() && !unlocked_; }
+  bool Login(const wchar_t* passphrase) override;
+  std::unique_ptr<PrivateKey> GetPrivateKey(const wchar_t* passphrase) override;
+
+ protected:
+  using KeyFile::KeyFile;
+
+  size_t GetKeyCount() const override { return isRead_; }
+  std::unique_ptr<PublicKey> ReadKey(size_t index) override;
+
+  virtual bool IsEncrypted() const = 0;
+  // The key, with what else is only now known of it as its attributes. The passphrase is UTF-8, and
+  // not empty for an encrypted file. Null with the last error.
+  virtual std::unique_ptr<PrivateKey> Decipher(const VString& passphrase) = 0;
+
+  // For Parse: the key that the file shows to everybody, if it does.
+  bool SetRead(SSHPacket::Bytes publicBlob = {});
+
+  // What a private part gives in the form of openssh-key-v1, name included.
+  std::unique_ptr<PrivateKey> ImportKey(SSHPacket& values);
+
+ private:
+  std::unique_ptr<PrivateKey> Unlock(const wchar_t* passphrase);
+
+  bool isRead_ = false;
+  std::vector<uint8_t> publicBlob_;
+  std::unique_ptr<PrivateKey> unlocked_;
+};
+
+// Secure, and empty for null.
+VString EncodePassphrase(const wchar_t* passphrase);
+
+}  // namespace SSH2

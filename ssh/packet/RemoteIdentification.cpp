@@ -1,0 +1,127 @@
+#include "ssh/packet/RemoteIdentification.h"
+
+#include <algorithm>
+#include <string>
+
+#include "Library/VUtils/text/Wildcard.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+static constexpr size_t kLongestLine = 253;  // RFC 4253: 255 with the line end
+
+// Software that does something else than today's: the first pattern that matches holds.
+static constexpr struct {
+  const wchar_t* software;
+  uint32_t clears;
+  uint32_t sets;
+} kPeers[] = {
+    {L"OpenSSH_2.[0-4]*", 1 << 0 | 1 << 6, 0},
+    {L"OpenSSH_2.5.[0-2]*", 1 << 0 | 1 << 6, 0},
+    {L"OpenSSH*", 0, 1 << 16},
+    {L"2.0.*", 1 << 5, 0},
+    {L"2.1.0*", 1 << 5, 0},
+    {L"2.2.0*", 1 << 5, 0},
+    {L"2.3.0*", 1 << 5, 0},
+};
+
+static constexpr struct {
+  int bit;
+  const wchar_t* text;
+} kCapabilityTexts[] = {
+    {0, L"CAP  : Remote can re-key"},
+    {1, L"CAP  : Remote sends language in password change requests"},
+    {2, L"CAP  : Remote sends error text in open failure packets"},
+    {3, L"CAP  : Remote sends name in service accept packets"},
+    {4, L"CAP  : Remote includes port number in x11 open packets"},
+    {5, L"CAP  : Remote uses 160 bit keys for SHA1 MAC"},
+    {6, L"CAP  : Remote supports new diffie-hellman group exchange messages"},
+    {8, L"CAP  : Remote correctly handles unknown SFTP extensions"},
+    {9, L"CAP  : Remote correctly sends UTF8 where UTF8 is specified"},
+    {10, L"CAP  : Remote correctly encodes OID for gssapi"},
+    {11, L"CAP  : Remote correctly uses connected addresses in forwarded-tcpip requests"},
+    {12, L"CAP  : Remote can do SFTP version 4"},
+    {13, L"CAP  : Remote uses SHA1 hash in RSA signatures for x.509v3"},
+    {18, L"CAP  : Remote does not send valid stat attributes"},
+    {25, L"CAP  : Remote correctly reports server-sig-algs"},
+};
+
+static uint32_t FindCapabilities(const VString& software) {
+  const VUnicodeString name(software);
+  for (const auto& peer : kPeers) {
+    if (!VMatchWildcard(peer.software, name, true)) continue;
+    return (IRemoteCapabilities::kDefault & ~peer.clears) | peer.sets;
+  }
+  return IRemoteCapabilities::kDefault;
+}
+
+static bool IsUnprintable(char c) {
+  return c < ' ' || c > '~';
+}
+
+VString MakePrintable(std::string_view line) {
+  std::string text(line);
+  std::ranges::replace_if(text, IsUnprintable, '.');
+  return VString(text);
+}
+
+static size_t FindDigit(const VString& software) {
+  return std::string_view(software).find_first_of("0123456789");
+}
+
+VString RemoteIdentification::GetSoftwareName() const {
+  VString name = software.Left(FindDigit(software));
+  if (!name.IsEmpty() && name[name.length() - 1] == '_') name.SetLength(name.length() - 1);
+  return name;
+}
+
+VString RemoteIdentification::GetSoftwareVersion() const {
+  const size_t digit = FindDigit(software);
+  if (digit == std::string_view::npos) return {};
+  VString version = software.Mid(digit);
+  version.Replace('_', '.');
+  return version;
+}
+
+bool ParseRemoteIdentification(RemoteIdentification& out, std::string_view line,
+                               VReportMessageParams& error) {
+  const VString printable = MakePrintable(line);
+  const std::string_view text = printable;
+  const size_t version = text.find('-') + 1;
+  const size_t software = text.find('-', version) + 1;
+  if (!text.starts_with("SSH-") || software == 0 || software == text.size()) {
+    error = VReportMessageParams(msg::IdentificationInvalid).With(printable);
+    return false;
+  }
+
+  const size_t blank = std::min(text.find(' ', software), text.size());
+  out.protocolVersion = VString(text.substr(version, software - 1 - version));
+  out.software = VString(text.substr(software, blank - software));
+  out.comments = VString(text.substr(std::min(blank + 1, text.size())));
+  if (out.protocolVersion != "2.0" && out.protocolVersion != "1.99") {
+    error =
+        VReportMessageParams(msg::ProtocolVersionMismatch).With("2.0").With(out.protocolVersion);
+    return false;
+  }
+  out.capabilities = FindCapabilities(out.software);
+  return true;
+}
+
+VString BuildIdentificationString(std::string_view name, std::string_view version,
+                                  std::string_view comment) {
+  std::string line("SSH-2.0-");
+  line += name;
+  if (!name.empty() && !version.empty()) line += '_';
+  line += version;
+  if (!comment.empty()) (line += ' ') += comment;
+  std::erase_if(line, IsUnprintable);
+  return VString(std::string_view(line).substr(0, kLongestLine));
+}
+
+void TraceCapabilities(uint32_t capabilities, IDebugOutput& output) {
+  for (const auto& [bit, text] : kCapabilityTexts) {
+    if (capabilities >> bit & 1) output.Trace(1, text);
+  }
+}
+
+}  // namespace SSH2

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string_view>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "ssh/packet/IDebugOutput.h"
+#include "ssh/packet/IRemoteCapabilities.h"
+
+namespace SSH2 {
+
+// What a peer says of itself in its first line, «SSH-2.0-OpenSSH_9.2p1 Debian». All texts are safe
+// to show: bytes outside printable ASCII have become ".".
+struct RemoteIdentification {
+  VString protocolVersion;  // 2.0
+  VString software;         // OpenSSH_9.2p1
+  VString comments;
+  uint32_t capabilities = IRemoteCapabilities::kDefault;
+
+  VString GetSoftwareName() const;     // OpenSSH
+  VString GetSoftwareVersion() const;  // 9.2p1; empty when the software tells none
+};
+
+// `line` comes without its line end. False with msg::IdentificationInvalid, or for a protocol other
+// than 2.0 and 1.99 with msg::ProtocolVersionMismatch; `out` is complete then but for the
+// capabilities, which an SSH-1 client has no use for.
+bool ParseRemoteIdentification(RemoteIdentification& out, std::string_view line,
+                               VReportMessageParams& error);
+
+// A line from the peer as logs may show it.
+VString MakePrintable(std::string_view line);
+
+// What this side says: «SSH-2.0-name_version comment», each part where it isn't empty.
+VString BuildIdentificationString(std::string_view name, std::string_view version,
+                                  std::string_view comment);
+
+// Traces what the bits of a capability word say.
+void TraceCapabilities(uint32_t capabilities, IDebugOutput& output);
+
+}  // namespace SSH2

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Library/VUtils/net/IInternetAddress.h"
+#include "ssh/keys/PublicKey.h"
+
+namespace SSH2 {
+
+// Takes the answer to a host-key question, at any later time; one answer counts.
+class IHostkeyProcessor : public IUnknown {
+ public:
+  virtual void AcceptHostKey() = 0;  // the connection goes on
+  virtual void RejectHostKey() = 0;
+  // The certificate comes from a known authority and fails its checks.
+  virtual void OnCertificateAuthorityFailure() = 0;
+};
+
+// Tells a client whether a server is the one it takes itself for. The object that is given to
+// ITransport::SetClientObject must offer this, or no server is trusted.
+class IHostKeyVerifier {
+ public:
+  struct Host {
+    VString name;  // as the configuration has it
+    uint16_t port = 0;
+    AddressPointer address;  // null when it isn't known any more
+  };
+
+  virtual ~IHostKeyVerifier() = default;
+  // The server has proved that it owns the key, which lasts for the call only.
+  virtual void VerifyHostKey(const PublicKey& key, const Host& host,
+                             IHostkeyProcessor* processor) = 0;
+  // Of the keys that are known for the host, joined by ",": asked for first, so that a server with
+  // several keys shows a known one.
+  virtual VString GetKnownHostKeyAlgorithms(const Host&) { return {}; }
+};
+
+}  // namespace SSH2

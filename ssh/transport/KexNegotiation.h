@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "ssh/transport/KexProposal.h"
+#include "ssh/transport/VConfigFixupOffer.h"
+
+namespace SSH2 {
+
+// The algorithms that two proposals have in common: the first in the client's order that the server
+// also has. A name is empty where there is none.
+struct KexNegotiation {
+  struct Direction {
+    VString cipher, mac, compression;  // an AEAD cipher is its own MAC
+    bool IsComplete() const {
+      return !cipher.IsEmpty() && !mac.IsEmpty() && !compression.IsEmpty();
+    }
+  };
+
+  VString kexMethod, hostKey;
+  Direction toServer, toClient;
+  bool isGuessWrong = false;  // about the key exchange that is going to take place
+
+  // `allowsNullHostKey` is asked about the chosen method: any other proves the server's host key.
+  KexNegotiation() = default;
+  KexNegotiation(const KexProposal& client, const KexProposal& server,
+                 const std::function<bool(const VString& kexMethod)>& allowsNullHostKey);
+
+  bool IsComplete() const {
+    return !kexMethod.IsEmpty() && !hostKey.IsEmpty() && toServer.IsComplete() &&
+           toClient.IsComplete();
+  }
+
+  // Says in which respects the sides have nothing in common. `offer` proposes what the peer has and
+  // this side could do, for the first of them where there is such a thing.
+  VReportMessageParams DescribeFailure(const KexProposal& peer, VConfigFixupOffer& offer) const;
+};
+
+bool HasAlgorithm(const VString& list, std::string_view name);
+
+}  // namespace SSH2

@@ -1,0 +1,126 @@
+#include "ssh/transport/PacketOutput.h"
+
+#include <utility>
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/TransportMessages.h"
+
+namespace SSH2 {
+
+static bool IsAnswer(const ISSHPacket& packet) {
+  constexpr uint8_t kChannelData = 94, kChannelExtendedData = 95;
+  const uint8_t number = packet.GetMessageNumber();
+  return number != kChannelData && number != kChannelExtendedData;
+}
+
+void PacketOutput::Open(ISocket* socket, std::string_view identification) {
+  socket_ = socket;
+  GetBuffer().Append(identification.data(), identification.size());
+  Pump();
+}
+
+void PacketOutput::Close() {
+  socket_.Release();
+  buffer_.Release();
+  waitingAnswers_ = 0;
+  // Whoever hears that its packet is gone may come back here.
+  const auto transportPackets = std::exchange(transportQueue_, {});
+  const auto servicePackets = std::exchange(serviceQueue_, {});
+}
+
+void PacketOutput::SendServicePacket(ISSHPacket* packet) {
+  if (!socket_) return;
+  serviceQueue_.push_back({PacketPointer::Retain(packet), IsAnswer(*packet)});
+  if (serviceQueue_.back().isAnswer) ++waitingAnswers_;
+  Pump();
+}
+
+void PacketOutput::SendTransportPacket(ISSHPacket* packet) {
+  if (!socket_) return;
+  transportQueue_.push_back(PacketPointer::Retain(packet));
+  Pump();
+}
+
+void PacketOutput::HoldServices(bool on) {
+  holdsServices_ = on;
+  Pump();
+}
+
+void PacketOutput::Release() {
+  if (--holds_ == 0) Pump();
+}
+
+void PacketOutput::OnWritten() {
+  --inFlight_;
+  Pump();
+}
+
+bool PacketOutput::IsIdle() const {
+  return inFlight_ == 0 && (!buffer_ || buffer_->GetDataLength() == 0) && transportQueue_.empty() &&
+         (serviceQueue_.empty() || holdsServices_);
+}
+
+// Packets that are sent while this runs, by those who hear that theirs went out, only queue.
+void PacketOutput::Pump() {
+  if (std::exchange(pumping_, true)) return;
+  do {
+    while (socket_ && !IsBufferFull()) {
+      const PacketPointer packet = TakeNext();
+      if (!packet) break;
+      Write(*packet);
+    }
+  } while (socket_ && Flush());
+  pumping_ = false;
+}
+
+PacketPointer PacketOutput::TakeNext() {
+  PacketPointer packet;
+  if (!transportQueue_.empty()) {
+    packet = std::move(transportQueue_.front());
+    transportQueue_.pop_front();
+  } else if (!serviceQueue_.empty() && !holdsServices_) {
+    packet = std::move(serviceQueue_.front().packet);
+    if (serviceQueue_.front().isAnswer) --waitingAnswers_;
+    serviceQueue_.pop_front();
+  }
+  return packet;
+}
+
+void PacketOutput::Write(ISSHPacket& packet) {
+  packet.Trace(9, L"[SEND] : \r\n", trace_);
+  const size_t length = packet.Prepare();
+  if (length == 0) return;
+  const bool isNewKeys = packet.GetMessageNumber() == SSH_MSG_NEWKEYS;
+
+  const size_t size = writer_.Prepare(packet, length);
+  if (size == 0) return owner_.OnOutputFailed(VReportMessageParams(msg::CompressionError));
+  auto* room = static_cast<uint8_t*>(GetBuffer().Append(nullptr, size));
+  if (!writer_.Write(packet, room)) {
+    return owner_.OnOutputFailed(VReportMessageParams(msg::RandomSourceFailed));
+  }
+  if (isNewKeys) owner_.OnNewKeysWritten();
+  packet.Send();
+}
+
+// A packet is never divided: the last one may pass the buffer's size.
+VBasicBuffer& PacketOutput::GetBuffer() {
+  if (!buffer_) buffer_ = MakeObject<VBasicBuffer>(bufferSize_ + kStandardPacketSize);
+  return *buffer_;
+}
+
+bool PacketOutput::IsBufferFull() const {
+  return buffer_ && buffer_->GetDataLength() >= bufferSize_;
+}
+
+// Small packets share a write when the socket is busy, or more of them are about to come.
+bool PacketOutput::Flush() {
+  if (!buffer_ || buffer_->GetDataLength() == 0 || inFlight_ >= bufferCount_) return false;
+  if (!IsBufferFull() && (holds_ > 0 || inFlight_ > 1)) return false;
+  ++inFlight_;
+  const auto buffer = std::move(buffer_);
+  socket_->Write(nullptr, buffer.Get());
+  return true;
+}
+
+}  // namespace SSH2

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <deque>
+
+#include "Library/VUtils/net/ISocket.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ssh/transport/PacketWriter.h"
+
+namespace SSH2 {
+
+// What waits to be sent, and its way to the socket: packets are written one behind the other into
+// buffers, of which a few are in flight at a time. While keys are exchanged, the packets of
+// services wait.
+class PacketOutput {
+ public:
+  // The transport, as far as sending goes.
+  class Owner {
+   public:
+    virtual void OnNewKeysWritten() = 0;  // the last packet under the old keys
+    virtual void OnOutputFailed(const VReportMessageParams& error) = 0;
+
+   protected:
+    ~Owner() = default;
+  };
+
+  PacketOutput(Owner& owner, IDebugOutput& trace) : owner_(owner), trace_(trace) {}
+
+  void SetBufferSize(size_t bytes) { bufferSize_ = bytes; }
+  void SetBufferCount(unsigned count) { bufferCount_ = count; }
+
+  void Open(ISocket* socket, std::string_view identification);  // with this line ahead of it all
+  void Close();  // drops what hasn't been handed to the socket, and what still comes
+
+  void SendServicePacket(ISSHPacket* packet);
+  void SendTransportPacket(ISSHPacket* packet);  // before those of services
+  void HoldServices(bool on);
+  // Until Release only full buffers are handed to the socket.
+  void Hold() { ++holds_; }
+  void Release();
+  void OnWritten();  // one write has ended
+
+  // Nothing is on its way, nor could go out now.
+  bool IsIdle() const;
+  // How many packets of services wait but for channel data, which is limited by the peer's windows.
+  size_t GetWaitingAnswers() const { return waitingAnswers_; }
+
+  PacketWriter& GetWriter() { return writer_; }
+
+ private:
+  struct ServicePacket {
+    PacketPointer packet;
+    bool isAnswer;
+  };
+
+  void Pump();
+  PacketPointer TakeNext();
+  void Write(ISSHPacket& packet);
+  VBasicBuffer& GetBuffer();
+  bool IsBufferFull() const;
+  bool Flush();
+
+  Owner& owner_;
+  IDebugOutput& trace_;
+  size_t bufferSize_ = 32768;
+  unsigned bufferCount_ = 6;
+
+  SocketPointer socket_;
+  PacketWriter writer_;
+  std::deque<PacketPointer> transportQueue_;
+  std::deque<ServicePacket> serviceQueue_;
+  size_t waitingAnswers_ = 0;
+  bool holdsServices_ = false;
+  int holds_ = 0;
+  bool pumping_ = false;
+  VUnknownPointer<VBasicBuffer> buffer_;  // being filled
+  unsigned inFlight_ = 0;
+};
+
+}  // namespace SSH2

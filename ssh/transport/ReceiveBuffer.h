@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/objects/VUnknownPointer.h"
+
+namespace SSH2 {
+
+// What has come from the socket, in one block, until it is done with. The block grows only for a
+// packet that is larger.
+class ReceiveBuffer {
+ public:
+  // A read gets room for at least `readSize` bytes, and for all that is free.
+  ReceiveBuffer(size_t readSize, size_t capacity)
+      : readSize_(readSize), block_(MakeObject<VBasicBuffer>(capacity)) {}
+
+  std::span<uint8_t> GetUnread() const { return {GetBytes() + begin_, end_ - begin_}; }
+  void Consume(size_t bytes) { begin_ += bytes; }
+
+  // Free room for the next read; what is unread may move for it. `packetSize` is that of the packet
+  // which the unread bytes begin, or 0.
+  VUnknownPointer<IBuffer> GetRoom(size_t packetSize);
+  void Add(size_t bytes) { end_ += bytes; }  // that were read into it
+
+ private:
+  uint8_t* GetBytes() const { return static_cast<uint8_t*>(block_->GetData()); }
+
+  const size_t readSize_;
+  VUnknownPointer<VBasicBuffer> block_;
+  size_t begin_ = 0, end_ = 0;
+};
+
+}  // namespace SSH2

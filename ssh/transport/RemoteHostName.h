@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "Library/VUtils/net/ISocket.h"
+#include "ssh/packet/IDebugOutput.h"
+
+namespace SSH2 {
+
+// The peer's host name, looked up once for everybody who asks.
+class RemoteHostName {
+ public:
+  explicit RemoteHostName(IDebugOutput& trace) : trace_(trace) {}
+
+  // True when all is known that will be; `name` is empty when there is none. Else `waiter`, which
+  // may be null, hears of the outcome, which must come to OnResolved through `resolverSink`.
+  bool Get(ISocket* socket, IHostnameResolverSink* resolverSink, IHostnameResolverSink* waiter,
+           void* context, VString& name);
+  void OnResolved(const IReportMessageParams* status, const HostnameResolution* result);
+
+ private:
+  struct Waiter {
+    VUnknownPointer<IHostnameResolverSink> sink;
+    void* context;
+  };
+
+  void Record(const IReportMessageParams* status, const VString& found);
+
+  IDebugOutput& trace_;
+  bool resolved_ = false;
+  VString name_;
+  VString recorded_;  // from a look-up that nobody waited for: that of the address to connect to
+  std::vector<Waiter> waiters_;
+};
+
+}  // namespace SSH2

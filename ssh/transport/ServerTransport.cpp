@@ -1,0 +1,56 @@
+#include "ssh/transport/ServerTransport.h"
+
+#include "Library/VUtils/text/Tokenize.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/HostKeys.h"
+#include "ssh/transport/TransportMessages.h"
+
+namespace SSH2 {
+
+TransportPointer CreateServerTransport(bool loopCheck) {
+  return MakeObject<ServerTransport>(loopCheck);
+}
+
+void ServerTransport::Start(ISocket* socket, ITransportSink* sink, ITransportConfig* config) {
+  Initialize(socket, sink, config);
+  StartConnection();
+}
+
+// What the loaded keys can do and the configuration allows, in the order of the keys.
+VString ServerTransport::GetHostKeyList() {
+  VArray<VString> available, allowed;
+  for (const auto& key : GetHostKeys()) {
+    VArray<VString> names;
+    VSplitString(key->GetSignatureAlgorithms(GetConfig()->IsSshRsaAllowed()).c_str(), names, ',');
+    for (const VString& name : names) available.Add(name);
+  }
+  const VString configured = GetConfig()->GetHostKeyAlgorithms();
+  for (const VString& name : available) {
+    if (configured.IsEmpty() || HasAlgorithm(configured, name)) allowed.Add(name);
+  }
+  if (!allowed.IsEmpty()) return VJoinStrings(allowed, ",");
+
+  if (!configured.IsEmpty()) {
+    VReportMessageParams mismatch(msg::HostKeysMatchNoAlgorithm);
+    mismatch.With(configured).With(VJoinStrings(available, ","));
+    GetSink()->OnReportMessage(mismatch, 1, kTraceError);
+  }
+  return GetKex().AllowsNullHostKey() ? "null" : "";
+}
+
+void ServerTransport::OnFirstKeys() {
+  if (HasAlgorithm(GetKex().GetPeerProposal().kexMethods, kExtInfoFromServer)) SendExtInfo();
+}
+
+void ServerTransport::SendExtInfo() {
+  const VString algorithms = GetConfig()->GetServerSigAlgs();
+  Trace(1, L"SEND : SSH_MSG_EXT_INFO");
+  Trace(3, L"SEND : server-sig-algs: %1!hs!", algorithms);
+  const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_EXT_INFO);
+  packet->PutUInt32(1);
+  packet->PutString("server-sig-algs");
+  packet->PutString(algorithms);
+  SendPacket(packet);
+}
+
+}  // namespace SSH2

@@ -1,0 +1,547 @@
+#include "ssh/transport/Transport.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "Library/VUtils/log/HexDump.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/IWrapperSocket.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/LibrarySettings.h"
+#include "ssh/transport/TransportMessages.h"
+
+namespace SSH2 {
+
+using enum TransportState;
+
+// Some answers wait until the peer reads them. Above this many we stop reading what it asks.
+static constexpr size_t kMostWaitingAnswers = 4096;
+static constexpr size_t kLargestBuffer = 16 << 20;
+
+Transport::Transport(bool loopCheck)
+    : loopCheck_(loopCheck),
+      remoteHostName_(*this),
+      output_(*this, *this),
+      kex_(*this),
+      connectTime_(VGetSystemTimeAsFileTime()),
+      lastActivity_(connectTime_) {}
+
+bool Transport::ChangeState(TransportState state) {
+  if (!IsChangeAllowed(state_, state)) {
+    Trace(1, L"Discarding invalid state change from %1 to %2.", GetStateName(state_),
+          GetStateName(state));
+    return false;
+  }
+  Trace(1, L"Changing state from %1 to %2", GetStateName(state_), GetStateName(state));
+  state_ = state;
+  if (const auto sink = sink_) {
+    if (state == ExpectKexInit) sink->OnStateChange(TransportPhase::KeyExchangeExpected);
+    if (state == KeyExchange || state == ExpectNewKeys) {
+      sink->OnStateChange(TransportPhase::KeyExchange);
+    }
+    if (state == Connection) sink->OnStateChange(TransportPhase::Connection);
+  }
+  return state_ == state;
+}
+
+void Transport::Output(int level, const VUnicodeString& text) {
+  const auto sink = sink_;
+  if (!sink || sink->GetDebugLevel() < level || sink->OnDebugText(text, level, kLocal)) return;
+  sink->OnReportMessage(VReportMessageParams(msg::TraceText).With(text), level, kLocal);
+}
+
+// ---- Starting. ----
+
+void Transport::Initialize(ISocket* socket, ITransportSink* sink, ITransportConfig* config) {
+  received_.emplace(readBufferSize_, std::min(readBufferSize_ * readBufferCount_, kLargestBuffer));
+  sink_ = sink;
+  config_ = config;
+  socket_ = socket;
+  socket_->SetSink(this);
+  sink_->OnReportMessage(GetLibraryVersionMessage(/*withTiming=*/GetDebugLevel() > 3), 1, kLocal);
+}
+
+void Transport::StartConnection() {
+  if (!socket_) return;
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  const int on = 1;
+  socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
+  connectTime_ = VGetSystemTimeAsFileTime();
+  if (!ChangeState(ExpectKexInit)) return;
+
+  if (localLine_.IsEmpty()) {
+    const Identification& own = GetIdentification(IsServer());
+    localLine_ = BuildIdentificationString(own.name, own.version, own.comment);
+  }
+  Trace(1, L"Using protocol SSH2");
+  output_.Open(socket_.Get(), localLine_ + "\r\n");
+  ContinueReceiving();
+}
+
+void Transport::OnConnect(void*, SocketStatus status) {
+  if (status == 0) return StartConnection();
+  CloseTransport(false, VReportMessageParams(status));
+}
+
+// ---- Receiving. ----
+
+// The socket's way to say that there is nothing left to read from or write to.
+static bool IsGone(SocketStatus status) {
+  return status == msg::NetworkNameGone || status == msg::OperationAborted;
+}
+
+void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
+  isReading_ = false;
+  if (state_ == Closed) return;
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  const size_t size = buffer->GetDataLength();
+  bytesReceived_ += size;
+  received_->Add(size);
+  kex_.CountTraffic(size);
+  if (status == 0 && size > 0 && writeError_ == 0) return ContinueReceiving();
+
+  ProcessReceived();
+  if (state_ == Closed) return;
+  if (status == 0 && size == 0 && writeError_ == 0) {
+    Trace(1, L"RECV: TCP/IP close");
+    kex_.OnConnectionLost();
+  }
+  Trace(9, L"RECV: OnRead(dwStatus=0x%1!08x!)", status);
+  if (status == 0 || IsGone(status)) status = writeError_;
+  CloseTransport(false, VReportMessageParams(status));
+}
+
+// Deals with what has come, and asks for more unless the peer has to wait.
+void Transport::ContinueReceiving() {
+  if (isReading_) return;
+  ProcessReceived();
+  if (!socket_ || isReading_ || MustPeerWait()) return;
+  isReading_ = true;
+  socket_->Read(nullptr, received_->GetRoom(reader_.GetPacketSize()).Get());
+}
+
+bool Transport::MustPeerWait() {
+  if (state_ < Closing) return false;
+  if (kex_.IsWaitingForCandidates()) return true;
+  if (output_.GetWaitingAnswers() < kMostWaitingAnswers) return false;
+  if (!kex_.IsInProgress()) return true;
+  // Answers can't go out before the peer has done its part, so waiting would be for ever.
+  Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
+  return false;
+}
+
+void Transport::ProcessReceived() {
+  const OutputHold hold(*this);  // answers to what came together go out together
+  if (!remote_ && !ReadIdentification()) return;
+  while (state_ >= Closing && !MustPeerWait()) {
+    const std::span<uint8_t> unread = received_->GetUnread();
+    if (unread.empty()) return;
+    const PacketReader::Result result = reader_.Read(unread);
+    received_->Consume(reader_.GetConsumed());
+    if (result == PacketReader::Result::Incomplete) return;
+    if (result != PacketReader::Result::Packet) return OnUnreadable(result, unread);
+    Dispatch(reader_.GetPayload());
+  }
+  if (state_ < Closing) received_->Consume(received_->GetUnread().size());
+}
+
+void Transport::OnUnreadable(PacketReader::Result result, std::span<const uint8_t> received) {
+  constexpr size_t kDumpSize = 128;
+  switch (result) {
+    case PacketReader::Result::InvalidLength:
+      if (GetDebugLevel() >= 1) {
+        Trace(1, L"RAW ENCRYPTED PACKET DUMP:\r\n%1",
+              FormatHexDump(received.data(), std::min(received.size(), kDumpSize), true));
+      }
+      [[fallthrough]];
+    case PacketReader::Result::InvalidPadding:
+      return Disconnect(DisconnectReason::ProtocolError,
+                        VReportMessageParams(msg::PacketHeaderInvalid));
+    case PacketReader::Result::InvalidTag: {
+      VReportMessageParams mismatch(msg::MacMismatch);
+      mismatch.AddFormattedInsert(L"%1!u!", reader_.GetSequence());
+      return Disconnect(DisconnectReason::MacError, mismatch);
+    }
+    default:
+      OnCompressionFailed();
+  }
+}
+
+bool Transport::OnCompressionFailed() {
+  Disconnect(DisconnectReason::CompressionError, VReportMessageParams(msg::CompressionError));
+  return false;
+}
+
+// ---- The peer's identification. ----
+
+// False until it has come.
+bool Transport::ReadIdentification() {
+  VString line;
+  while (state_ >= Closing && TakeIdentificationLine(line)) {
+    if (std::string_view(line).starts_with("SSH-")) {
+      remoteLine_ = line;
+      OnIdentification();
+      return remote_.has_value();
+    }
+    if (!OnPreIdentificationLine(MakePrintable(line))) {
+      Disconnect(DisconnectReason::ProtocolError,
+                 VReportMessageParams(msg::IdentificationInvalid).With(MakePrintable(line)));
+    }
+  }
+  return false;
+}
+
+// False when no whole line has come.
+bool Transport::TakeIdentificationLine(VString& line) {
+  constexpr size_t kLongestLine = 256;  // with its CR
+  std::span<const uint8_t> unread = received_->GetUnread();
+  unread = unread.first(std::min(unread.size(), kLongestLine + 1));
+  const auto end = std::ranges::find(unread, '\n');
+  std::string text(unread.begin(), end);
+  if (text.size() > kLongestLine) {
+    Disconnect(DisconnectReason::ProtocolError,
+               VReportMessageParams(msg::IdentificationInvalid).With(MakePrintable(text)));
+    return false;
+  }
+  if (end == unread.end()) return false;
+  if (GetDebugLevel() >= 9) {
+    Trace(9, L"[RECV-IDENT-BUFFER] : \r\n%1", FormatHexDump(unread.data(), text.size() + 1, true));
+  }
+  received_->Consume(text.size() + 1);
+  std::erase(text, '\r');
+  line = VString(std::string_view(text));
+  return true;
+}
+
+void Transport::OnIdentification() {
+  const VString printable = MakePrintable(remoteLine_);
+  Trace(1, L"RECV : Remote Identifier = '%1!hs!'", printable);
+  if (loopCheck_ && localLine_.find(remoteLine_) != VString::npos) {
+    return Disconnect(DisconnectReason::HostNotAllowed, VReportMessageParams(msg::ConnectionLoops),
+                      VReportMessageParams(), /*force=*/true);
+  }
+  RemoteIdentification remote;
+  VReportMessageParams error;
+  if (!ParseRemoteIdentification(remote, remoteLine_, error)) {
+    return Disconnect(DisconnectReason::ProtocolError, error);
+  }
+  TraceCapabilities(remote.capabilities, *this);
+  capabilities_ = remote.capabilities;
+  remote_ = std::move(remote);
+  kex_.Start();
+}
+
+// ---- Sending. ----
+
+void Transport::SendPacket(ISSHPacket* packet) {
+  if (state_ <= SendDisconnect) return;
+  lastActivity_ = VGetSystemTimeAsFileTime();
+  output_.SendServicePacket(packet);
+}
+
+void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+  if (state_ == Closed) return;
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  bytesSent_ += bytes;
+  if (status != 0) {
+    Trace(9, L"RECV: OnWrite(dwStatus=0x%1!08x!)", status);
+    if (!IsGone(status)) writeError_ = status;
+    output_.Close();
+    // What the peer said last may still be there to read.
+    if (!isReading_) CloseTransport(false, VReportMessageParams(writeError_));
+    return;
+  }
+
+  output_.OnWritten();
+  kex_.CountTraffic(bytes);
+  if (output_.IsIdle() && state_ <= SendDisconnect) return CloseTransport(false);
+  if (output_.IsIdle() && state_ == Closing) socket_->Shutdown(SHUT_WR);
+  ContinueReceiving();
+}
+
+void Transport::OnOutputFailed(const VReportMessageParams& error) {
+  if (error == msg::CompressionError) {
+    OnCompressionFailed();
+  } else {
+    CloseTransport(false, error);
+  }
+}
+
+// ---- Closing. ----
+
+void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& description,
+                           const VReportMessageParams& localError, bool force) {
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  if (closeInitiator_ == CloseInitiator::Nobody) {
+    closeInitiator_ = CloseInitiator::ThisSide;
+    lastError_ = localError.GetMessageId() != 0 ? localError : description;
+  }
+  if (state_ <= Closing) return;
+  Trace(1, L"SEND: Disconnect packet: %1", description.GetText());
+  if (!remote_ && !force) return CloseQuietly();
+
+  const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DISCONNECT);
+  packet->PutUInt32(static_cast<uint32_t>(reason));
+  packet->PutUTF8String(description.GetText());
+  packet->PutString("en");
+  if (!ChangeState(SendDisconnect)) return;
+  if (kex_.IsInProgress()) {
+    output_.SendTransportPacket(packet.Get());
+  } else {
+    output_.SendServicePacket(packet.Get());
+  }
+}
+
+void Transport::Close(bool force) {
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  if (force) return CloseTransport(true);
+  if (state_ == TransportStopping || afterKeyExchange_ != AfterKeyExchange::GoOn) return;
+  const auto service = service_;
+  if (state_ < ExpectKexInit || !service || service->IsIdle()) return CloseQuietly();
+
+  // The service goes on, for which it may need the new keys.
+  if (state_ == Connection && !kex_.IsInProgress()) {
+    ChangeState(TransportStopping);
+  } else if (state_ >= ExpectKexInit && afterKeyExchange_ == AfterKeyExchange::GoOn) {
+    afterKeyExchange_ = AfterKeyExchange::Stop;
+  }
+}
+
+void Transport::CloseQuietly() {
+  if (state_ == Closed) return;
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  const bool isRekeying = kex_.IsFirstDone() && state_ > TransportStopping &&
+                          (state_ != Connection || kex_.IsInProgress());
+  if (isRekeying) {  // what waits can only go out under the new keys
+    afterKeyExchange_ = AfterKeyExchange::Close;
+    return;
+  }
+  if (state_ > Closing) ChangeState(Closing);
+  if (kex_.IsFirstDone() && !output_.IsIdle()) return;  // OnWrite goes on from here
+  if (state_ == Closing) ChangeState(AlmostClosed);
+  CloseTransport(false);
+}
+
+void Transport::OnKeysExchanged() {
+  const AfterKeyExchange next = std::exchange(afterKeyExchange_, AfterKeyExchange::GoOn);
+  if (next == AfterKeyExchange::Stop) ChangeState(TransportStopping);
+  if (next == AfterKeyExchange::Close) CloseQuietly();
+}
+
+void Transport::CloseTransport(bool force, VReportMessageParams error) {
+  if (state_ == Closed) return;
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  const bool isConnecting =
+      state_ == NotConnected || (state_ >= ExpectKexInit && state_ < Connection && !probeOnly_);
+  if (error == 0 && isConnecting) error = VReportMessageParams(msg::ConnectionClosed);
+  Trace(9, L"RECV: CloseTransport(rmpTransportError=0x%1!08x!)", error.GetMessageId());
+
+  ChangeState(Closed);
+  output_.Close();
+  if (const SocketPointer socket = std::move(socket_)) {
+    socket->Shutdown(force ? SHUT_RD : SHUT_WR);
+    socket->Close();
+  }
+  if (const auto service = std::move(service_)) service->OnTransportClosed(error);
+
+  const uint64_t seconds =
+      VFileTimeDifference(connectTime_, VGetSystemTimeAsFileTime()) / kFileTimeSecond;
+  VReportMessageParams totals(msg::ConnectionTotals);
+  totals.AddFormattedInsert(L"%1!I64u!", seconds);
+  totals.AddFormattedInsert(L"%1!I64u!", bytesSent_);
+  totals.AddFormattedInsert(L"%1!I64u!", bytesReceived_);
+  Trace(1, L"%1", totals.GetText());
+
+  const bool wasDecided = closeInitiator_ != CloseInitiator::Nobody;
+  if (const auto sink = std::move(sink_)) {
+    sink->OnClosed(wasDecided ? lastError_ : error, closeInitiator_, closeFlags_,
+                   wasDecided ? kex_.GetOffer() : nullptr);
+  }
+  kex_.Close();
+  config_.Release();
+}
+
+// ---- Services. ----
+
+void Transport::RegisterService(const char* name, ServiceFactory factory) {
+  services_[name] = std::move(factory);
+}
+
+void Transport::SetService(Service* service) {
+  const auto self = VUnknownPointer<Transport>::Retain(this);
+  service_ = service;
+  const auto sink = sink_;
+  if (!sink) return;
+  sink->OnStateChange(TransportPhase::Connection);
+  sink->OnConnected();
+}
+
+void Transport::StartDelayedCompression() {
+  delayedCompressionStarted_ = true;
+  if (Compressor* compressor = output_.GetWriter().GetCompressor()) compressor->Activate();
+  if (Decompressor* decompressor = reader_.GetDecompressor()) decompressor->Activate();
+}
+
+bool Transport::KeepsCompressionActive() const {
+  return delayedCompressionStarted_ && HandlesDelayedCompressionAtRekey();
+}
+
+uint32_t Transport::ClampMaxPacketSize(uint32_t size) const {
+  return output_.GetWriter().GetCompressor() ? std::min<uint32_t>(size, kStandardPacketSize) : size;
+}
+
+bool Transport::SendsUtf8() const {
+  return (config_ && config_->ForceUtf8()) || IPacketPump::SendsUtf8();
+}
+
+// ---- Settings. ----
+
+// 0 stands for the default.
+static size_t LimitBufferSize(size_t bytes) {
+  return bytes == 0 ? 32768 : std::clamp<size_t>(bytes, 256, kLargestBuffer);
+}
+
+static unsigned LimitBufferCount(unsigned count) {
+  return count == 0 ? 6 : std::min(count, 1024u);
+}
+
+size_t Transport::SetWriteBufferSize(size_t bytes) {
+  const size_t taken = LimitBufferSize(bytes);
+  output_.SetBufferSize(taken);
+  return taken;
+}
+
+unsigned Transport::SetWriteBufferCount(unsigned count) {
+  const unsigned taken = LimitBufferCount(count);
+  output_.SetBufferCount(taken);
+  return taken;
+}
+
+size_t Transport::SetReadBufferSize(size_t bytes) {
+  return readBufferSize_ = LimitBufferSize(bytes);
+}
+
+unsigned Transport::SetReadBufferCount(unsigned count) {
+  return readBufferCount_ = LimitBufferCount(count);
+}
+
+void Transport::WrapSocket(IWrapperSocket* wrapper) {
+  if (!socket_) return;
+  ISocket* socket = socket_.Detach();
+  wrapper->Wrap(&socket, this);
+  socket_ = SocketPointer(socket);
+}
+
+// ---- Queries. ----
+
+bool Transport::GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) {
+  return remoteHostName_.Get(socket_.Get(), this, sink, context, name);
+}
+
+void Transport::OnResolved(void*, const IReportMessageParams* status,
+                           const HostnameResolution* result) {
+  remoteHostName_.OnResolved(status, result);
+}
+
+SocketStatus Transport::GetRemoteAddress(IInternetAddress** out) {
+  return socket_ ? socket_->GetPeerAddress(out) : ENOTCONN;
+}
+
+SocketStatus Transport::GetLocalAddress(IInternetAddress** out) {
+  return socket_ ? socket_->GetLocalAddress(out) : ENOTCONN;
+}
+
+uint64_t Transport::GetIdleSeconds() const {
+  return VGetElapsedSince(lastActivity_) / kFileTimeSecond;
+}
+
+static bool Give(const VString& value, VString& out) {
+  out = value;
+  return !value.IsEmpty();
+}
+
+static bool Give(const VString& sending, const VString& receiving, VString* send,
+                 VString* receive) {
+  if (send) *send = sending;
+  if (receive) *receive = receiving;
+  return !sending.IsEmpty() && !receiving.IsEmpty();
+}
+
+bool Transport::GetRemoteIdentification(VString& out) const {
+  return Give(MakePrintable(remoteLine_), out);
+}
+
+bool Transport::GetRemoteSoftware(VString& name, VString& version) const {
+  if (!remote_) return false;
+  name = remote_->GetSoftwareName();
+  version = remote_->GetSoftwareVersion();
+  return true;
+}
+
+bool Transport::GetServerSigAlgs(VString& out) const {
+  return Give(serverSigAlgs_, out);
+}
+
+bool Transport::GetKexMethod(VString& out) const {
+  return Give(kex_.GetNegotiation().kexMethod, out);
+}
+
+bool Transport::GetHostKeyAlgorithm(VString& out) const {
+  return Give(kex_.GetNegotiation().hostKey, out);
+}
+
+// What goes from here to the peer, and what comes from there.
+template <class Lists>
+static std::pair<const decltype(Lists::toServer)&, const decltype(Lists::toServer)&> Directions(
+    const Lists& lists, bool isServer) {
+  if (isServer) return {lists.toClient, lists.toServer};
+  return {lists.toServer, lists.toClient};
+}
+
+bool Transport::GetCiphers(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
+  return Give(sending.cipher, receiving.cipher, send, receive);
+}
+
+bool Transport::GetMacs(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
+  return Give(sending.mac, receiving.mac, send, receive);
+}
+
+bool Transport::GetCompressions(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
+  return Give(sending.compression, receiving.compression, send, receive);
+}
+
+bool Transport::GetPeerKexAlgorithms(VString& out) const {
+  return Give(kex_.GetPeerProposal().kexMethods, out);
+}
+
+bool Transport::GetPeerHostKeyAlgorithms(VString& out) const {
+  return Give(kex_.GetPeerProposal().hostKeys, out);
+}
+
+bool Transport::GetPeerCiphers(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
+  return Give(sending.ciphers, receiving.ciphers, send, receive);
+}
+
+bool Transport::GetPeerMacs(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
+  return Give(sending.macs, receiving.macs, send, receive);
+}
+
+bool Transport::GetPeerCompressions(VString* send, VString* receive) const {
+  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
+  return Give(sending.compressions, receiving.compressions, send, receive);
+}
+
+IUnknown* Transport::GetKexGssapiContext() const {
+  const IKexMethod* method = kex_.GetMethod();
+  return method ? method->GetGssapiContext() : nullptr;
+}
+
+}  // namespace SSH2

@@ -1,0 +1,214 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "ssh/packet/RemoteIdentification.h"
+#include "ssh/transport/IPacketPump.h"
+#include "ssh/transport/KexDriver.h"
+#include "ssh/transport/PacketOutput.h"
+#include "ssh/transport/PacketReader.h"
+#include "ssh/transport/ReceiveBuffer.h"
+#include "ssh/transport/RemoteHostName.h"
+#include "ssh/transport/Service.h"
+#include "ssh/transport/TransportState.h"
+
+namespace Interface {
+class Transport : public SSH2::ITransport,
+                  public SSH2::IPacketPump,
+                  public ISocketSink,
+                  public IHostnameResolverSink {
+ public:
+  using SSH2::IPacketPump::SendPacket;
+};
+}  // namespace Interface
+
+namespace SSH2 {
+
+// What the transports of both sides have in common: the states from connecting to closing, the
+// transport's own messages, and who gets the others. Packets are read by a PacketReader and written
+// by a PacketOutput; a KexDriver changes their keys.
+//
+// Everything happens on the loop's thread. Whatever is called from here may close the transport.
+class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Owner {
+ public:
+  // ---- ITransport. ----
+  void SetProbeOnly(bool on) override { probeOnly_ = on; }
+  void Close(bool force) override;
+  void SendIgnore(size_t size) override;
+  void SendDebug(bool alwaysDisplay, const wchar_t* message, const char* language) override;
+  void SendRequestSuccess() override;
+  void SendRequestFailure() override;
+  void Rekey() override { kex_.Rekey(); }
+  void RegisterService(const char* name, ServiceFactory factory) override;
+  IPacketPump& GetPacketPump() override { return *this; }
+
+  size_t SetWriteBufferSize(size_t bytes) override;
+  unsigned SetWriteBufferCount(unsigned count) override;
+  size_t SetReadBufferSize(size_t bytes) override;
+  unsigned SetReadBufferCount(unsigned count) override;
+  void WrapSocket(IWrapperSocket* wrapper) override;
+  void SetIdentification(const char* text) override { localLine_ = text; }
+
+  bool GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) override;
+  SocketStatus GetRemoteAddress(IInternetAddress** out) override;
+  SocketStatus GetLocalAddress(IInternetAddress** out) override;
+  VFileTime GetConnectTime() const override { return connectTime_; }
+  uint64_t GetIdleSeconds() const override;
+  uint64_t GetBytesSent() const override { return bytesSent_; }
+  uint64_t GetBytesReceived() const override { return bytesReceived_; }
+  bool GetRemoteIdentification(VString& out) const override;
+  bool GetRemoteSoftware(VString& name, VString& version) const override;
+  bool GetServerSigAlgs(VString& out) const override;
+  bool GetKexMethod(VString& out) const override;
+  bool GetHostKeyAlgorithm(VString& out) const override;
+  bool GetCiphers(VString* send, VString* receive) const override;
+  bool GetMacs(VString* send, VString* receive) const override;
+  bool GetCompressions(VString* send, VString* receive) const override;
+  bool GetPeerKexAlgorithms(VString& out) const override;
+  bool GetPeerHostKeyAlgorithms(VString& out) const override;
+  bool GetPeerCiphers(VString* send, VString* receive) const override;
+  bool GetPeerMacs(VString* send, VString* receive) const override;
+  bool GetPeerCompressions(VString* send, VString* receive) const override;
+  IUnknown* GetKexGssapiContext() const override;
+
+  // ---- IPacketPump. ----
+  void SendPacket(ISSHPacket* packet) override;
+  void HoldOutput() override { output_.Hold(); }
+  void ReleaseOutput() override { output_.Release(); }
+  void Disconnect(DisconnectReason reason, const VReportMessageParams& description,
+                  const VReportMessageParams& localError = VReportMessageParams(),
+                  bool force = false) override;
+  void OnInvalidPacket(const SSHPacket& packet) override;
+  void CloseQuietly() override;
+  ITransport& GetTransport() override { return *this; }
+  VUnknownPointer<Service> GetService() const override { return service_; }
+  void SetService(Service* service) override;
+  void StartDelayedCompression() override;
+  SSHPacket::Bytes GetSessionId() const override { return kex_.GetSessionId(); }
+  ITransportSink* GetSink() const override { return sink_.Get(); }        // null once it is closed
+  ITransportConfig* GetConfig() const override { return config_.Get(); }  // the same
+  uint32_t ClampMaxPacketSize(uint32_t size) const override;
+  uint32_t GetCapabilities() const override { return capabilities_; }
+  bool SendsUtf8() const override;
+  int GetDebugLevel() const override { return sink_ ? sink_->GetDebugLevel() : 0; }
+  void Output(int level, const VUnicodeString& text) override;
+
+  // ---- What sides differ in. ----
+  virtual VString GetHostKeyList() = 0;  // for our KEXINIT
+  virtual void OnFirstKeys() = 0;        // the peer's are in force
+  virtual void VerifyHostKey(const PublicKey& key) = 0;
+
+  // ---- For the key exchange. ----
+  TransportState GetState() const { return state_; }
+  bool ChangeState(TransportState state);
+  bool IsProbeOnly() const { return probeOnly_; }
+  const VString& GetLocalLine() const { return localLine_; }
+  const VString& GetRemoteLine() const { return remoteLine_; }
+  PacketOutput& GetOutput() { return output_; }
+  PacketReader& GetReader() { return reader_; }
+  bool KeepsCompressionActive() const;
+  bool OnCompressionFailed();  // answers false
+  void OnStrictKexViolation(const SSHPacket& packet);
+  void OnKeysExchanged();
+  void ContinueReceiving();
+
+  // ---- PacketOutput::Owner. ----
+  void OnNewKeysWritten() override { kex_.OnNewKeysWritten(); }
+  void OnOutputFailed(const VReportMessageParams& error) override;
+
+ protected:
+  explicit Transport(bool loopCheck);
+
+  void Initialize(ISocket* socket, ITransportSink* sink, ITransportConfig* config);
+  void StartConnection();
+  // The end, however it came. Once only.
+  virtual void CloseTransport(bool force, VReportMessageParams error = VReportMessageParams());
+
+  // A line before the peer's identification. False: it isn't allowed.
+  virtual bool OnPreIdentificationLine(const VString& line) = 0;
+  virtual bool AcceptsServiceAccept(const VString& name) = 0;
+
+  ISocket* GetSocket() const { return socket_.Get(); }
+  KexDriver& GetKex() { return kex_; }
+  void SetCloseInitiator(CloseInitiator initiator) { closeInitiator_ = initiator; }
+
+ private:
+  enum class Allowed { Always, NotInStrictKex, UnderKeys };
+  struct MessageHandler {
+    uint8_t number;
+    Allowed allowed;
+    void (Transport::*handle)(SSHPacket& packet);
+  };
+  static const MessageHandler kMessageHandlers[];
+  enum class AfterKeyExchange { GoOn, Stop, Close };
+
+  // ISocketSink
+  void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
+  void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
+  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
+  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
+  void OnConnect(void* context, SocketStatus status) override;
+  // IHostnameResolverSink
+  void OnResolved(void* context, const IReportMessageParams* status,
+                  const HostnameResolution* result) override;
+
+  void ProcessReceived();
+  bool MustPeerWait();
+  bool ReadIdentification();
+  bool TakeIdentificationLine(VString& line);
+  void OnIdentification();
+  void OnUnreadable(PacketReader::Result result, std::span<const uint8_t> received);
+
+  void Dispatch(std::span<uint8_t> payload);
+  void Handle(SSHPacket& packet);
+  void OnUnknownMessage(SSHPacket& packet);
+  bool IsInStrictKex() const;
+  void OnDisconnectMessage(SSHPacket& packet);
+  void OnIgnore(SSHPacket& packet);
+  void OnUnimplemented(SSHPacket& packet);
+  void OnDebugMessage(SSHPacket& packet);
+  void OnServiceRequest(SSHPacket& packet);
+  void OnServiceAccept(SSHPacket& packet);
+  void OnExtInfo(SSHPacket& packet);
+  void OnKexInit(SSHPacket& packet);
+  void OnNewKeys(SSHPacket& packet);
+  VUnknownPointer<Service> CreateService(const VString& name);
+
+  const bool loopCheck_;
+  VUnknownPointer<ITransportSink> sink_;
+  VUnknownPointer<ITransportConfig> config_;
+  SocketPointer socket_;
+  TransportState state_ = TransportState::NotConnected;
+  bool probeOnly_ = false;
+  AfterKeyExchange afterKeyExchange_ = AfterKeyExchange::GoOn;
+
+  VString localLine_, remoteLine_;  // identifications
+  std::optional<RemoteIdentification> remote_;
+  uint32_t capabilities_ = kDefault;
+  VString serverSigAlgs_;
+  RemoteHostName remoteHostName_;
+
+  size_t readBufferSize_ = 32768;
+  unsigned readBufferCount_ = 6;
+  std::optional<ReceiveBuffer> received_;
+  bool isReading_ = false;
+  PacketReader reader_;
+  PacketOutput output_;
+  KexDriver kex_;
+  bool delayedCompressionStarted_ = false;
+
+  VUnknownPointer<Service> service_;
+  std::map<VString, ServiceFactory> services_;
+
+  CloseInitiator closeInitiator_ = CloseInitiator::Nobody;
+  uint32_t closeFlags_ = 0;
+  VReportMessageParams lastError_;  // of the first DISCONNECT, whoever sent it
+  SocketStatus writeError_ = 0;
+  VFileTime connectTime_;
+  VFileTime lastActivity_;
+  uint64_t bytesSent_ = 0;
+  uint64_t bytesReceived_ = 0;
+};
+
+}  // namespace SSH2
