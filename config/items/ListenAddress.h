@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringMap.h"
 #include "config/profile/VProfileKey.h"
 

@@ -1,3 +1,4 @@
+#include "Library/VUtils/net/InternetAddress.h"
 #include "tests/config/items/ItemsFixture.h"
 
 TEST_F(ItemsTest, AccessRights) {

@@ -45,7 +45,8 @@ TEST(PrivateKeyFile, OpenSSHTakesOurs) {
       const std::string shown = Shell("ssh-keygen -l -E " + hash + " -f " + path);
       EXPECT_NE(shown.find(Fingerprint(key->GetPublicKey(), type)), shown.npos) << shown;
     }
-    Shell("ssh-keygen -q -p -Z aes128-cbc -N " + std::string(kShellPassphrase) + " -f " + path);
+    Shell("ssh-keygen -q -p -a 1 -Z aes128-cbc -N " + std::string(kShellPassphrase) + " -f " +
+          path);
     const auto again = LoadPrivateKey(path, kPassphrase);
     ASSERT_TRUE(again);
     EXPECT_TRUE(again->GetPublicKey().Equals(key->GetPublicKey()));
@@ -95,8 +96,9 @@ TEST(PrivateKeyFile, ReadsOthers) {
     const char* convert;  // makes $key.other of $key
     bool isEncrypted;
   } kFormats[] = {
-      {"openssh-key-v1", "cp $key $key.other && ssh-keygen -q -p -N secret -f $key.other", true},
-      {"PEM", "cp $key $key.other && ssh-keygen -q -p -m PEM -N secret -f $key.other", true},
+      {"openssh-key-v1", "cp $key $key.other && ssh-keygen -q -p -a 1 -N secret -f $key.other",
+       true},
+      {"PEM", "cp $key $key.other && ssh-keygen -q -p -m PEM -a 1 -N secret -f $key.other", true},
       {"PEM in clear", "cp $key $key.other && ssh-keygen -q -p -m PEM -N '' -f $key.other", false},
       {"PuTTY 2", "$puttygen --ppk-param version=2 --new-passphrase $key.secret", true},
       {"PuTTY 2 in clear", "$puttygen --ppk-param version=2", false},
