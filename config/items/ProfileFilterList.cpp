@@ -25,12 +25,10 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
   });
 }
 
-ConnectionFilterList ProfileFilterList::CreateFilterList() const {
+ConnectionFilterList ProfileFilterList::CreateFilterList(uint32_t refusal) const {
   ConnectionFilterList list;
   for (const VUnicodeString& entry : GetValue()) {
-    if (list.AddEntry(entry)) continue;
-    Report(topic::kError, hasPort_ ? msg::PortForwardFilterNotValid : msg::ConnectionFilterNotValid,
-           entry);
+    if (!list.AddEntry(entry)) Report(topic::kError, refusal, entry);
   }
   return list;
 }

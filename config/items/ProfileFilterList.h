@@ -19,15 +19,13 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
                           public IProfileDataValidator {
  public:
   ProfileFilterList(const wchar_t* name, const VStringArray& entries, bool hasPort)
-      : VProfile2(name, entries, {{}, hasPort}), hasPort_(hasPort) {}
+      : VProfile2(name, entries, {{}, hasPort}) {}
 
-  // Leaves out and logs invalid entries.
-  ConnectionFilterList CreateFilterList() const;
+  // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
+  // msg::PortForwardFilterNotValid.
+  ConnectionFilterList CreateFilterList(uint32_t refusal) const;
   // For entries of the key store: one that is left out could let its clients in.
   bool Validate(IReportMessageParams& report) const override;
-
- private:
-  bool hasPort_;
 };
 
 struct WhiteListForm : VProfileMultiSz {

@@ -94,7 +94,7 @@ bool ListenAddressesForm<List>::ReadValue(VProfileKey& key, const wchar_t* name,
 template <class List>
 bool ListenAddressesForm<List>::WriteValue(VProfileKey& key, const wchar_t* name,
                                            List& value) const {
-  const VUnicodeString daemon = VCombinePath(GetExecutableFolder(), List::Entry::kProgram);
+  const VUnicodeString daemon = VCombinePath(GetExecutableFolder(), List::value_type::kProgram);
   return VFileStatus(daemon.c_str()).Exists() && value.Save(*key.OpenSubKey(name));
 }
 

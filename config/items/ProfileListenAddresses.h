@@ -15,8 +15,6 @@
 template <class Address>
 class ListenAddressArray : public std::vector<Address> {
  public:
-  using Entry = Address;
-
   ListenAddressArray() = default;
   explicit ListenAddressArray(const VStringArray& addresses);
 

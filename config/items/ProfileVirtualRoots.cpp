@@ -37,7 +37,7 @@ class RootText {
     rest_.remove_prefix(end + 1);
     return true;
   }
-  VString TakeRest() const { return VString(VUnicodeString(rest_)); }
+  VString GetRest() const { return VString(VUnicodeString(rest_)); }
 
  private:
   void SkipBlanks() {
@@ -60,7 +60,7 @@ class RootReader {
     head.Trim();
     RootText text(std::wstring_view(block).substr(brace + 1));
     return ReadHead(root, head, others) && (root.alias.IsEmpty() || ReadPlace(root, text)) &&
-           ReadAccessLists(root.accessList, "{" + text.TakeRest());
+           ReadAccessLists(root.accessList, "{" + text.GetRest());
   }
 
  private:
@@ -71,7 +71,7 @@ class RootReader {
     if (head.CompareNoCase(L"Unrestricted") != 0) {
       RootText text(head);
       if (!text.Take(L"Alias")) return Fail(msg::RootTypeUnknown);
-      const VUnicodeString name(text.TakeRest());
+      const VUnicodeString name(text.GetRest());
       const size_t length = name.length();
       if (length < 2 || name[0] != L'"' || name[length - 1] != L'"') {
         return Fail(msg::AliasNotQuoted);

@@ -7,14 +7,15 @@
 //
 //   SFTPVirtualDirectories {
 //     Alias "docs" { Protocol Local Directory "/srv/docs" AllowUsers{*} DenyUsers{guest} }
-//     Alias "far" { Protocol SFTP RemoteHost files.example RemotePort 22 RemoteUsername ann
-//                   RemotePassword secret RemoteDirectory "/pub"
-//                   AllowGroups{staff:perm={read,list}} }
+//     Alias "far" { Protocol SFTP
+//       RemoteHost files.test RemotePort 22 RemoteUsername ann RemotePassword x RemoteDirectory "/"
+//       AllowGroups{staff:perm={read,list}} }
 //     Unrestricted { AllowUsers{root:home} }
 //   }
 //
-// The parts of a root come in this order, Protocol Local may be left out. A name without
-// permissions has them all; «home» makes the root the home of those who are allowed.
+// The parts of a root come in this order; Protocol Local may be left out, and no line ends after a
+// word without quotes. A name without permissions has them all; «home» makes the root the home of
+// those who are allowed.
 struct VirtualRootsForm : NotStored {
   bool ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

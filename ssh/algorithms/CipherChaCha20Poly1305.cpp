@@ -1,5 +1,7 @@
 #include "ssh/algorithms/CipherChaCha20Poly1305.h"
 
+#include <string.h>
+
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "CommonCrypto/primitives/Poly1305.h"
 
@@ -23,20 +25,26 @@ static void SetSequence(ChaCha20State& state, uint32_t sequence) {
 }
 
 // The first block of the packet's stream gives the key of its tag, the text begins at the second.
-void CipherChaCha20Poly1305::Begin(uint32_t sequence, uint8_t authenticationKey[32]) {
-  static constexpr uint8_t kZeros[32] = {};
+void CipherChaCha20Poly1305::ComputeTag(uint32_t sequence, const uint8_t* packet, size_t length,
+                                        uint8_t tag[16]) {
+  uint8_t key[32] = {};
   SetSequence(packet_, sequence);
-  ChaCha20Crypt(packet_, kZeros, authenticationKey, sizeof kZeros);
+  ChaCha20Crypt(packet_, key, key, sizeof key);
+  Poly1305Auth(tag, packet, length, key);
+  explicit_bzero(key, sizeof key);
+}
+
+void CipherChaCha20Poly1305::CryptText(uint32_t sequence, uint8_t* packet, size_t length) {
+  SetSequence(packet_, sequence);
   ChaCha20SetCounter(packet_, 1);
+  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
 }
 
 void CipherChaCha20Poly1305::Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag) {
-  uint8_t authenticationKey[32];
-  Begin(sequence, authenticationKey);
   SetSequence(length_, sequence);
   ChaCha20Crypt(length_, packet, packet, kLengthSize);
-  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
-  Poly1305Auth(tag, packet, length, authenticationKey);
+  CryptText(sequence, packet, length);
+  ComputeTag(sequence, packet, length, tag);
 }
 
 uint32_t CipherChaCha20Poly1305::DecryptLength(uint32_t sequence, const uint8_t* lengthBytes) {
@@ -48,12 +56,10 @@ uint32_t CipherChaCha20Poly1305::DecryptLength(uint32_t sequence, const uint8_t*
 
 bool CipherChaCha20Poly1305::Open(uint32_t sequence, uint8_t* packet, size_t length,
                                   const uint8_t* tag) {
-  uint8_t authenticationKey[32];
-  Begin(sequence, authenticationKey);
   uint8_t expected[16];
-  Poly1305Auth(expected, packet, length, authenticationKey);
+  ComputeTag(sequence, packet, length, expected);
   if (!Poly1305Verify(expected, tag)) return false;
-  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
+  CryptText(sequence, packet, length);
   return true;
 }
 

@@ -20,7 +20,8 @@ class CipherChaCha20Poly1305 final : public Cipher {
   bool Open(uint32_t sequence, uint8_t* packet, size_t length, const uint8_t* tag) override;
 
  private:
-  void Begin(uint32_t sequence, uint8_t authenticationKey[32]);
+  void ComputeTag(uint32_t sequence, const uint8_t* packet, size_t length, uint8_t tag[16]);
+  void CryptText(uint32_t sequence, uint8_t* packet, size_t length);
 
   ChaCha20State packet_;
   ChaCha20State length_;

@@ -45,7 +45,7 @@ TEST_F(ItemsTest, RightsInAVirtualRoot) {
       {"AllowUsers{*}", 0xFFFF, 0xFFFF},
       {"AllowUsers{*:home} DenyUsers{daemon:perm={}:home}", 0x1FFFF, 0x1FFFE},
       {"AllowUsers{root:perm={READ, l}}, AllowGroups{daemon:perm={}}", 0xDA53, 1},
-      {"AllowUsers{*:PERM={w}, daemon:perm={create,dd,df}}", 0x783D, 0x7FBD},
+      {"AllowUsers{*:PERM={w}, daemon:perm={create,dd,df}}", 0x783D, 0x7DBD},
       {"AllowUsers{root:perm={allfile}, daemon:home:perm={alldir}}", 0x7C3F, 0x1DBD1},
   };
   for (const auto& c : cases) {
@@ -60,13 +60,14 @@ TEST_F(ItemsTest, RightsInAVirtualRoot) {
 }
 
 TEST_F(ItemsTest, VirtualRoots) {
-  EXPECT_EQ(Read("SFTPVirtualDirectories {\n"
-                 "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
-                 "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
-                 "  Alias \"docs\" { Protocol SFTP RemoteHost files.test RemotePort 2022\n"
-                 "    RemoteUsername ann RemotePassword a=\\#b, RemoteDirectory \"/pub\"\n"
-                 "    AllowUsers{root} } }"),
-            "");
+  EXPECT_EQ(
+      Read("SFTPVirtualDirectories {\n"
+           "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
+           "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
+           "  Alias \"docs\" { Protocol SFTP\n"
+           "    RemoteHost files.test RemotePort 2022 RemoteUsername ann RemotePassword a=\\#b, "
+           "RemoteDirectory \"/pub\"\n    AllowUsers{root} } }"),
+      "");
   ASSERT_EQ(options_.Roots->size(), 3u);
   const VirtualRoot& spaced = options_.Roots.GetValue()[0];
   EXPECT_EQ(spaced.alias, L"my docs");

@@ -65,7 +65,7 @@ TEST_F(ListenAddressesTest, AreChecked) {
     EXPECT_EQ(Read("HTTPSListenAddresses {" + c.entry + "}"), "");
     VReportMessageParams report;
     EXPECT_EQ(options_.Https.Validate(report), c.message.empty());
-    if (!c.message.empty()) EXPECT_EQ(VWideToLocale(report.GetText()), c.message);
+    EXPECT_EQ(report == 0 ? "" : VWideToLocale(report.GetText()), c.message);
   }
 }
 
@@ -139,8 +139,10 @@ TEST_F(ItemsTest, FilterLists) {
                  "DenyHostsWhiteList {{netmask 10.0.0.0/8} {ip 10.1.2.300}}"),
             "");
   EXPECT_EQ(Join(options_.Filters), "I,deny,10.1.2.3,0|D,allow,*.test,0|");
-  EXPECT_EQ(options_.Filters.CreateFilterList().GetEntries().size(), 2u);
-  EXPECT_EQ(options_.Forwards.CreateFilterList().GetEntries().size(), 1u);
+  EXPECT_EQ(options_.Filters.CreateFilterList(msg::ConnectionFilterNotValid).GetEntries().size(),
+            2u);
+  EXPECT_EQ(options_.Forwards.CreateFilterList(msg::PortForwardFilterNotValid).GetEntries().size(),
+            1u);
   EXPECT_EQ(options_.WhiteList.CreateWhiteList().GetEntries().size(), 1u);
   EXPECT_EQ(log_->texts,
             (std::vector<std::string>{"0 Invalid port forward filter: I,deny,10.1.2.3,99999\n",

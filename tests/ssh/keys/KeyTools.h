@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include "Library/VUtils/text/Encoding.h"
+#include "ssh/keys/KeyBytes.h"
 #include "ssh/keys/KeyFile.h"
 #include "ssh/keys/KeyFileFormats.h"
 #include "ssh/packet/SshMessages.h"

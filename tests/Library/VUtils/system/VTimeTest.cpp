@@ -21,7 +21,8 @@ class TimeTest : public testing::Test {
   }
 
   // 2026-07-01 12:30:15.250 UTC
-  const TestClock clock_{VTimeToFileTime(1782909015) + 250 * kFileTimeMillisecond};
+  static inline const VFileTime kNow = VTimeToFileTime(1782909015) + 250 * kFileTimeMillisecond;
+  const TestClock clock_{kNow};
 };
 
 TEST_F(TimeTest, ConvertsBetweenTheCalendarAndBothCounts) {
@@ -69,8 +70,8 @@ TEST_F(TimeTest, KnowsTheLocalTime) {
   EXPECT_EQ(VGetTimeZoneInformation(&bias), 2);
   EXPECT_EQ(bias, -120);
 
-  EXPECT_EQ(VGetElapsedSince(FixedClock() - 7), 7u);
-  EXPECT_EQ(VGetElapsedSince(FixedClock() + 7), 0u);
+  EXPECT_EQ(VGetElapsedSince(kNow - 7), 7u);
+  EXPECT_EQ(VGetElapsedSince(kNow + 7), 0u);
 }
 
 TEST_F(TimeTest, ParsesFixedFormats) {

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/text/VArgumentList.h"
+
+enum class RunMode {
+  Debug,  // one connection in the foreground, logged to the console
+  Daemon,
+  Version,
+  TestConfiguration,
+  SignalDaemon,  // to read its configuration anew
+};
+
+// What a daemon was started with.
+struct DaemonCommandLine {
+  VUnicodeString configPath{L"/usr/local/etc/tervoxd_config"};
+  RunMode mode = RunMode::Daemon;
+  bool usesIniStore = false;
+
+  // False with the message for the caller, which holds the usage.
+  bool Parse(const VArgumentList& arguments, const wchar_t* program, IReportMessageParams& error);
+};

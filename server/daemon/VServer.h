@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Library/VUtils/log/VSyslogServerDestination.h"
+#include "Library/VUtils/objects/VUnknown.h"
+#include "server/daemon/ListenSockets.h"
+#include "server/filters/DenyHostsFilterList.h"
+#include "server/session/CommonClientSession.h"
+#include "server/session/VGlobalDataCache.h"
+
+namespace Interface {
+class VServer : public ITervox, public IListenSocketSink, public ILogFileDestinationSink {};
+}  // namespace Interface
+
+// The daemon as far as all of them are alike: its configuration and what follows from it, who may
+// connect, and where it listens. VServerUnix adds the processes, and each daemon its protocol.
+class VServer : public VUnknown<Interface::VServer> {
+ public:
+  VServer();  // becomes the process's server
+  ~VServer() override;
+
+  // The SSH library, the counters of all processes, and the first configuration. False with the
+  // reason in `error`; ConfigError tells of a configuration that can't be used.
+  virtual bool Initialize(IReportMessageParams& error);
+  const VReportMessageParams& GetConfigError() const { return configError_; }
+  // 0, or the message of a configuration that can't be used: the one before stays in force. Either
+  // way everything that follows from it is put in place anew.
+  uint32_t ReloadConfiguration();
+  // The files of denied hosts and users, and the internal user database.
+  virtual void RefreshFilters();
+
+  // The destination isn't counted. It is what the remote syslog falls back to.
+  void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
+  void CloseListenSockets() { listenSockets_.CloseAll(); }
+
+  // ITervox
+  bool IsRunningAsRoot() const override;
+  VUnicodeString GetConfigFolder() const override;
+  IHostnameResolver& GetHostnameResolver() override { return *resolver_; }
+  const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
+  bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
+  void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
+  void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
+  const ConnectionFilterList& GetPortForwardFilterList() const override;
+  VGlobalDataCache& GetGlobalData() override { return globalData_; }
+  ILogFileDestinationSink* GetLogFileSink() override { return this; }
+
+ protected:
+  // ---- What a daemon adds. ----
+  virtual uint32_t PrepareDaemon() { return 0; }     // before it listens; not 0: it doesn't start
+  virtual void ApplyDaemonSettings(KovelConfig&) {}  // after each load
+  virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const = 0;
+  virtual void OnStop() {}
+  virtual void OnSettingsApplied() {}  // after a load, and when a log file was begun
+
+  KovelConfig& GetOwnConfig() { return *config_; }
+  bool IsConnectionLimitReached(size_t connections) const;  // "Maximum Total Connections"
+  uint32_t OpenListenSockets();                             // 0 or the message
+  void CloseRemoteSyslog();
+  bool HasUnsentLog() const;
+
+  ListenSockets listenSockets_{*this};
+
+ private:
+  void OnLogFileCreated() override { OnSettingsApplied(); }
+  void RefreshDenyHosts();
+  void RefreshDenyUsers();
+  void RefreshUserDatabase();
+  void SetUpRemoteSyslog();
+
+  std::shared_ptr<KovelConfig> config_;  // the one in force, which GetServerConfig hands out
+  VReportMessageParams configError_;
+  VUnknownPointer<IHostnameResolver> resolver_;
+  SocketFactory socketFactory_;
+  VGlobalDataCache globalData_;
+  DenyHostsFilterList denyHosts_{globalData_};
+  ConnectionFilterList portForwardFilters_;
+  VUnknownPointer<VSyslogServerDestination> remoteSyslog_;
+  LogFileDestination* logFile_ = nullptr;
+};

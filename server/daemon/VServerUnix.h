@@ -1,0 +1,68 @@
+#pragma once
+
+#include <map>
+
+#include "Library/VUtils/loop/VSelector.h"
+#include "server/daemon/DaemonCommandLine.h"
+#include "server/daemon/VServer.h"
+
+// The processes of a daemon. The master accepts connections and forks a process for each; master
+// and sessions run the same loop: turns of the selector, a timer tick each second, ended children,
+// and, in the master, reloads on SIGHUP. Both leave on SIGTERM.
+class VServerUnix : public VServer {
+ public:
+  VServerUnix();
+  ~VServerUnix() override;
+
+  void SetRunMode(RunMode mode) { runMode_ = mode; }
+
+  // The event loop, then what the daemon serves. 0 or the message of the failure.
+  uint32_t Start();
+  // Listens and serves until the process is to end: in the master, and returning there in every
+  // session's process too.
+  uint32_t Run();
+
+  virtual VUnicodeString GetPidFilename() const = 0;
+
+  // ITervox
+  void RegisterChild(pid_t pid, IChildNotify* sink) override;
+  void RequestStop(uint32_t reason) override;
+
+ protected:
+  // ---- What a daemon adds. ----
+  virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
+  // In the process of the new connection. `refusal` has an identifier when the client is only to be
+  // told why he can't be served.
+  virtual VUnknownPointer<CommonClientSession> CreateClientSession(
+      const VReportMessageParams& refusal) = 0;
+  virtual void OnChildForked(pid_t) {}  // in the master
+
+ private:
+  struct Child {
+    VUnknownPointer<IChildNotify> sink;
+    bool isSession = false;
+  };
+
+  // IListenSocketSink: a connection was accepted.
+  void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
+                IInternetAddress* client) override;
+  void HandleConnection(void* context, ISocket* socket, IInternetAddress* local,
+                        IInternetAddress* client);
+  void BecomeSessionProcess();
+
+  void InitEventLoop();
+  void MasterLoop();
+  bool MayStop() const;
+  void ReapChildren();
+  void OnSessionEnded(pid_t pid, int status);
+  void WritePidFile();
+  void Shutdown();
+
+  RunMode runMode_ = RunMode::Daemon;
+  VUnknownPointer<VSelector> selector_;
+  VUnknownPointer<VTimerQueue> timers_;
+  std::map<pid_t, Child> children_;
+  size_t sessionCount_ = 0;
+  pid_t masterPid_ = -1;
+  VUnknownPointer<CommonClientSession> session_;  // in a session's process
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Library/VUtils/log/VLogEvent.h"
+
+// Something that belongs to a session, whose messages begin with the session's number.
+class IInsertSessionId : public IUnknown {
+ public:
+  virtual uint32_t GetSessionId() const = 0;
+
+  void InsertSessionId(IReportMessageParams& message) const;  // as the next insert, «00007»
+  void InsertSessionId(VLogEvent& event) const { event.SetSessionId(GetSessionId()); }
+};

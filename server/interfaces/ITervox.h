@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Library/VUtils/log/LogFileDestination.h"
+#include "Library/VUtils/net/ISocket.h"
+#include "server/interfaces/IClientSession.h"
+
+class VGlobalDataCache;
+
+// Hears that a child process has ended.
+class IChildNotify : public IUnknown {
+ public:
+  virtual void OnChildExited(pid_t pid, int status) = 0;  // status as waitpid gives it
+};
+
+// The daemon, as everything in its processes sees it.
+class ITervox {
+ public:
+  virtual ~ITervox() = default;
+
+  virtual VUnicodeString GetProductTitle() const = 0;  // «Tervox SSH2»
+  virtual bool IsRunningAsRoot() const = 0;
+  virtual VUnicodeString GetConfigFolder() const = 0;
+
+  virtual IHostnameResolver& GetHostnameResolver() = 0;
+  virtual const SocketFactory& GetSocketFactory() const = 0;
+
+  // The end of a child is waited for only when it was registered. The sink may be null.
+  virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
+  // Ends this process once its triggers have run and its log is sent. The reason is logged unless
+  // it is 0.
+  virtual void RequestStop(uint32_t reason) = 0;
+
+  // ---- Who may connect. ----
+  virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;
+  virtual void DenyHostPermanently(const AddressPointer& address, uint32_t failures) = 0;
+  virtual void DenyHostTemporarily(const AddressPointer& address, time_t time) = 0;
+  virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
+  virtual VGlobalDataCache& GetGlobalData() = 0;  // shared by all processes of the daemon
+
+  // ---- Logs. ----
+  virtual void AddLogTopics(const KovelConfig& config,
+                            VReportMessageDestination& destination) const = 0;  // the daemon's own
+  virtual ILogFileDestinationSink* GetLogFileSink() = 0;
+};
+
+// The process's daemon; null in programs that are none. Set by its constructor.
+ITervox* GetServer();
+void SetServer(ITervox* server);

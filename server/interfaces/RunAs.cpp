@@ -1,0 +1,62 @@
+#include "server/interfaces/RunAs.h"
+
+#include <cstdlib>
+#include <system_error>
+
+namespace {
+
+UserPointer impersonated;
+
+// Leaves the identity in force for another; null is the daemon's own. False with the cause in errno
+// and the daemon's identity in force.
+bool SwitchTo(IUser* user) {
+  if (user == impersonated.Get()) return true;
+  if (impersonated) {
+    if (!impersonated->RevertRaw()) std::abort();
+    impersonated.Release();
+  }
+  if (!user) return true;
+  if (!user->ImpersonateRaw()) return false;
+  impersonated = user;
+  return true;
+}
+
+// Puts back what was in force when it was made.
+class IdentityRestorer {
+ public:
+  ~IdentityRestorer() {
+    if (!SwitchTo(previous_.Get())) std::abort();
+  }
+
+ private:
+  const UserPointer previous_ = impersonated;
+};
+
+}  // namespace
+
+void RunAsUser(IUser& user, const std::function<void()>& function) {
+  const IdentityRestorer restorer;
+  if (!SwitchTo(&user)) std::abort();
+  function();
+}
+
+void RunAsSelf(const std::function<void()>& function) {
+  const IdentityRestorer restorer;
+  SwitchTo(nullptr);
+  function();
+}
+
+IUser* GetImpersonatedUser() {
+  return impersonated.Get();
+}
+
+Impersonator::Impersonator(IUser& user) : previous_(impersonated) {
+  if (SwitchTo(&user)) return;
+  const int error = errno;
+  if (!SwitchTo(previous_.Get())) std::abort();
+  throw std::system_error(error, std::generic_category());
+}
+
+Impersonator::~Impersonator() {
+  if (!SwitchTo(previous_.Get())) std::abort();
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+
+#include "server/interfaces/IUser.h"
+
+// The identity under which the process works. It is the daemon's own; every operation on a user's
+// files runs inside one of the following, on the thread of the event loop. Scopes nest, and each
+// one returns to what was in force before, also when an exception passes. A switch back that fails
+// ends the process: an identity that nobody asked for never survives.
+
+// A user that the process can't become ends the process too.
+void RunAsUser(IUser& user, const std::function<void()>& function);
+void RunAsSelf(const std::function<void()>& function);
+
+// Null while the process works as itself.
+IUser* GetImpersonatedUser();
+
+// A scope in the user's identity. Throws std::system_error when the process can't become the user.
+class Impersonator {
+ public:
+  explicit Impersonator(IUser& user);
+  ~Impersonator();
+  Impersonator(const Impersonator&) = delete;
+  Impersonator& operator=(const Impersonator&) = delete;
+
+ private:
+  UserPointer previous_;
+};

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "Library/VUtils/log/LogFileDestination.h"
+
+// A log file for the records of one session, in the W3C format or the plain one.
+VUnknownPointer<LogFileDestination> CreateSessionLogDestination(
+    bool w3c, uint32_t sessionId, VReportMessageDestination* fallback);

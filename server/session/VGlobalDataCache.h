@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "server/filters/ITemporaryBans.h"
+
+// What all processes of a daemon count together: failed log-ins by client address, connections by
+// user, and the addresses that are banned for a time. It is made before the first fork. Names and
+// addresses are compared without regard to case. A lock that can't be had leaves everything as it
+// is.
+class VGlobalDataCache final : public ITemporaryBans {
+ public:
+  static constexpr size_t kHostLimit = 500;
+  static constexpr size_t kUserConnectionLimit = 5000;
+
+  bool Create(IReportMessageParams& error);
+
+  // Failures count from the first one until `window` seconds later, then anew. When the table is
+  // full the oldest address gives way.
+  uint64_t CountAuthenticationFailure(const VString& address, uint32_t window);
+  bool ResetAuthenticationFailures(const VString& address);  // false when it had none
+
+  // Notes that process `pid` serves the user, unless he has `limit` connections already; one step
+  // for all processes. A process counts once.
+  bool AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit);
+  // Takes the process's connection back. The session does it, or the master when the process ended;
+  // whoever comes second finds nothing.
+  bool RemoveUserConnection(pid_t pid);
+  uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
+
+  // ITemporaryBans
+  void Add(const VString& address, time_t time) override;
+  bool Contains(const VString& address) const override;
+  std::vector<VString> RemoveUntil(time_t time) override;
+
+ private:
+  struct Data;
+
+  mutable VSharedMemoryCache memory_;
+  Data* data_ = nullptr;
+};

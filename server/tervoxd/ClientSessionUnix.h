@@ -1,0 +1,66 @@
+#pragma once
+
+#include "server/session/CommonClientSession.h"
+#include "ssh/connection/ConnectionService.h"
+#include "ssh/transport/ITransport.h"
+
+// One SSH connection: it owns the transport, answers what the transport wants to know, and hears
+// what becomes of it.
+class ClientSessionUnix final : public CommonClientSession,
+                                public SSH2::ITransportConfig,
+                                public SSH2::ITransportSink,
+                                public SSH2::IUnsupportedChannelSink {
+ public:
+  ClientSessionUnix();
+
+  // One count of references for all faces.
+  uint32_t QueryInterface(const InterfaceId& id, void** out) override;
+  int64_t AddRef() override { return CommonClientSession::AddRef(); }
+  int64_t Release() override { return CommonClientSession::Release(); }
+
+  void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
+             IInternetAddress* client) override;
+  SSH2::ITransport* GetTransport() const { return transport_.Get(); }
+  uint64_t GetBytesSent() const override;
+  uint64_t GetBytesReceived() const override;
+  VUnicodeString GetProtocolNames() const override;
+
+ private:
+  // CommonClientSession
+  void StartProtocol() override;
+  bool IsProtocolStarted() const override { return isProtocolStarted_; }
+  void OnConnectionAllowed() override;
+  void EndSession() override;
+  void EndSessionAfterDelay() override;
+  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void CloseConnection() override;
+  void DisconnectOnTimeout(const VReportMessageParams& message) override;
+  uint64_t GetIdleSeconds() const override;
+  IdleLimit GetIdleLimit() const override;
+  void StopTimers() override;
+  void OnTimer(IUnknown* entry, void* data) override;
+
+  // ITransportConfig
+  VString GetKexAlgorithms() override;
+  VString GetHostKeyAlgorithms() override;
+  SSH2::AlgorithmLists GetAlgorithmLists() override;
+  bool IsSshRsaAllowed() override;
+  VString GetServerSigAlgs() override;
+  int GetChannelLimit() override;
+
+  // ITransportSink
+  void OnConnected() override;
+  void OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator, uint32_t flags,
+                const VConfigFixupOffer* offer) override;
+  void OnStateChange(SSH2::TransportPhase phase) override;
+  void OnReportMessage(const IReportMessageParams& message, int level, uint32_t flags) override;
+  bool OnDebugText(const VUnicodeString& text, int level, uint32_t flags) override;
+  int GetDebugLevel() override { return CommonClientSession::GetDebugLevel(); }
+
+  void OnUnsupportedChannel(const char* type) override;
+
+  SSH2::TransportPointer transport_;
+  bool isProtocolStarted_ = false;
+  VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;
+  VTimerQueue::TimerEntry* keepAliveTimer_ = nullptr;
+};

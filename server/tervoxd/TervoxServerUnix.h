@@ -1,0 +1,24 @@
+#pragma once
+
+#include "server/daemon/VServerUnix.h"
+
+// The SSH daemon: its host keys, its services, and a ClientSessionUnix for every connection.
+class TervoxServerUnix final : public VServerUnix {
+ public:
+  TervoxServerUnix();
+
+  VUnicodeString GetProductTitle() const override { return L"Tervox SSH2"; }
+  VUnicodeString GetPidFilename() const override;
+  void AddLogTopics(const KovelConfig& config,
+                    VReportMessageDestination& destination) const override;
+  void RefreshFilters() override;
+
+ private:
+  uint32_t RegisterServices() override;
+  uint32_t PrepareDaemon() override;
+  void ApplyDaemonSettings(KovelConfig& config) override;
+  std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const override;
+  VUnknownPointer<CommonClientSession> CreateClientSession(
+      const VReportMessageParams& refusal) override;
+  void OnChildForked(pid_t pid) override;
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <security/pam_appl.h>
+
+#include <functional>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/system/EnvironmentBlock.h"
+
+// One dealing with PAM for one account and one service, from pam_start to pam_end. Operations
+// answer PAM's result, 0 for success; GetLastError says more of a failure.
+//
+// It has no lock: whoever runs it on a thread of his own keeps others away meanwhile.
+class PamSession {
+ public:
+  // Answers PAM's questions: fills `responses` with memory that PAM frees.
+  using Conversation =
+      std::function<int(int count, const pam_message** messages, pam_response** responses)>;
+
+  PamSession() = default;
+  ~PamSession();
+  PamSession(const PamSession&) = delete;
+  PamSession& operator=(const PamSession&) = delete;
+
+  // The client's host may be empty when it isn't known; modules that go by it will refuse then.
+  int Start(const VString& service, const VString& account, const VString& clientHost);
+  bool IsFor(const VString& service, const VString& account) const;
+  // An empty one restores the default, which answers every question with nothing and remembers what
+  // it is told.
+  void SetConversation(Conversation conversation);
+  const VString& GetLastMessage() const { return lastMessage_; }
+
+  int Authenticate();
+  int AccountManagement();
+  int ChangeAuthToken();  // an expired one
+  int SetCredentials(int flags);
+  int EstablishCredentials();  // or again
+  bool SetRemoteHost(const VString& host);
+  bool OpenSession();
+  bool CloseSession();
+  bool GetEnvironment(EnvironmentTable& table);  // adds PAM's variables
+  void End();
+
+  const VReportMessageParams& GetLastError() const { return lastError_; }
+
+ private:
+  static int Converse(int count, const pam_message** messages, pam_response** responses,
+                      void* session);
+  int AnswerNothing(int count, const pam_message** messages, pam_response** responses);
+  int Check(int result, VReportMessageParams error);
+
+  pam_handle_t* handle_ = nullptr;
+  VString service_, account_;
+  Conversation conversation_;
+  VString lastMessage_;
+  VReportMessageParams lastError_;
+  bool hasCredentials_ = false;
+  bool isOpen_ = false;
+};

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <vector>
+
+#include "ssh/connection/IChannel.h"
+#include "ssh/connection/IChannelSink.h"
+#include "ssh/transport/Service.h"
+
+namespace SSH2 {
+
+// Makes the sink of a channel that the peer opens, and binds it with IChannel::SetSink. Nothing is
+// returned for a channel that isn't wanted.
+using ChannelSinkFactory = std::function<VUnknownPointer<IUnknown>(
+    ITransportSink* session, IPacketPump& pump, IChannelProcessor& channel)>;
+
+// Answers a global request, read from after its want-reply flag.
+using GlobalRequestHandler =
+    std::function<void(ITransportSink* session, SSHPacket& request, bool wantReply)>;
+
+// Process-wide, filled while a program starts. The later of two entries for a name counts.
+void RegisterServerChannelType(const char* type, ChannelSinkFactory factory);
+void RegisterClientChannelType(const char* type, ChannelSinkFactory factory);
+void RegisterGlobalRequestHandler(const char* name, GlobalRequestHandler handler);  // of servers
+void ClearConnectionRegistries();
+
+// Hears the peer's answer to a global request of ours.
+class IGlobalRequestSink : public IUnknown {
+ public:
+  virtual void OnRequestSuccess(SSHPacket& reply, uint64_t cookie) = 0;
+  virtual void OnRequestFailure(SSHPacket* reply, uint64_t cookie) = 0;  // null: it never came
+};
+
+// A transport's sink that wants to hear of channels that no one serves offers this too.
+class IUnsupportedChannelSink {
+ public:
+  virtual ~IUnsupportedChannelSink() = default;
+  virtual void OnUnsupportedChannel(const char* type) = 0;
+};
+
+// What runs once the user is logged in: the channels of one connection and its global requests.
+class ConnectionService final : public Service {
+ public:
+  explicit ConnectionService(IPacketPump& pump);
+  ~ConnectionService() override;
+
+  // Until ReleaseRequests, what the peer opens and requests waits in its order. For a server that
+  // has yet to make up its mind about the connection.
+  void HoldRequests();
+  void ReleaseRequests();
+
+  // `request` is the whole message. Pass a sink exactly when it wants a reply.
+  void SendGlobalRequest(const SSHPacketPointer& request, IGlobalRequestSink* sink,
+                         uint64_t cookie);
+  // For this connection alone; the first one hides all process-wide types.
+  void RegisterChannelType(const char* type, ChannelSinkFactory factory);
+
+  std::vector<ChannelPointer> GetChannels() const;  // those in use, by number
+  IPacketPump& GetPacketPump() const { return pump_; }
+
+  // Service
+  void Start() override {}
+  bool OnPacket(SSHPacket& packet) override;
+  bool IsIdle() override;
+  void OnTransportClosed(const IReportMessageParams& error) override;
+
+ private:
+  IPacketPump& pump_;
+};
+
+// A channel for an open of our own.
+ChannelPointer CreateChannelProcessor(IPacketPump& pump);
+
+}  // namespace SSH2

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <string_view>
+
+#include "Library/VUtils/system/VTime.h"
+#include "ssh/packet/SSHPacket.h"
+
+namespace SSH2 {
+
+class IChannelSink;
+
+// Why an open is refused.
+enum class OpenFailure : uint32_t {
+  AdministrativelyProhibited = 1,
+  ConnectFailed = 2,
+  UnknownChannelType = 3,
+  ResourceShortage = 4,
+};
+
+inline constexpr uint32_t kExtendedDataStderr = 1;
+
+// One channel, as its user sees it. "Local" is this side, "remote" the peer. Whatever the channel's
+// state doesn't allow does nothing.
+class IChannel : public IUnknown {
+ public:
+  // ---- Opening. ----
+  // Begins an open of our own: the caller adds what belongs to the type and hands the message to
+  // SendPacket. Null when the connection is gone.
+  virtual SSHPacketPointer Open(const char* type, uint32_t window, uint32_t maxPacket) = 0;
+  // Answer the peer's open; only the first answer counts.
+  virtual void ConfirmOpen(uint32_t window, uint32_t maxPacket) = 0;
+  virtual void RejectOpen(OpenFailure reason, const VReportMessageParams& text) = 0;
+
+  // ---- Sending. ----
+  // Sends as much as the peer's window allows and answers how much that was; the rest is to be sent
+  // after OnWindowAdjust. `hidden` data doesn't appear in traces.
+  virtual uint32_t SendData(SSHPacket::Bytes data, bool hidden = false) = 0;
+  virtual uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) = 0;
+  // The head of a data message (extended when `type` isn't 0) for at most `*length` bytes, which it
+  // lowers to what fits and takes from the window. The caller adds exactly those as a string and
+  // hands the message to SendPacket. Null when nothing fits.
+  virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) = 0;
+  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for those who write data messages alone
+  virtual void SendPacket(const PacketPointer& packet) = 0;
+  virtual void SendEof() = 0;
+  virtual void SendSuccess(bool wantReply) = 0;  // to a request
+  virtual void SendFailure(bool wantReply) = 0;
+  virtual void AdjustWindow(uint32_t bytes) = 0;  // so much more may the peer send
+
+  // ---- Ending. ----
+  // Begins our close, or completes the peer's; with `detach` the channel and its user part at once.
+  virtual void Close(bool detach, bool sendExitStatus) = 0;
+  virtual bool IsOpen() const = 0;
+  virtual bool IsClosing() const = 0;
+
+  // ---- Facts. ----
+  virtual VFileTime GetCreationTime() const = 0;  // or when it became open
+  virtual uint64_t GetBytesSent() const = 0;
+  virtual uint64_t GetBytesReceived() const = 0;
+  virtual uint32_t GetLocalWindow() const = 0;
+  virtual uint32_t GetRemoteWindow() const = 0;
+  virtual uint64_t GetInitialLocalWindow() const = 0;
+  virtual uint64_t GetInitialRemoteWindow() const = 0;
+  virtual uint32_t GetLocalMaxData() const = 0;  // of one message
+  virtual uint32_t GetRemoteMaxData() const = 0;
+  virtual uint32_t GetLocalChannel() const = 0;
+  virtual uint32_t GetRemoteChannel() const = 0;
+
+  virtual void SetSink(IChannelSink* sink) = 0;  // keeps a reference
+  virtual IChannelSink* GetSink() const = 0;
+};
+
+// What the connection does with a channel.
+class IChannelProcessor : public IChannel {
+ public:
+  virtual bool OnPacket(SSHPacket& packet) = 0;  // messages 90 to 100; false: another number
+  virtual void Abort(const IReportMessageParams& reason) = 0;  // the connection is gone
+};
+
+using ChannelPointer = VUnknownPointer<IChannelProcessor>;
+
+}  // namespace SSH2

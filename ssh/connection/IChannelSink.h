@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "ssh/packet/SSHPacket.h"
+
+namespace SSH2 {
+
+// The user of a channel: a session, a subsystem, a forwarded connection. Packets are read from
+// where the fixed fields end, and last for the call; who keeps bytes keeps a reference to theirs.
+class IChannelSink : public IUnknown {
+ public:
+  virtual void OnWindowAdjust() = 0;  // more may be sent
+  virtual void OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) = 0;
+  virtual void OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPacket& holder) = 0;
+  virtual void OnEof() = 0;
+  // The peer's open: to be answered with ConfirmOpen or RejectOpen, at once or later.
+  virtual void OnOpenRequest(SSHPacket& open) = 0;
+  virtual void OnOpenConfirmation() = 0;
+  virtual void OnOpenFailure(uint32_t message, const wchar_t* description,
+                             const char* language) = 0;
+  // The channel is over; a reason of 0 is an orderly close, which Close completes.
+  virtual void OnClose(const IReportMessageParams& reason) = 0;
+  // To be answered with SendSuccess or SendFailure, once.
+  virtual void OnRequest(const char* name, bool wantReply, SSHPacket& packet) = 0;
+  virtual void OnRequestFailure() = 0;  // to a request of ours
+  virtual void OnRequestSuccess() = 0;
+
+  // Short texts about both ends, for logs; empty where there is nothing to say.
+  virtual VString GetDescription() const { return {}; }
+  virtual VString GetPeerDescription() const { return {}; }
+  virtual VString GetChannelType() const = 0;
+};
+
+}  // namespace SSH2
