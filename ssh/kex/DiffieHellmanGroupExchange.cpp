@@ -36,15 +36,27 @@ void DiffieHellmanGroupExchange::Begin() {
 
 bool DiffieHellmanGroupExchange::OnMessage(uint8_t number, SSHPacket& packet) {
   const bool isServer = transport_.IsServer();
-  if (IsAgreeing() && number == (isServer ? kInit : kReply)) {
-    isServer ? AnswerPublicValue(packet, kReply) : TakeReply(packet);
-    return true;
+  switch (number) {
+    case kRequest:
+    case kOldRequest:
+      if (!isServer || !std::exchange(awaitsGroup_, false)) return false;
+      AnswerRequest(number, packet);
+      return true;
+    case kGroup:
+      if (isServer || !std::exchange(awaitsGroup_, false)) return false;
+      TakeGroup(packet);
+      return true;
+    case kInit:
+      if (!isServer || !IsAgreeing()) return false;
+      AnswerPublicValue(packet, kReply);
+      return true;
+    case kReply:
+      if (isServer || !IsAgreeing()) return false;
+      TakeReply(packet);
+      return true;
+    default:
+      return false;
   }
-  const bool isAboutGroup =
-      isServer ? number == kRequest || number == kOldRequest : number == kGroup;
-  if (!isAboutGroup || !std::exchange(awaitsGroup_, false)) return false;
-  isServer ? AnswerRequest(number, packet) : TakeGroup(packet);
-  return true;
 }
 
 void DiffieHellmanGroupExchange::RequestGroup() {

@@ -7,6 +7,7 @@
 #include "ssh/kex/DiffieHellmanGroupExchange.h"
 #include "ssh/kex/DiffieHellmanImpl.h"
 #include "ssh/kex/EllipticCurveDiffieHellmanImpl.h"
+#include "ssh/kex/StandardPrimes.h"
 
 namespace SSH2 {
 namespace {

@@ -1,6 +1,8 @@
-#include <cryptopp/integer.h>
+#include "ssh/kex/StandardPrimes.h"
 
-#include "ssh/kex/DiffieHellmanImpl.h"
+#include <vector>
+
+#include "Library/VUtils/text/Hex.h"
 
 namespace SSH2 {
 namespace {
@@ -14,9 +16,9 @@ struct Definition {
 constexpr Definition kDefinitions[] = {{1024, 129093}, {2048, 124476}, {3072, 1690314},
                                        {4096, 240904}, {6144, 929484}, {8192, 4743158}};
 
-constexpr unsigned kLargest = 8192;
-constexpr char kPi[] =  // floor(2^(8192-130) * pi)
-    "C90FDAA22168C234C4C6628B80DC1CD129024E088A67CC74020BBEA63B139B22514A08798E3404DDEF9519B3"
+// floor(2^(8192-130) * pi); the smaller primes have its beginning.
+constexpr wchar_t kPi[] =
+    L"C90FDAA22168C234C4C6628B80DC1CD129024E088A67CC74020BBEA63B139B22514A08798E3404DDEF9519B3"
     "CD3A431B302B0A6DF25F14374FE1356D6D51C245E485B576625E7EC6F44C42E9A637ED6B0BFF5CB6F406B7ED"
     "EE386BFB5A899FA5AE9F24117C4B1FE649286651ECE45B3DC2007CB8A163BF0598DA48361C55D39A69163FA8"
     "FD24CF5F83655D23DCA3AD961C62F356208552BB9ED529077096966D670C354E4ABC9804F1746C08CA18217C"
@@ -38,8 +40,7 @@ constexpr char kPi[] =  // floor(2^(8192-130) * pi)
     "A4037C0713EB57A81A23F0C73473FC646CEA306B4BCBC8862F8385DDFA9D4B7FA2C087E879683303ED5BDD3A"
     "062B3CF5B3A278A66D2A13F83F44F82DDF310EE074AB6A364597E899A0255DC164F31CC50846851DF9AB4819"
     "5DED7EA1B1D510BD7EE74D73FAF36BC31ECFA268359046F4EB879F924009438B481C6CD7889A002ED5EE382B"
-    "C9190DA6FC026E479558E4475677E9AA9E3050E2765694DFC81F56E880B96E7160C980DD98A573EA"
-    "h";
+    "C9190DA6FC026E479558E4475677E9AA9E3050E2765694DFC81F56E880B96E7160C980DD98A573EA";
 
 }  // namespace
 
@@ -47,8 +48,10 @@ CryptoPP::Integer GetStandardPrime(unsigned bits) {
   const Definition* definition = kDefinitions;
   while (definition->bits != bits) ++definition;
 
+  std::vector<uint8_t> pi((bits - 128) / 8);
+  VHexToBytes({kPi, pi.size() * 2}, pi.data());
   using CryptoPP::Integer;
-  const Integer middle = (Integer(kPi) >> (kLargest - bits)) + definition->offset;
+  const Integer middle = Integer(pi.data(), pi.size()) + definition->offset;
   return Integer::Power2(bits) - Integer::Power2(bits - 64) - 1 + (middle << 64);
 }
 

@@ -36,14 +36,16 @@ bool DSAPrivateKey::Generate(int bits, const Progress& progress) try {
   return Fail(CryptoError(exception));
 }
 
+// The order is checked, too: signatures under a wrong one give the private value away.
 bool DSAPrivateKey::ImportOpenSSHPrivate(SSHPacket& values) try {
   SSHPacketNoThrowScope quiet(values);
   SSHPacket::Bytes name;
   Integer x;
-  const bool isKey =
-      values.GetStringInPlace(&name) && AsText(name) == "ssh-dss" && public_.ImportValues(values) &&
-      values.GetMPInt(&x) && x > 0 && x < public_.GetQ() &&
-      CryptoPP::ModularExponentiation(public_.GetG(), x, public_.GetP()) == public_.GetY();
+  const Integer &p = public_.GetP(), &q = public_.GetQ(), &g = public_.GetG();
+  const bool isKey = values.GetStringInPlace(&name) && AsText(name) == "ssh-dss" &&
+                     public_.ImportValues(values) && values.GetMPInt(&x) && x > 0 && x < q &&
+                     CryptoPP::ModularExponentiation(g, q, p) == 1 &&
+                     CryptoPP::ModularExponentiation(g, x, p) == public_.GetY();
   if (!isKey) return Fail(KeyError(msg::FileFormatIncorrect));
   x_ = x;
   return true;

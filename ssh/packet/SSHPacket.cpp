@@ -175,7 +175,6 @@ void SSHPacket::PutUInt32At(size_t offset, uint32_t value) {
 // ---- Reading. ----
 
 const uint8_t* SSHPacket::Take(size_t bytes) {
-  if (bytes > GetRemaining()) return nullptr;
   const uint8_t* start = data_ + position_;
   position_ += bytes;
   return start;

@@ -67,7 +67,8 @@ class KexDriver final : public IKexTransport {
   bool IsChosenMethodWithoutHostKey(const VString& name);
   void StartMethod();
   void FinishExchange();
-  void Fail(const VReportMessageParams& message, const VReportMessageParams& localError = {});
+  void Fail(const VReportMessageParams& message,
+            const VReportMessageParams& localError = VReportMessageParams());
 
   // What protects a direction from now on. False when the connection had to be ended.
   bool MakeKeys(const Names& names, CreateCipher createCipher, CreateMac createMac,

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/text/FormatText.h"
 #include "ssh/packet/SshMessages.h"
 
 namespace SSH2 {

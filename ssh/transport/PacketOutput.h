@@ -45,6 +45,7 @@ class PacketOutput {
   size_t GetWaitingAnswers() const { return waitingAnswers_; }
 
   PacketWriter& GetWriter() { return writer_; }
+  const PacketWriter& GetWriter() const { return writer_; }
 
  private:
   struct ServicePacket {

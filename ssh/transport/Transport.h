@@ -17,10 +17,7 @@ namespace Interface {
 class Transport : public SSH2::ITransport,
                   public SSH2::IPacketPump,
                   public ISocketSink,
-                  public IHostnameResolverSink {
- public:
-  using SSH2::IPacketPump::SendPacket;
-};
+                  public IHostnameResolverSink {};
 }  // namespace Interface
 
 namespace SSH2 {
@@ -73,6 +70,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   IUnknown* GetKexGssapiContext() const override;
 
   // ---- IPacketPump. ----
+  using IPacketPump::SendPacket;
   void SendPacket(ISSHPacket* packet) override;
   void HoldOutput() override { output_.Hold(); }
   void ReleaseOutput() override { output_.Release(); }

@@ -202,10 +202,12 @@ bool VSelector::RunQueuedCalls() {
 
 void VSelector::ResetAfterFork() {
   // Left behind as it is: another thread may have held the lock, and what is queued may belong to
-  // threads that this process doesn't have.
-  static_cast<void>(queue_.release());
+  // threads that this process doesn't have. The list keeps leak checkers quiet.
+  static auto& leftBehind = *new std::vector<DeferredCalls*>;
+  leftBehind.push_back(queue_.release());
   queue_ = std::make_unique<DeferredCalls>();
-  close(wakeup_.exchange(OpenWakeup()));
+  close(wakeup_.exchange(-1));  // first, so that there is a descriptor for the new one
+  wakeup_ = OpenWakeup();
   Wake();               // for signals since the fork, which went to the parent's
   snapshotNumber_ = 0;  // what the parent found ready is the parent's to serve
   for (VSelector* child : children_) child->ResetAfterFork();

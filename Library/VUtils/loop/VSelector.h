@@ -13,10 +13,7 @@
 #include "Library/VUtils/objects/VUnknownPointer.h"
 
 namespace Interface {
-class VSelector : public ISelector, public IDeferredProcedureDispatcher {
- public:
-  using ISelector::Stop;
-};
+class VSelector : public ISelector, public IDeferredProcedureDispatcher {};
 }  // namespace Interface
 
 // The event loop of a process: poll() over registered descriptors, and work queued for its thread.

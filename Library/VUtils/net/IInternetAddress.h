@@ -9,8 +9,9 @@
 #include "Library/VUtils/objects/VUnknownPointer.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// A socket address: IPv4, IPv6 or the path of a Unix socket. Ports are in host order. Text is numeric;
-// names become addresses only through look-ups. Filled by one thread, afterwards only read.
+// A socket address: IPv4, IPv6 or the path of a Unix socket. Ports are in host order. Text is
+// numeric; names become addresses only through look-ups. One thread fills an address, afterwards it
+// is only read.
 class IInternetAddress : public IUnknown {
  public:
   virtual bool IsValid() const = 0;

@@ -46,8 +46,8 @@ class IListenSocketSink : public IUnknown {
                         IInternetAddress* local, IInternetAddress* peer) = 0;
 };
 
-// An asynchronous socket. Requests are queued and complete through the sink, with the context that came
-// with them; Close completes those that are left with msg::NetworkNameGone.
+// An asynchronous socket. Requests are queued and complete through the sink, with the context that
+// came with them; Close completes those that are left with msg::NetworkNameGone.
 class ISocket : public IUnknown {
  public:
   virtual void Read(void* context, IBuffer* buffer) = 0;  // fills up to the buffer's capacity

@@ -32,7 +32,8 @@ bool AreSameAddress(const char* a, const char* b);        // without ports
 bool AreSameAddress(const wchar_t* a, const wchar_t* b);  // a text without port matches any
 bool IsLinkLocalAddress(const IInternetAddress* address);
 
-// ---- Network prefixes: a number, or for IPv4 a mask without holes. `ok` tells whether it is one. ----
+// ---- Network prefixes. ----
+// A number, or for IPv4 a mask without holes. `ok` tells whether it is one.
 int ParsePrefixLength(const IInternetAddress* address, const wchar_t* text, bool& ok);
 int ParseIPv4Netmask(const char* text, bool& ok);
 VString FormatNetmask(int prefix);

@@ -5,8 +5,14 @@
 
 static VUnknownPointer<IHostnameResolver> g_resolver;
 
-IHostnameResolver* GetServerHostnameResolver() { return g_resolver.Get(); }
+IHostnameResolver* GetServerHostnameResolver() {
+  return g_resolver.Get();
+}
 
-void SetServerHostnameResolver(IHostnameResolver* resolver) { g_resolver = resolver; }
+void SetServerHostnameResolver(IHostnameResolver* resolver) {
+  g_resolver = resolver;
+}
 
-SocketPointer CreateServerSocket() { return SocketPointer(new VSelectSocket(GetSelector())); }
+SocketPointer CreateServerSocket() {
+  return SocketPointer(new VSelectSocket(GetSelector()));
+}

@@ -2,8 +2,8 @@
 
 #include "Library/VUtils/net/ISocket.h"
 
-// The process's host-name resolver, set by the program at start-up after its event loop. No reference
-// is added.
+// The process's host-name resolver, set by the program at start-up after its event loop. No
+// reference is added.
 IHostnameResolver* GetServerHostnameResolver();
 void SetServerHostnameResolver(IHostnameResolver* resolver);
 

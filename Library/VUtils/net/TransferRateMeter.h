@@ -21,6 +21,6 @@ class TransferRateMeter {
   uint32_t bytesPerSecond_ = 0;
   VFileTime windowStart_ = 0;
   VFileTime lastRequest_ = 0;
-  uint64_t counted_ = 0;  // in the window
-  bool refused_ = false;  // the last request was
+  VFileTime nextExpected_ = 0;  // a later request comes after a pause
+  uint64_t counted_ = 0;        // in the window
 };

@@ -1,7 +1,12 @@
 #include "Library/VUtils/net/VHostnameResolver.h"
 
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
 #include <future>
 #include <memory>
+#include <optional>
 #include <system_error>
 #include <thread>
 
@@ -12,6 +17,36 @@
 
 namespace {
 
+// fork() copies the C library as it stands. A lock that another thread has just taken is never
+// opened again in the new process, where every look-up then hangs. Look-ups take such locks while
+// they read the system's configuration, not while they wait for a name server: a fork waits for
+// those that have only begun.
+class ForkGuard {
+ public:
+  ForkGuard() {
+    static const int registered = pthread_atfork(WaitForBeginners, nullptr, [] { running_ = 0; });
+    static_cast<void>(registered);
+    latestStart_ = Clock::now();
+    ++running_;
+  }
+  ~ForkGuard() { --running_; }
+  ForkGuard(const ForkGuard&) = delete;
+  ForkGuard& operator=(const ForkGuard&) = delete;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  static void WaitForBeginners() {
+    constexpr auto kBeginning = std::chrono::milliseconds(20);
+    while (running_ > 0 && Clock::now() - latestStart_.load() < kBeginning) {
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
+  }
+
+  static inline std::atomic<int> running_ = 0;
+  static inline std::atomic<Clock::time_point> latestStart_;
+};
+
 using Lookup = std::function<int(HostnameResolution& result)>;  // answers a getaddrinfo() code
 
 struct Request {
@@ -20,10 +55,12 @@ struct Request {
   VUnknownPointer<IDeferredProcedureDispatcher> dispatcher;
   Lookup lookup;
   HostnameResolution result;
+  std::optional<ForkGuard> guard{std::in_place};  // until the look-up has ended
 };
 
 void Serve(std::shared_ptr<Request> request) {
   const int code = request->lookup(request->result);
+  request->guard.reset();
 
   // The loop waits until this thread has left the dispatcher: its last reference may go with the
   // request, which is destroyed on the loop's thread.

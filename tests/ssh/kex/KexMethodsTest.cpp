@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
 #include <openssl/bn.h>
 
-#include "CommonCrypto/RandomSource.h"
-#include "ssh/kex/DiffieHellmanImpl.h"
 #include "ssh/kex/GexModuli.h"
 #include "ssh/kex/IDiffieHellmanGroupExchange.h"
-#include "ssh/keys/KeyBytes.h"
-#include "ssh/library/SSHLibrary.h"
+#include "ssh/kex/KexMethods.h"
+#include "ssh/kex/StandardPrimes.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/HostKeys.h"
 #include "tests/ssh/kex/KexPair.h"
@@ -51,8 +49,7 @@ class GroupWish final : public VUnknown<ITransportSink> {
 class KexMethods : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    VReportMessageParams error;
-    ASSERT_TRUE(InitializeSSHLibrary(false, error));
+    RegisterKexMethods();
     const TemporaryFolder folder;
     for (const std::string type : {"ed25519", "ecdsa", "rsa"}) {
       const std::string path = folder / type;
@@ -61,9 +58,13 @@ class KexMethods : public testing::Test {
     }
     // Two lines of Debian's file, with 2048 and 3072 bits.
     WriteTestFile(folder / "primes", std::string(kPrimes));
+    VReportMessageParams error;
     ASSERT_TRUE(LoadGexModuliTable(VUnicodeString((folder / "primes").c_str()).c_str(), error));
   }
-  static void TearDownTestSuite() { TerminateSSHLibrary(); }
+  static void TearDownTestSuite() {
+    ClearHostKeys();
+    ClearKexMethods();
+  }
 
   static constexpr std::string_view kPrimes =
       "20220714111939 2 6 100 3071 2 "

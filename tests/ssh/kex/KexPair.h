@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "ssh/transport/IKexMethod.h"
+#include "ssh/transport/Service.h"
 
 namespace SSH2 {
 

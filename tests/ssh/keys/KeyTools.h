@@ -26,9 +26,9 @@ inline constexpr KeyKind kKinds[] = {
     {"ssh-ed25519", "ed25519", 256},
 };
 
-// Runs a command of the shell that must succeed; answers what it writes to standard output.
+// Runs commands of the shell that must all succeed; answers what it writes to standard output.
 inline std::string Shell(const std::string& command) {
-  FILE* pipe = popen(command.c_str(), "r");
+  FILE* pipe = popen(("set -e\n" + command).c_str(), "r");
   std::string output;
   char buffer[4096];
   for (size_t count; (count = fread(buffer, 1, sizeof buffer, pipe)) > 0;) {

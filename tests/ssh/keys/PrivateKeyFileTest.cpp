@@ -2,7 +2,9 @@
 
 #include <filesystem>
 
+#include "CommonCrypto/primitives/Crc32.h"
 #include "KeyTools.h"
+#include "ssh/keys/Armour.h"
 
 using namespace SSH2;
 
@@ -204,26 +206,43 @@ TEST(PrivateKeyFile, MarvossFileKeepsItsAttributes) {
             line.substr(0, line.size() - 1) + " the host's key\n");
 }
 
+static std::string ArmourSsh1Key(const std::string& classic) {
+  static constexpr Armour kArmour = {"---- BEGIN MARVOSS SSH1 PRIVATE KEY ----",
+                                     "---- END MARVOSS SSH1 PRIVATE KEY ----",
+                                     Armour::Headers::BeforeBody};
+  SSHPacket body;
+  body.PutBytes(AsBytes(classic));
+  body.PutUInt32(Crc32Update(body.GetView().data(), body.GetLength(), 0));
+  VString text;
+  AppendArmour(text, kArmour, {}, body.GetView());
+  return std::string(text);
+}
+
+// The classic file, and the suite's own with the same bytes.
 TEST(PrivateKeyFile, ReadsSsh1Keys) {
   TemporaryFolder folder;
   const std::string path = folder / "identity";
-  for (const bool isEncrypted : {false, true}) {
-    SCOPED_TRACE(isEncrypted);
-    const std::string passphrase = isEncrypted ? "printf secret" : "printf ''";
-    Shell(passphrase + " | puttygen -q -t rsa1 -b 1024 -C old --new-passphrase /dev/stdin -o " +
-          path + " 2>/dev/null");
-    const auto file = OpenFile(path);
-    ASSERT_TRUE(file);
-    EXPECT_EQ(file->IsLoginRequired(), isEncrypted);
-    if (isEncrypted) {
-      EXPECT_FALSE(file->GetPrivateKey(L"wrong"));
-      EXPECT_EQ(file->GetLastError().GetMessageId(), msg::PassphraseIncorrect);
+  for (const char* passphrase : {"", "secret"}) {
+    WriteTestFile(path + ".secret", passphrase);
+    Shell("puttygen -q -t rsa1 -b 1024 -C old --new-passphrase " + path + ".secret -o " + path +
+          " 2>/dev/null");
+    const std::string classic = ReadTestFile(path);
+    for (const std::string& contents : {classic, ArmourSsh1Key(classic)}) {
+      SCOPED_TRACE(contents.substr(0, 32) + passphrase);
+      WriteTestFile(path, contents);
+      const auto file = OpenFile(path);
+      ASSERT_TRUE(file);
+      EXPECT_EQ(file->IsLoginRequired(), *passphrase != 0);
+      if (file->IsLoginRequired()) {
+        EXPECT_FALSE(file->GetPrivateKey(L"wrong"));
+        EXPECT_EQ(file->GetLastError().GetMessageId(), msg::PassphraseIncorrect);
+      }
+      const auto key = file->GetPrivateKey(L"secret");
+      ASSERT_TRUE(key) << std::hex << file->GetLastError().GetMessageId();
+      VUnicodeString comment;
+      EXPECT_TRUE(key->GetAttribute(L"Comment", comment));
+      EXPECT_EQ(comment, L"old");
     }
-    const auto key = file->GetPrivateKey(L"secret");
-    ASSERT_TRUE(key) << std::hex << file->GetLastError().GetMessageId();
-    VUnicodeString comment;
-    EXPECT_TRUE(key->GetAttribute(L"Comment", comment));
-    EXPECT_EQ(comment, L"old");
   }
 }
 

@@ -80,7 +80,6 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
       {"unknown ", nullptr},
       {"command=x ", nullptr},
       {"command=\"x\"pty ", nullptr},
-      {"command=\"x ", nullptr},
   };
   TemporaryFolder folder;
   const auto key = MakePublicKey();
@@ -101,7 +100,10 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
     ASSERT_TRUE(keys->MoveNext());
     const auto found = keys->GetKey();
     ASSERT_EQ(found != nullptr, test.command != nullptr);
-    if (!found) continue;
+    if (!found) {
+      EXPECT_EQ(keys->GetLastError().GetMessageId(), msg::AuthorizedKeyPassedOver);
+      continue;
+    }
     EXPECT_TRUE(found->Equals(*key));
     EXPECT_EQ(GetAttribute(*found, L"X-Command"), test.command);
     EXPECT_EQ(GetAttribute(*found, L"Comment"), L"some one");

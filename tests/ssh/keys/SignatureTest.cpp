@@ -241,14 +241,12 @@ TEST(PrivateKey, AnswersSsh1Challenge) {
   std::vector<uint8_t> plain(received.GetModulusLength(), 7), challenge(plain.size());
   plain[0] = 0;
   ASSERT_TRUE(publicKey.ApplyRaw(challenge.data(), plain));
-  const std::vector<uint8_t> sessionId(16, 9);
-  std::vector<uint8_t> hashed(plain.end() - 32, plain.end());
-  hashed.insert(hashed.end(), sessionId.begin(), sessionId.end());
+  const std::string sessionId(16, 'i'), hashed = std::string(32, 7) + sessionId;
   uint8_t expected[16];
   size_t length = sizeof expected;
   ASSERT_TRUE(ComputeDigest(hashed.data(), hashed.size(), "md5", expected, &length));
 
   SSHPacket answer;
-  ASSERT_TRUE(key.AnswerSsh1Challenge(sessionId, challenge, answer));
+  ASSERT_TRUE(key.AnswerSsh1Challenge(AsBytes(sessionId), challenge, answer));
   EXPECT_TRUE(std::ranges::equal(answer.GetView(), expected));
 }

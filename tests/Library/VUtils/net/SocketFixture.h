@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -69,11 +68,7 @@ class AcceptingSink : public VUnknown<IListenSocketSink> {
   }
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
                 IInternetAddress* peer) override {
-    if (status != 0) {
-      failures.push_back(status);
-      if (onFailure) onFailure();
-      return;
-    }
+    if (status != 0) return failures.push_back(status);
     sockets.push_back(SocketPointer::Retain(socket));
     peers.push_back(AddressPointer::Retain(peer));
   }
@@ -81,7 +76,6 @@ class AcceptingSink : public VUnknown<IListenSocketSink> {
   std::vector<SocketPointer> sockets;
   std::vector<AddressPointer> peers;
   std::vector<SocketStatus> failures;
-  std::function<void()> onFailure;
 };
 
 using Events = std::vector<std::string>;

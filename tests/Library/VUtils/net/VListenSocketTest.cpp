@@ -1,13 +1,25 @@
 #include "Library/VUtils/net/VListenSocket.h"
 
-#include <fcntl.h>
-#include <sys/resource.h>
-
-#include <optional>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
+
+static bool g_noDescriptorLeft = false;
+static int g_refusedAccepts = 0;
+
+// Takes the place of the C library's. A real shortage would hit the sanitizers too, which open
+// descriptors of their own.
+extern "C" int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
+  if (!g_noDescriptorLeft) {
+    return static_cast<int>(syscall(SYS_accept4, listener, peer, size, flags));
+  }
+  ++g_refusedAccepts;
+  errno = EMFILE;
+  return -1;
+}
 
 namespace {
 
@@ -71,46 +83,25 @@ TEST_F(VListenSocketTest, OneSocketForBothFamiliesShowsIPv4ClientsAsSuch) {
   both->Close();
 }
 
-// While it exists, no descriptor can be opened.
-class NoDescriptorLeft {
- public:
-  NoDescriptorLeft() {
-    getrlimit(RLIMIT_NOFILE, &before_);
-    const int lowestFree = fcntl(0, F_DUPFD, 0);
-    close(lowestFree);
-    const rlimit now = {static_cast<rlim_t>(lowestFree), before_.rlim_max};
-    EXPECT_EQ(setrlimit(RLIMIT_NOFILE, &now), 0);
-  }
-  ~NoDescriptorLeft() { setrlimit(RLIMIT_NOFILE, &before_); }
-
- private:
-  rlimit before_;
-};
-
 TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItUntilTheTick) {
   const auto listener = NewListener("127.0.0.1", 0);
   ASSERT_TRUE(listener->Listen(3));
-  EXPECT_EQ(Peer("127.0.0.1", PortOf(*listener)), "127.0.0.1");
   const auto client = NewSocket();
   client->ConnectByName(nullptr, "127.0.0.1", PortOf(*listener), nullptr);
 
-  // Ended as soon as it has shown: the sanitizers need descriptors too.
-  std::optional<NoDescriptorLeft> shortage(std::in_place);
-  owner_->onFailure = [&] { shortage.reset(); };
+  g_noDescriptorLeft = true;
   ASSERT_TRUE(TurnUntil([&] { return !owner_->failures.empty(); }));
+  const int tries = g_refusedAccepts;
   Settle();
-  EXPECT_EQ(owner_->sockets.size(), 1u);
-
+  EXPECT_EQ(g_refusedAccepts, tries);
   timers_->RunDueTimers();
-  shortage.emplace();
   Settle();
-  shortage.reset();
-  Settle();
-  EXPECT_EQ(owner_->sockets.size(), 1u);
+  EXPECT_EQ(g_refusedAccepts, tries + 1);
   EXPECT_EQ(owner_->failures, std::vector<SocketStatus>{EMFILE});  // the same shortage: told once
 
+  g_noDescriptorLeft = false;
   timers_->RunDueTimers();
-  EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 2; }));
+  EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 1; }));
   listener->Close();
   EXPECT_EQ(owner_->failures.size(), 1u + 3u);  // every accept was still posted
   client->Close();

@@ -35,7 +35,9 @@ TEST(TransferRateMeter, GrantsTheRateTimesTheAgeOfItsWindow) {
       {7'000, kRate, kBlock, 640},
       {7'000, kRate * 2, kBlock, 0},  // another rate begins anew
       {7'000, kRate * 2, kBlock, 320},
-      {3'000, kRate * 2, kBlock, 0},  // so does a clock that was put back
+      {97'000, kRate * 2, kBlock, 0},  // a refused request that stayed away is a pause, too
+      {97'000, kRate * 2, kBlock, 320},
+      {3'000, kRate * 2, kBlock, 0},  // a clock that was put back begins anew
   };
   MillisecondClock clock;
   TransferRateMeter meter;

@@ -1,0 +1,48 @@
+#include "ssh/library/SSHLibrary.h"
+
+#include "CommonCrypto/RandomSource.h"
+#include "Library/VUtils/system/VTime.h"
+#include "ssh/algorithms/AlgorithmTables.h"
+#include "ssh/kex/GexModuli.h"
+#include "ssh/kex/KexMethods.h"
+#include "ssh/keys/KeyStore.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/HostKeys.h"
+#include "ssh/transport/IKexMethod.h"
+#include "ssh/transport/LibrarySettings.h"
+#include "ssh/transport/Service.h"
+
+namespace SSH2 {
+
+static int startCount = 0;
+static uint32_t startError = 0;
+
+bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
+  if (startCount++ == 0) {
+    const VFileTime start = VGetSystemTimeAsFileTime();
+    startError = fips ? msg::FipsModeUnsupported : 0;
+    if (!fips) {
+      RegisterKexMethods();
+      GetRandomSource();  // seeds it
+      SetInitDuration(VGetElapsedSince(start));
+    }
+  }
+  error = VReportMessageParams(startError);
+  return startError == 0;
+}
+
+void TerminateSSHLibrary() {
+  if (--startCount > 0) return;
+  SetServerIdentification("", "", "");
+  SetClientIdentification("", "");
+  DropRandomSource();
+  ClearGlobalServiceMap();
+  ClearKeyStoreOpeners();
+  ClearKexMethods();
+  ResetAlgorithmTables();
+  VReportMessageParams ignored;
+  LoadGexModuliTable(nullptr, ignored);
+  ClearHostKeys();
+}
+
+}  // namespace SSH2

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <vector>
+
+#include "Library/VUtils/system/VSecurityAttributes.h"
+#include "Library/VUtils/system/VTime.h"
+#include "ssh/packet/SSHPacket.h"
+
+namespace SSH2 {
+
+// Which attributes a record has. The first byte or so also travels.
+namespace sftp_attr {
+enum : uint32_t {
+  kSize = 0x1,
+  kUidGid = 0x2,  // version 3
+  kPermissions = 0x4,
+  kAccessTime = 0x8,
+  kCreateTime = 0x10,
+  kModifyTime = 0x20,
+  kAcl = 0x40,
+  kOwnerGroup = 0x80,
+  kSubsecondTimes = 0x100,
+  kBits = 0x200,
+  kAllocationSize = 0x400,
+  kTextHint = 0x800,
+  kMimeType = 0x1000,
+  kLinkCount = 0x2000,
+  kUntranslatedName = 0x4000,
+  kChangeTime = 0x8000,
+  kExtended = 0x80000000,
+};
+}  // namespace sftp_attr
+
+enum class SftpFileType : uint8_t {
+  NotSet = 0,
+  Regular = 1,
+  Directory = 2,
+  SymbolicLink = 3,
+  Special = 4,
+  Unknown = 5,
+  Socket = 6,
+  CharacterDevice = 7,
+  BlockDevice = 8,
+  Fifo = 9,
+};
+SftpFileType SftpFileTypeFromMode(uint32_t mode, uint32_t version);
+
+struct SftpAttribTime {
+  int64_t seconds = 0;  // since 1970
+  uint32_t nanoseconds = 0;
+
+  static SftpAttribTime FromFileTime(VFileTime time);
+  VFileTime ToFileTime() const;
+  bool operator==(const SftpAttribTime&) const = default;
+};
+
+struct SftpAce {
+  uint32_t type = 0, flag = 0, mask = 0;
+  VUnicodeString who;
+};
+
+struct SftpExtendedPair {
+  VString name;
+  std::vector<uint8_t> data;
+};
+
+// The attributes of a file as SFTP knows them, in any version of the protocol from 3 to 6.
+class SftpAttrib {
+ public:
+  explicit SftpAttrib(uint32_t version) : version(version) {}
+
+  bool Has(uint32_t attribute) const;  // the version's rules included
+
+  void SetSize(uint64_t value);
+  void SetPermissions(uint32_t mode);  // and the type, when it isn't set
+  void SetType(SftpFileType value);    // in version 3 also the mode's type bits
+  void SetAccessTime(SftpAttribTime time);
+  void SetCreateTime(SftpAttribTime time);
+  void SetModifyTime(SftpAttribTime time);
+  void SetChangeTime(SftpAttribTime time);
+
+  // ---- On the wire. ----
+  // False for a record that isn't whole.
+  bool Decode(SSHPacket& packet);
+  // Leaves out what isn't in the masks; a client gives those that its server supports.
+  void Encode(SSHPacket& packet, uint32_t attributes = UINT32_MAX,
+              uint32_t bitsMask = UINT32_MAX) const;
+
+  // ---- Files. ----
+  void FromStat(const struct stat& status);
+  bool FromFileDescriptor(int fd);
+  // Looks up the accounts that owner and group name. Names that can't be translated are added to
+  // `unknown`; the answer is false then, with the last one's reason in the last error.
+  bool ToSecurityAttributes(VStringArray* unknown = nullptr);
+  // Changes the file as far as the record says: size, times, permissions, owner. An `fd` of -1
+  // works by the path alone. False with the first failure in the last error. Versions 3 and 4 try
+  // the steps that are left all the same; later ones refuse what can't be applied before any step.
+  bool ApplyToFile(int fd, const wchar_t* path) const;
+
+  uint32_t version;
+  uint32_t flags = 0;  // of sftp_attr
+  SftpFileType type = SftpFileType::NotSet;
+  uint64_t size = 0;
+  uint64_t allocationSize = 0;
+  uint32_t uid = 0, gid = 0;
+  uint32_t permissions = 0;
+  SftpAttribTime accessTime, createTime, modifyTime, changeTime;
+  VUnicodeString owner, group;  // «ann@localhost»
+  std::vector<SftpAce> acl;
+  uint32_t aclFlags = 0;
+  uint32_t bits = 0, validBits = 0;
+  uint8_t textHint = 0;
+  VString mimeType;
+  uint32_t linkCount = 0;
+  VString untranslatedName;
+  std::vector<SftpExtendedPair> extended;
+  VSecurityAttributes security;  // for a file that is created
+};
+
+// Accounts by the names that SFTP has for them: «ann@localhost», «1234@{UID}», «ANONYMOUS@».
+VUnicodeString SftpNameFromId(uint32_t id, bool isGroup);
+bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup);
+VUnicodeString SftpLocalName(const VUnicodeString& name);  // for people: «ann»
+
+// What is known about a file system, as statvfs has it.
+struct vfstat {
+  uint64_t blockSize = 0, fragmentSize = 0;
+  uint64_t blocks = 0, freeBlocks = 0, availableBlocks = 0;
+  uint64_t files = 0, freeFiles = 0, availableFiles = 0;
+  uint64_t fileSystemId = 0, flags = 0, maximumNameLength = 0;
+};
+
+}  // namespace SSH2

@@ -1,0 +1,221 @@
+#include "tests/config/KovelFixture.h"
+
+static const char kRange[] = "1 Option value on line 1 : 'FILE' is out of range.  Using value of ";
+
+TEST_F(KovelTest, ValuesAreChecked) {
+  using Config = const KovelConfig&;
+  const struct {
+    const char* text;
+    std::function<bool(Config)> isSet;
+    std::string log = "";
+  } cases[] = {
+      {"MaximumAuthenticationRetries 0",
+       [](Config c) { return c.MaximumAuthenticationRetries == 0; }},
+      {"MaximumAuthenticationRetries -3",
+       [](Config c) { return c.MaximumAuthenticationRetries == 1; }, std::string(kRange) + "1\n"},
+      {"MaximumAuthenticationRetries 50",
+       [](Config c) { return c.MaximumAuthenticationRetries == 20; }, std::string(kRange) + "20\n"},
+      {"AuthenticationTimeout 0", [](Config c) { return c.AuthenticationTimeout == 0; }},
+      {"AuthenticationTimeout 10", [](Config c) { return c.AuthenticationTimeout == 30; },
+       std::string(kRange) + "30\n"},
+      {"KeyRe-ExchangeTimeout 0", [](Config c) { return c.KeyReExchangeTimeout == 600; },
+       std::string(kRange) + "600\n"},
+      {"SSH2IdleTimeout 0", [](Config c) { return c.SSH2IdleTimeout == 0; }},
+      {"IdleNOOPTimeout 40d", [](Config c) { return c.IdleNOOPTimeout == 2592000; },
+       std::string(kRange) + "2592000\n"},
+      {"CompressionLevel 10", [](Config c) { return c.CompressionLevel == 5; },
+       std::string(kRange) + "5\n"},
+      {"PublicKeyTypeRSAMinimumBitSize -1",
+       [](Config c) { return c.PublicKeyTypeRSAMinimumBitSize == 16384; },
+       std::string(kRange) + "16384\n"},
+      {"SessionChannelWindowSize 100", [](Config c) { return c.SessionChannelWindowSize == 256; }},
+      {"SessionChannelMaximumPacket 300000",
+       [](Config c) { return c.SessionChannelMaximumPacket == 262144; }},
+      {"EnableSharingForSFTPOpen -1", [](Config c) { return c.EnableSharingForSFTPOpen == 2; }},
+      {"Ciphers none-such,aes128-ctr", [](Config c) { return c.Ciphers == L"aes128-ctr"; },
+       "1 The option Ciphers in file 'FILE' on line 1 has the following invalid algorithm(s): "
+       "none-such.  Valid algorithms are aes256-gcm@openssh.com,aes128-gcm@openssh.com,"
+       "chacha20-poly1305@openssh.com,aes256-ctr,aes192-ctr,aes128-ctr,aes256-cbc,aes192-cbc,"
+       "aes128-cbc,twofish-cbc,3des-cbc,none\n"},
+      {"Compressions none,zlib",
+       [](Config c) { return c.Compressions == L"zlib@openssh.com,zlib,none"; }},
+      {"Compressions zlib", [](Config c) { return c.Compressions == L"zlib"; }},
+      {"AllowSHA-1AlgorithmsForRSAKeys no\nPublicKeyAlgorithms ssh-rsa,ssh-ed25519",
+       [](Config c) { return c.PublicKeyAlgorithms == L"ssh-ed25519"; },
+       "1 The option PublicKeyAlgorithms in file 'FILE' on line 2 has the following invalid "
+       "algorithm(s): ssh-rsa.  Valid algorithms are rsa-sha2-512,rsa-sha2-256,ecdsa-sha2-nistp256,"
+       "ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
+      {"FileExtensionsDenied {exe, *, a.b}",
+       [](Config c) { return c.FileExtensionsDenied->Contains("exe"); },
+       "1 The option FileExtensionsDenied in file 'FILE' on line 1 has the following invalid "
+       "entries: *, a.b\n"},
+      {"ChrootUsers {*, root, no-such-user}",
+       [](Config c) { return c.ChrootUsers->GetCount() == 3; },
+       "1 Parse Chroot: Could not resolve user name no-such-user: User not found\n"},
+      {"ChrootGroups {*}", [](Config c) { return c.ChrootGroups->GetCount() == 1; },
+       "1 Parse Chroot: Could not resolve group name *: Group not found\n"},
+      {"AuthenticationsAllowed {password}\nAuthenticationsRequired {password, publickey, gssapi}",
+       [](Config c) { return c.AuthenticationsRequired->GetCount() == 3; },
+       "1 The following methods on the required authentications list are not on the allowed "
+       "authentications list: publickey, gssapi\n"},
+  };
+  for (const auto& c : cases) {
+    log_->texts.clear();
+    KovelConfig config;
+    EXPECT_EQ(Load(config, c.text), "") << c.text;
+    EXPECT_TRUE(c.isSet(config)) << c.text;
+    EXPECT_EQ(Join(log_->texts), AtPath(c.log)) << c.text;
+  }
+}
+
+TEST_F(KovelTest, WhatIsNotGivenFollowsFromOtherOptions) {
+  const struct {
+    const char* text;
+    std::string (*get)(const KovelConfig&);
+    const char* value;
+  } cases[] = {
+      {"ListenV4Addresses {10.0.0.1}\nPort 2022",
+       [](const auto& c) { return Join(c.ListenAddresses); }, "10.0.0.1:2022|"},
+      {"ListenAddresses {10.0.0.1, [::1]:23, host}\nListenV4Addresses {10.0.0.2}",
+       [](const auto& c) { return Join(c.ListenAddresses); }, "10.0.0.1:22|[::1]:23|host|"},
+      {"HostKeyFilename /a", [](const auto& c) { return Join(c.HostKeyFilenames); }, "/a|"},
+      {"HostKeyFilename /a\nHostKeyFilenames {/b}",
+       [](const auto& c) { return Join(c.HostKeyFilenames); }, "/b|"},
+      {"", [](const auto& c) { return Join(c.X11ListenAddresses); }, "127.0.0.1|"},
+      {"X11UseLocalhost no", [](const auto& c) { return Join(c.X11ListenAddresses); }, "0.0.0.0|"},
+      {"X11ListenAddresses {}", [](const auto& c) { return Join(c.X11ListenAddresses); }, ""},
+      {"ConnectionFilterTable { {ip 10.1.2.3} }",
+       [](const auto& c) { return Join(c.ConnectionFilterTableV2); }, "I,deny,10.1.2.3,0|"},
+      {"PortForwardFilterTable {}", [](const auto& c) { return Join(c.PortForwardFilterTableV2); },
+       ""},
+      {"PortForwardFilterTable {}\nPortForwardFilterTableV2 { {ip 10.1.2.3, port 22} }",
+       [](const auto& c) { return Join(c.PortForwardFilterTableV2); }, "I,deny,10.1.2.3,22|"},
+      {"IdleTimeout 60\nFTPSIdleTimeout 0",
+       [](const auto& c) {
+         return std::to_string(c.SSH2IdleTimeout) + " " + std::to_string(c.FTPSIdleTimeout) + " " +
+                std::to_string(c.HTTPSIdleTimeout);
+       },
+       "60 0 600"},
+  };
+  for (const auto& c : cases) {
+    KovelConfig config;
+    EXPECT_EQ(Load(config, c.text), "") << c.text;
+    EXPECT_EQ(c.get(config), c.value) << c.text;
+  }
+}
+
+// A table that refuses everybody must not come about by itself.
+TEST_F(KovelTest, WithoutFilterTablesAllIsAllowed) {
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "Port 22"), "");
+  for (const auto* table : {&config.ConnectionFilterTableV2, &config.PortForwardFilterTableV2}) {
+    const ResolvedHost host{{}, {CreateInternetAddressFromText("192.0.2.1", 0)}, {}};
+    EXPECT_EQ(table->CreateFilterList(0).Check(host, 22).answer, FilterAnswer::Allowed);
+  }
+}
+
+TEST_F(KovelTest, FailuresNameTheirPlace) {
+  const struct {
+    const char* text;
+    const char* message;
+  } cases[] = {
+      {"Port 23\n\nPort23 1",
+       "Unknown option specified on line 3 : 'FILE'.\nCheck spelling of the option name or use '#' "
+       "to indicate comments\n"},
+      {"Port 70000", "Error on line 1 in file 'FILE': Numerical result out of range\n"},
+      {"DefaultUmask 1000", "Error on line 1 in file 'FILE': Bad default umask 1000\n"},
+      {"RestrictSFTPToHome yes\nSFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}",
+       "Error on line 2 in file 'FILE': RestrictSFTPToHome and SftpVirtualDirectories may not be "
+       "used together\n"},
+      {"SFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}\n\nRestrictSFTPToHome yes",
+       "Error on line 3 in file 'FILE': RestrictSFTPToHome and SftpVirtualDirectories may not be "
+       "used together\n"},
+      {"\nCompressions lzma",
+       "The option Compressions in file 'FILE' on line 2 has no valid algorithms.  Valid "
+       "algorithms are zlib@openssh.com,zlib,none\n"},
+      {"AccessControl {login{AllowUsers{*} DenyGroups{*}}}",
+       "All ('*') access can only be set for AllowUsers and DenyUsers (ex. Login{ AllowUsers{*} "
+       "})\n"},
+  };
+  for (const auto& c : cases) {
+    KovelConfig config;
+    EXPECT_EQ(Load(config, c.text), AtPath(c.message)) << c.text;
+  }
+  KovelConfig config;
+  VReportMessageParams error;
+  EXPECT_FALSE(config.Load(L"/none", error));
+  EXPECT_EQ(VWideToLocale(error.GetText()),
+            "Unable to open the config file: '/none' : No such file or directory\n");
+}
+
+class KeyStoreTest : public KovelTest {
+ protected:
+  KeyStoreTest() { UseStore(); }
+
+  void UseStore() { SetProfileStoreRoot(InFolder("store").c_str()); }
+  std::string ReadStore() { return ReadTestFile(folder_ / "store/Server.ini"); }
+};
+
+TEST_F(KeyStoreTest, KeepsAndReloadsTheConfiguration) {
+  SetProfileStoreRoot(L"");
+  KovelConfig written;
+  EXPECT_EQ(Load(written,
+                 "Port 2022\nConnectionLimit -2\nKeepAlive no\nSSH2IdleTimeout 0\n"
+                 "MaximumAuthenticationRetries 0\nIdentProduct A b\nDefaultUmask 22\n"
+                 "ChrootUsers {root}\nConnectionFilterTableV2 {{ip 10.1.2.3}}\n"
+                 "DenyHostsWhiteList {{ip 10.1.2.3}}\nFileExtensionsAllowed {txt}\n"
+                 "InvalidFilepathCharacters {0x3a}\nSyslogFacility LOG_LOCAL7\n"
+                 "EnabledTLSVersions 1.3=0\nUserDatabaseFile /none\nLoginCommand run\n"),
+            "");
+  UseStore();
+  written.SaveToKey(*OpenProfileStore()->OpenSubKey(L"Server"));
+  const std::string stored = ReadStore();
+
+  KovelConfig read;
+  VReportMessageParams error;
+  EXPECT_TRUE(read.Load(L"", error));
+  EXPECT_EQ(ReadStore(), stored);
+  EXPECT_EQ(Store(read), stored);
+  EXPECT_EQ(read.Port, 2022);
+  EXPECT_EQ(read.GetTriggers(TriggerEvent::Login).size(), 1u);
+}
+
+TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
+  {
+    const auto key = OpenProfileStore()->OpenSubKey(L"Server");
+    key->WriteDword(L"Maximum Authentication Retries", 0);
+    key->WriteDword(L"Use UNIX Format For SFTP File Listing", 0);
+    key->WriteMultiString(L"FTPS Explicit Listen Addresses", {L"10.0.0.1"});
+    key->WriteString(L"FTPS Certificate Path", L"/cert");
+  }
+  KovelConfig config;
+  VReportMessageParams error;
+  EXPECT_TRUE(config.Load(L"", error));
+  EXPECT_EQ(config.MaximumAuthenticationRetries, 0);
+  EXPECT_FALSE(config.UseUNIXFormatForSFTPFileListing);
+  ASSERT_EQ(config.FTPSExplicitListenAddressesV2->size(), 1u);
+  EXPECT_EQ(config.FTPSExplicitListenAddressesV2->front().address, L"10.0.0.1:21");
+  EXPECT_EQ(config.FTPSExplicitListenAddressesV2->front().certificatePath, L"/cert");
+  EXPECT_NE(ReadStore().find("D:\"Port\"=00000016\n"), std::string::npos);
+}
+
+TEST_F(KeyStoreTest, RefusesWhatAFileCouldNotHold) {
+  const struct {
+    std::function<void(VProfileKey&)> write;
+    const char* message;
+  } cases[] = {
+      {[](auto& key) { key.WriteDword(L"Default Umask", 01000); }, "Bad default umask 1000\n"},
+      {[](auto& key) {
+         key.WriteMultiString(L"Connection Filter Table V2", {L"N,deny,10.0.0.0/x,0"});
+       },
+       "Invalid filter type or missing address found in filter: N,deny,10.0.0.0/x,0\n"},
+  };
+  for (const auto& c : cases) {
+    std::filesystem::remove_all(folder_ / "store");
+    c.write(*OpenProfileStore()->OpenSubKey(L"Server"));
+    KovelConfig config;
+    VReportMessageParams error;
+    EXPECT_FALSE(config.Load(L"", error));
+    EXPECT_EQ(VWideToLocale(error.GetText()), c.message);
+  }
+}

@@ -1,0 +1,128 @@
+#include <sys/stat.h>
+
+#include "tests/config/KovelFixture.h"
+
+static std::string GetCommand(const KovelConfig& config, TriggerEvent event) {
+  std::string commands;
+  for (const TriggerInfo& trigger : config.GetTriggers(event)) {
+    for (const auto& action : trigger.actions) {
+      commands += VWideToLocale(action.GetDisplayText().c_str()) + "|";
+    }
+  }
+  return commands;
+}
+
+TEST_F(KovelTest, CommandsBecomeTriggers) {
+  const struct {
+    const char* text;
+    const char* upload;
+  } cases[] = {
+      {"", ""},
+      {"SFTPUploadCommand old", "old|"},
+      {"UploadCommand new\nSFTPUploadCommand old", "new|"},
+      {"UploadCommand \"\"\nSFTPUploadCommand old", ""},
+  };
+  for (const auto& c : cases) {
+    KovelConfig config;
+    EXPECT_EQ(Load(config, std::string(c.text) + "\nFolderDeleteCommand rm"), "");
+    EXPECT_EQ(GetCommand(config, TriggerEvent::Upload), c.upload) << c.text;
+    EXPECT_EQ(GetCommand(config, TriggerEvent::FolderDelete), "rm|");
+    EXPECT_EQ(GetCommand(config, TriggerEvent::FileAdd), "");
+  }
+}
+
+TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "IdentProduct A\nIdentVersion 1\nUploadCommand a\nLoginCommand a"), "");
+  const std::string before = Store(config);
+
+  KovelConfig copy(config);
+  WriteTestFile(folder_ / "sub", "IdentProduct B\nUploadCommand b\nAccessControl {}");
+  VReportMessageParams error;
+  EXPECT_TRUE(copy.ApplySubconfiguration(InFolder("sub").c_str(), error));
+  EXPECT_EQ(copy.IdentProduct, L"B");
+  EXPECT_EQ(copy.IdentVersion, L"1");
+  EXPECT_EQ(GetCommand(copy, TriggerEvent::Upload), "b|");
+  EXPECT_EQ(GetCommand(copy, TriggerEvent::Login), "a|");
+  EXPECT_EQ(GetRights(copy.AccessControl, kRoot), 0u);
+
+  EXPECT_EQ(Store(config), before);
+  EXPECT_EQ(GetCommand(config, TriggerEvent::Upload), "a|");
+  EXPECT_TRUE(config.AccessControl->IsAccessAllowed(kRoot, access_type::kLogin));
+
+  WriteTestFile(folder_ / "sub", "IdentProduct C\nDenyRoot maybe");
+  EXPECT_FALSE(copy.ApplySubconfiguration(InFolder("sub").c_str(), error));
+  EXPECT_EQ(error.GetMessageId(), msg::BooleanNotValid);
+}
+
+// An account of the internal database.
+struct InternalAccount : IUserInfo {
+  bool MatchesUser(uid_t) const override { return false; }
+  bool MatchesGroup(gid_t) const override { return false; }
+  bool MatchesIdentifier(const VSecurityIdentifier& other) const override {
+    return other == identifier;
+  }
+  VSecurityIdentifier identifier;
+};
+
+TEST_F(KovelTest, AccessListsFindUsersThatAreCreatedLater) {
+  const std::string database = folder_ / "users";
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "EnableUserDatabase yes\nUserDatabaseFile " + database +
+                             "\nAccessControl {login{AllowUsers{*} DenyUsers{bob}}}"),
+            "");
+
+  VReportMessageParams error;
+  UserDatabaseFile editor;
+  editor.SetPath(InFolder("users"));
+  UserDatabaseUser user;
+  user.SetPasswordHash(L"hash");
+  ASSERT_TRUE(user.SetName(L"bob", error) && editor.AddUser(user, error) && editor.Save(error));
+  InternalAccount bob;
+  bob.identifier = editor.GetUser(L"bob")->GetSecurityIdentifier();
+  EXPECT_TRUE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+
+  config.UserDatabaseFile.GetUserDatabase().Reload();
+  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::Missing, error));
+  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+
+  // Another user of that name.
+  ASSERT_TRUE(editor.DeleteUser(L"bob") && editor.AddUser(user, error) && editor.Save(error));
+  bob.identifier = editor.GetUser(L"bob")->GetSecurityIdentifier();
+  config.UserDatabaseFile.GetUserDatabase().Reload();
+  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::All, error));
+  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+}
+
+TEST_F(KovelTest, DeniedUsersOutliveAReload) {
+  WriteTestFile(folder_ / "denied", "Bob\n");
+  ASSERT_EQ(chmod((folder_ / "denied").c_str(), 0600), 0);
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "DenyUsersFile /denied"), "");
+  config.ReloadDenyUsersList(InFolder("denied").c_str());
+
+  KovelConfig next;
+  next.TakeOverDenyUsersList(config);
+  log_->texts.clear();
+  VLogEvent event;
+  event.SetSessionId(42);
+  event.SetUserName(L"Bob B.");
+  EXPECT_TRUE(next.IsUserAllowedByDenyUsers(L"ann", event));
+  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"bob", event));
+  EXPECT_EQ(Join(log_->texts),
+            "3 00042: Connection for Bob B. rejected by Deny Users file '/denied'\n");
+  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"bob", event));
+}
+
+TEST_F(KovelTest, PassivePortsComeInTurn) {
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "FTPSPassivePortRangeMinimum 65534\nFTPSPassivePortRangeMaximum 65535"),
+            "");
+  for (const int port : {65534, 65535, 65534}) EXPECT_EQ(config.NextPassivePort(), port);
+}
+
+TEST_F(KovelTest, TheDaemonsAcceptAllPlainKeys) {
+  const VUnicodeString all = defaults::PublicKeyAlgorithms();
+  KovelConfig::EnablePublicKeyAlgorithms();
+  EXPECT_EQ(defaults::PublicKeyAlgorithms(), all);
+}

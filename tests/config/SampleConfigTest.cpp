@@ -1,0 +1,60 @@
+#include <algorithm>
+#include <regex>
+
+#include "Library/VUtils/net/InternetAddress.h"
+#include "tests/config/KovelFixture.h"
+
+// In the sample «# » begins an option and «##» an explanation.
+TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
+  std::vector<std::string> shown, known;
+  const std::string sample = ReadTestFile(SAMPLE_CONFIG);
+  const std::regex option("(?:^|\n)# (\\S+)(?= \\S)");
+  for (std::sregex_iterator i(sample.begin(), sample.end(), option), end; i != end; ++i) {
+    if ((*i)[1] != "}") shown.push_back((*i)[1]);
+  }
+  KovelConfig config;
+  for (const auto& option : KovelConfig::GetOptions()) {
+    known.push_back(VWideToLocale(option.item(config).GetOptionName().c_str()));
+  }
+  std::ranges::sort(shown);
+  std::ranges::sort(known);
+  EXPECT_EQ(shown, known);
+}
+
+static std::string GetEntries(const ProfileFilterList& table) {
+  std::string texts;
+  const ConnectionFilterList list = table.CreateFilterList(0);
+  for (const auto& entry : list.GetEntries()) texts += VWideToLocale(entry.GetText()) + "\n";
+  return texts;
+}
+
+TEST_F(KovelTest, TheSampleShowsTheDefaults) {
+  if (!IsIPv6Supported()) GTEST_SKIP() << "The sample shows the defaults of machines with IPv6.";
+  KovelConfig shown, built;
+  const std::string sample = ReadTestFile(SAMPLE_CONFIG);
+  EXPECT_EQ(Load(shown, std::regex_replace(sample, std::regex("(^|\n)# "), "$1")), "");
+  EXPECT_EQ(Load(built, ""), "");
+  EXPECT_EQ(log_->texts, std::vector<std::string>());
+
+  EXPECT_EQ(shown.AccessControl.GetValue(), built.AccessControl.GetValue());
+  EXPECT_EQ(shown.SFTPCommandControl.GetValue(), built.SFTPCommandControl.GetValue());
+  EXPECT_EQ(shown.SFTPVirtualDirectories.GetValue(), built.SFTPVirtualDirectories.GetValue());
+  EXPECT_EQ(shown.SubconfigurationNetworkMap.GetValue(),
+            built.SubconfigurationNetworkMap.GetValue());
+  EXPECT_EQ(shown.SubconfigurationUserMap.GetValue(), built.SubconfigurationUserMap.GetValue());
+  EXPECT_EQ(shown.FTPSImplicitListenAddressesV2.GetValue(),
+            built.FTPSImplicitListenAddressesV2.GetValue());
+  EXPECT_EQ(shown.FTPSExplicitListenAddressesV2.GetValue(),
+            built.FTPSExplicitListenAddressesV2.GetValue());
+  EXPECT_EQ(shown.HTTPListenAddresses.GetValue(), built.HTTPListenAddresses.GetValue());
+  EXPECT_EQ(shown.HTTPSListenAddresses.GetValue(), built.HTTPSListenAddresses.GetValue());
+  EXPECT_EQ(GetEntries(shown.ConnectionFilterTableV2), GetEntries(built.ConnectionFilterTableV2));
+  EXPECT_EQ(GetEntries(shown.PortForwardFilterTableV2), GetEntries(built.PortForwardFilterTableV2));
+
+  // All others are in the key store.
+  for (KovelConfig* config : {&shown, &built}) {
+    config->ConnectionFilterTableV2.SetValue({});
+    config->PortForwardFilterTableV2.SetValue({});
+  }
+  EXPECT_EQ(Store(shown), Store(built));
+}
