@@ -7,17 +7,14 @@
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 
-// Whether the file or the key store has set the item.
-static bool IsGiven(const VProfileData& item) {
-  return !item.IsDirty();
-}
-
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);
-  FillInFromOlderOptions();
-  AddDefaultPorts();
-  return isRead && Finish(error);
+  return isRead && Complete(error);
+}
+
+bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
+  return ReadFile(path, error) && Complete(error);
 }
 
 bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
@@ -42,6 +39,21 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
   return ReadKey(key, error);
 }
 
+// Sets what follows from the options; again after each sub-configuration.
+bool KovelConfig::Complete(IReportMessageParams& error) {
+  FillInFromOlderOptions();
+  CompleteAddresses();
+  SetTriggers();
+  WarnOfRequiredMethods();
+  UserDatabaseFile.EnableDatabase(EnableUserDatabase);
+  return ResolveAccessLists(AccessControlList::Scope::All, error);
+}
+
+// Whether a file or the key store has set the item.
+static bool IsGiven(const VProfileData& item) {
+  return !item.IsDirty();
+}
+
 void KovelConfig::FillInFromOlderOptions() {
   if (!IsGiven(ListenAddresses)) ListenAddresses.SetValue(ListenV4Addresses);
   if (!IsGiven(HostKeyFilenames) && !HostKeyFilename->IsEmpty()) {
@@ -58,10 +70,10 @@ void KovelConfig::FillInFromOlderOptions() {
     if (!IsGiven(SSH2IdleTimeout)) SSH2IdleTimeout.SetValue(IdleTimeout);
     if (!IsGiven(FTPSIdleTimeout)) FTPSIdleTimeout.SetValue(IdleTimeout);
   }
+  // Once the default, before there was zlib@openssh.com.
   if (Compressions == L"zlib,none" || Compressions == L"none,zlib") {
     Compressions.SetValue(defaults::Compressions());
   }
-  if (static_cast<uint32_t>(EnableSharingForSFTPOpen) > 2) EnableSharingForSFTPOpen.SetValue(2);
 }
 
 static void AddPort(VUnicodeString& text, uint16_t port) {
@@ -78,7 +90,7 @@ static void AddPorts(Item& item, uint16_t port) {
   item.SetValue(std::move(list));
 }
 
-void KovelConfig::AddDefaultPorts() {
+void KovelConfig::CompleteAddresses() {
   VStringArray addresses = ListenAddresses;
   for (VUnicodeString& address : addresses) AddPort(address, Port);
   ListenAddresses.SetValue(std::move(addresses));
@@ -87,23 +99,13 @@ void KovelConfig::AddDefaultPorts() {
   AddPorts(HTTPListenAddresses, 80);
   AddPorts(HTTPSListenAddresses, 443);
 
+  HttpListenAddressArray redirected = HTTPListenAddresses;
+  redirected.redirectToHttps = RedirectHTTPListenAddressesToHTTPS;
+  HTTPListenAddresses.SetValue(std::move(redirected));
+
   if (!IsGiven(X11ListenAddresses)) {
     X11ListenAddresses.SetValue({X11UseLocalhost ? L"127.0.0.1" : L"0.0.0.0"});
   }
-}
-
-bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
-  return ReadFile(path, error) && Finish(error);
-}
-
-bool KovelConfig::Finish(IReportMessageParams& error) {
-  HttpListenAddressArray addresses = HTTPListenAddresses;
-  addresses.redirectToHttps = RedirectHTTPListenAddressesToHTTPS;
-  HTTPListenAddresses.SetValue(std::move(addresses));
-  SetTriggers();
-  WarnOfRequiredMethods();
-  UserDatabaseFile.EnableDatabase(EnableUserDatabase);
-  return ResolveAccessLists(AccessControlList::Scope::All, error);
 }
 
 void KovelConfig::SetTriggers() {

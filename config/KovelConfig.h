@@ -324,12 +324,12 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckUmask, CheckHome;
+      CheckChrootGroups, CheckUmask, CheckHome, CheckSharing;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
+  bool Complete(IReportMessageParams& error);
   void FillInFromOlderOptions();
-  void AddDefaultPorts();
-  bool Finish(IReportMessageParams& error);
+  void CompleteAddresses();
   void SetTriggers();
   void WarnOfRequiredMethods() const;
 

@@ -7,12 +7,12 @@
 #include "config/KovelConfig.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 
-using K = KovelConfig;
-using Tables = SSH::AlgorithmTables;
+// All options, and what is checked when one was read.
 
-static constexpr int64_t kDay = 24 * 60 * 60;
-
-std::span<const K::Option> K::GetOptions() {
+std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
+  using K = KovelConfig;
+  using Tables = SSH::AlgorithmTables;
+  constexpr int64_t kDay = 24 * 60 * 60;  // in seconds
   static constexpr Option kOptions[] = {
       {Item<&K::EnableUserDatabase>},
       {Item<&K::UserDatabaseFile>},
@@ -128,7 +128,7 @@ std::span<const K::Option> K::GetOptions() {
       {Item<&K::AuthenticationsAllowed>},
       {Item<&K::AuthenticationsRequired>},
       {Item<&K::EnableDeprecatedGssapi>},
-      {Item<&K::EnableSharingForSFTPOpen>},
+      {Item<&K::EnableSharingForSFTPOpen>, &K::CheckSharing},
       {Item<&K::UseServerTimestampforSFTPUploads>},
       {Item<&K::SFTPSendQueueByteLimit>},
       {Item<&K::SessionChannelWindowSize>, &K::CheckChannelSizes},
@@ -203,7 +203,7 @@ static void Correct(Item& item, int64_t value, IParser* parser, IReportMessagePa
 }
 
 template <auto kItem, int64_t kMinimum, int64_t kMaximum>
-bool K::Clamp(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::Clamp(VProfileData&, IParser* parser, IReportMessageParams& report) {
   auto& item = this->*kItem;
   const int64_t value = item.GetValue();
   const int64_t inRange = std::clamp(value, kMinimum, kMaximum);
@@ -212,23 +212,32 @@ bool K::Clamp(VProfileData&, IParser* parser, IReportMessageParams& report) {
 }
 
 template <auto kItem, int64_t kMinimum, int64_t kMaximum>
-bool K::ClampUnlessOff(VProfileData& item, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::ClampUnlessOff(VProfileData& item, IParser* parser,
+                                 IReportMessageParams& report) {
   return (this->*kItem).GetValue() == 0 || Clamp<kItem, kMinimum, kMaximum>(item, parser, report);
 }
 
-bool K::CheckCompressionLevel(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckCompressionLevel(VProfileData&, IParser* parser,
+                                        IReportMessageParams& report) {
   if (CompressionLevel < 1 || CompressionLevel > 9) Correct(CompressionLevel, 5, parser, report);
   return true;
 }
 
-bool K::CheckChannelSizes(VProfileData&, IParser*, IReportMessageParams&) {
+bool KovelConfig::CheckChannelSizes(VProfileData&, IParser*, IReportMessageParams&) {
   SessionChannelWindowSize.SetValue(std::max(256u, SessionChannelWindowSize.GetValue()));
   SessionChannelMaximumPacket.SetValue(
       std::clamp(SessionChannelMaximumPacket.GetValue(), 256u, 262144u));
   return true;
 }
 
-bool K::CheckTriggerLimit(VProfileData&, IParser*, IReportMessageParams&) {
+bool KovelConfig::CheckSharing(VProfileData&, IParser*, IReportMessageParams&) {
+  if (EnableSharingForSFTPOpen < 0 || EnableSharingForSFTPOpen > 2) {
+    EnableSharingForSFTPOpen.SetValue(2);
+  }
+  return true;
+}
+
+bool KovelConfig::CheckTriggerLimit(VProfileData&, IParser*, IReportMessageParams&) {
   if (ConcurrentTriggerActionLimit == 0) {
     ConcurrentTriggerActionLimit.SetValue(defaults::ConcurrentTriggerActions());
   }
@@ -248,7 +257,8 @@ static VArray<VString> FindMissing(const VString& names, const VString& known) {
 
 // Keeps the names that the SSH library has. A file that leaves none is refused.
 template <auto kItem, auto kTable>
-bool K::CheckAlgorithms(VProfileData& option, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
+                                  IReportMessageParams& report) {
   Text& item = this->*kItem;
   const SSH::AlgorithmTable& table = SSH2::GetAlgorithmTables().*kTable;
   const VString names(item.GetValue());
@@ -269,7 +279,8 @@ bool K::CheckAlgorithms(VProfileData& option, IParser* parser, IReportMessagePar
 }
 
 template <auto kItem>
-bool K::CheckEntries(VProfileData& option, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
+                               IReportMessageParams& report) {
   const VUnicodeString& invalid = (this->*kItem)->GetInvalidEntries();
   if (invalid.IsEmpty()) return true;
   if (parser) {
@@ -291,28 +302,26 @@ static void WarnOfUnknown(const VStringArray& names, bool isGroup) {
         AccessControlPrincipal().Resolve(VString(name), isGroup, nullptr);
     if (lookup == PrincipalLookup::Found) continue;
     const VReportMessageParams error(VGetLastError());
-    const std::wstring reason = lookup == PrincipalLookup::SystemError
-                                    ? error.GetSingleLineTextTrimmed()
-                                : isGroup ? L"Group not found"
-                                          : L"User not found";
+    const wchar_t* reason = isGroup ? L"Group not found" : L"User not found";
+    if (lookup == PrincipalLookup::SystemError) reason = error.GetSingleLineTextTrimmed();
     Report(topic::kWarning, isGroup ? msg::ChrootGroupNotFound : msg::ChrootUserNotFound, name,
            reason);
   }
 }
 
-bool K::CheckChrootUsers(VProfileData&, IParser*, IReportMessageParams&) {
+bool KovelConfig::CheckChrootUsers(VProfileData&, IParser*, IReportMessageParams&) {
   WarnOfUnknown(ChrootUsers, false);
   return true;
 }
 
-bool K::CheckChrootGroups(VProfileData&, IParser*, IReportMessageParams&) {
+bool KovelConfig::CheckChrootGroups(VProfileData&, IParser*, IReportMessageParams&) {
   WarnOfUnknown(ChrootGroups, true);
   return true;
 }
 
 // Entries of the key store haven't been looked at yet.
 template <auto kItem>
-bool K::CheckFilter(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckFilter(VProfileData&, IParser* parser, IReportMessageParams& report) {
   return parser || (this->*kItem).Validate(report);
 }
 
@@ -323,14 +332,14 @@ static bool Refuse(IParser* parser, const VReportMessageParams& reason,
   return false;
 }
 
-bool K::CheckUmask(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckUmask(VProfileData&, IParser* parser, IReportMessageParams& report) {
   if (DefaultUmask <= 0777) return true;
   VReportMessageParams reason(msg::UmaskNotValid);
   reason.AddFormattedInsert(L"%1!03o!", DefaultUmask);
   return Refuse(parser, reason, report);
 }
 
-bool K::CheckHome(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::CheckHome(VProfileData&, IParser* parser, IReportMessageParams& report) {
   if (!RestrictSFTPToHome || SFTPVirtualDirectories->empty()) return true;
   return Refuse(parser, VReportMessageParams(msg::HomeOrVirtualDirectories), report);
 }

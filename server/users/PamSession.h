@@ -22,7 +22,7 @@ class PamSession {
   PamSession(const PamSession&) = delete;
   PamSession& operator=(const PamSession&) = delete;
 
-  // The client's host may be empty when it isn't known; modules that go by it will refuse then.
+  // The client's host may be empty when it isn't known; it counts as a strange one then.
   int Start(const VString& service, const VString& account, const VString& clientHost);
   bool IsFor(const VString& service, const VString& account) const;
   // An empty one restores the default, which answers every question with nothing and remembers what
@@ -39,7 +39,7 @@ class PamSession {
   bool OpenSession();
   bool CloseSession();
   bool GetEnvironment(EnvironmentTable& table);  // adds PAM's variables
-  void End();
+  void End();  // closes the session and deletes the credentials, as far as there are any
 
   const VReportMessageParams& GetLastError() const { return lastError_; }
 
@@ -47,7 +47,7 @@ class PamSession {
   static int Converse(int count, const pam_message** messages, pam_response** responses,
                       void* session);
   int AnswerNothing(int count, const pam_message** messages, pam_response** responses);
-  int Check(int result, VReportMessageParams error);
+  int Check(int result, uint32_t error);
 
   pam_handle_t* handle_ = nullptr;
   VString service_, account_;

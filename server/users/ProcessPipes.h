@@ -1,10 +1,15 @@
 #pragma once
 
-// The ends of a started program's standard streams that its starter holds; -1 where there is none.
+#include <sys/types.h>
+
+// A started program as its starter holds it: the ends of its standard streams, -1 where there is
+// none.
 struct ProcessPipes {
   int input = -1;   // written
   int output = -1;  // read
   int error = -1;   // read
+
+  pid_t process = -1;  // it leads a session and a process group
 
   void Close();  // each descriptor once, also when two are the same
 };

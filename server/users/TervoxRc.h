@@ -1,9 +1,17 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include "config/profile/VProfile.h"
 #include "config/profile/VProfileStruct.h"
 
 class IUser;
+
+// A mask for new files: octal, 0 to 0777, and nothing else in the value.
+struct UmaskForm : VProfileDword<uint32_t> {
+  bool ParseValue(uint32_t& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
 
 // What a user has set for himself in .tervoxrc in his home, in the syntax of the configuration
 // file.
@@ -11,20 +19,18 @@ class TervoxRc : public VProfileStruct<TervoxRc> {
  public:
   // Reads the file as the user. What can't be read or isn't valid ends the reading, and what has
   // been read stays. A mask that it doesn't give is the one that the user's shell sets, or "Default
-  // Umask".
+  // Umask". Throws as Impersonator does.
   void Load(IUser& user);
 
-  mode_t GetUmask() const;  // "Default Umask" until it is loaded
-  VUnicodeString GetLang() const { return Lang; }
+  bool HasUmask() const { return Umask != kNoUmask; }  // once it is loaded
+  mode_t GetUmask() const;                             // "Default Umask" until then
+  VUnicodeString GetLang() const { return Lang; }      // of a locale of the system, or empty
 
   static std::span<const Option> GetOptions();
 
-  VProfile<uint32_t> Umask{L"umask", kNoUmask, {8}};
+  VProfile2<uint32_t, UmaskForm> Umask{L"umask", kNoUmask};
   VProfile2<VUnicodeString, VProfileSz> Lang{L"lang"};
 
  private:
   static constexpr uint32_t kNoUmask = UINT32_MAX;
 };
-
-// The mask that the user's login shell sets; "Default Umask" when discovery is off or fails.
-mode_t ProbeUmask(IUser& user);

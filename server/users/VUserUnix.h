@@ -1,6 +1,131 @@
 #pragma once
 
+#include "server/accounts/IUserInfo.h"
+#include "server/accounts/UserDatabaseEntity.h"
 #include "server/interfaces/IUser.h"
+#include "server/users/PamSession.h"
+#include "server/users/TervoxRc.h"
+#include "server/users/UnixAccount.h"
+#include "ssh/keys/PublicKey.h"
+
+struct ChildReport;
 
 // The user object of a session.
 UserPointer CreateUser(uint32_t sessionId);
+
+class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
+ public:
+  explicit VUserUnix(uint32_t sessionId) : sessionId_(sessionId) {}
+
+  uint32_t GetSessionId() const override { return sessionId_; }
+
+  // Who it is.
+  UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
+  bool Exists() const override { return who_->account.has_value(); }
+  bool IsInternalUser() const override { return who_->internal.has_value(); }
+  bool IsRoot() const override { return Exists() && who_->account->uid == 0; }
+  VUnicodeString GetUserName() const override;
+  VUnicodeString GetDisplayName() const override;
+  VUnicodeString GetAccountName() const override;
+  uid_t GetUid() const override { return Exists() ? who_->account->uid : kNobody; }
+  gid_t GetGid() const override { return Exists() ? who_->account->gid : kNobody; }
+  bool HasSameUid(const IUser* other) const override;
+  VUnicodeString GetHomeDirectory(bool create) override;
+  VUnicodeString GetShell() const override;
+  const TervoxRc& GetRcSettings() const override { return who_->rc; }
+  void SetClientHost(const VString& host) override { clientHost_ = host; }
+  const VString& GetClientHost() const override { return clientHost_; }
+
+  // Logging in.
+  bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) override;
+  bool Authenticate(const VString& password, const wchar_t* service) override;
+  LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
+                          const wchar_t* service, bool accountChecked,
+                          IReportMessageParams& report) override;
+  void LogAuthenticationRejected(IClientSession& session, const char* method) override;
+  void AuditAuthenticationEvent(IClientSession&) override {}  // see LogMissingAudit
+  void AuditLogout(IClientSession&) override {}
+  PamSession* StartPam(const wchar_t* service, IReportMessageParams& report) override;
+  PamSession* GetPamSession() const override { return who_->pam.get(); }
+  void EndPam() override { who_->pam.reset(); }
+  const VString& GetPamMessage() const override { return who_->pamMessage; }
+  void SetPamMessage(const VString& message) override { who_->pamMessage = message; }
+  void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) override;
+  const SSH2::PublicKey* GetAuthenticatedKey() const override { return who_->key.get(); }
+
+  // Rights.
+  bool CheckAccess(const AccessControlList& list, uint32_t rights) const override;
+  bool LacksDirectGrant(const AccessControlList& list, uint32_t rights) const override;
+  VUnicodeString FindSubconfiguration(const KovelConfig& config) const override;
+  bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const override;
+  bool IsRestrictedToHome(const KovelConfig& config) const override;
+
+  // Programs.
+  bool IsEnvironmentBuilt() const override { return who_->isEnvironmentBuilt; }
+  const EnvironmentTable& GetEnvironment() const override { return who_->environment; }
+  void SetEnvironmentValue(const char* name, const VString& value) override;
+  bool BecomeUser() override;
+  bool StartProcess(ProcessPipes& pipes, const VString& program,
+                    const std::vector<VString>& arguments,
+                    const EnvironmentTable& environment) override;
+
+  bool ImpersonateRaw() override;
+  bool RevertRaw() override;
+
+ private:
+  static constexpr uint32_t kNobody = UINT32_MAX;
+
+  // Where his programs begin. A confined user's home is the root of all their files.
+  struct Place {
+    VString home;
+    bool isConfined;
+  };
+
+  // All that goes with the name that the client gave. A new name begins with a new one.
+  struct Identity {
+    VUnicodeString name;
+    bool isLookedUp = false;
+    std::optional<UserDatabaseUser> internal;
+    std::optional<UnixAccount> account;
+    std::unique_ptr<PamSession> pam;
+    VString pamMessage;
+    std::unique_ptr<SSH2::PublicKey> key;
+    TervoxRc rc;
+    EnvironmentTable environment;
+    bool isEnvironmentBuilt = false;
+    std::optional<Place> place;  // once he is let in
+  };
+
+  // IUserInfo
+  bool MatchesUser(uid_t uid) const override { return GetUid() == uid; }
+  bool MatchesGroup(gid_t gid) const override { return who_->account->IsMemberOf(gid); }
+  bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
+
+  void Begin(const VUnicodeString& name);
+  void LookUp();
+  bool LookUpAccount(bool reportMissing);
+  bool CreateHome(const VUnicodeString& home);
+
+  bool CheckInternalPassword(const VString& password);
+  bool CheckPassword(const VString& password, const wchar_t* service);
+  int AnswerPassword(const VString& password, int count, const pam_message** messages,
+                     pam_response** responses);
+  bool CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
+  bool BuildEnvironment();
+  void OpenPamSession();
+  void LogMissingAudit();
+
+  uint32_t TakeOnIdentity();
+  void LogChildReport(const ChildReport& report, const VString& program, const VString& home);
+
+  // With the name that the log shows, or with the account's.
+  void Log(int32_t topic, const VReportMessageParams& message) const;
+  void LogAccount(int32_t topic, const VReportMessageParams& message) const;
+
+  const uint32_t sessionId_;
+  VString clientHost_;
+  std::optional<Identity> who_{std::in_place};
+};
+
+// In place of /etc/nologin, whose presence keeps everybody but root out.
+void SetNologinFileForTests(const char* path);

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "ssh/connection/IChannel.h"
@@ -9,6 +10,8 @@
 #include "ssh/transport/Service.h"
 
 namespace SSH2 {
+
+class ChannelProcessor;
 
 // Makes the sink of a channel that the peer opens, and binds it with IChannel::SetSink. Nothing is
 // returned for a channel that isn't wanted.
@@ -47,7 +50,7 @@ class ConnectionService final : public Service {
 
   // Until ReleaseRequests, what the peer opens and requests waits in its order. For a server that
   // has yet to make up its mind about the connection.
-  void HoldRequests();
+  void HoldRequests() { isHolding_ = true; }
   void ReleaseRequests();
 
   // `request` is the whole message. Pass a sink exactly when it wants a reply.
@@ -58,6 +61,7 @@ class ConnectionService final : public Service {
 
   std::vector<ChannelPointer> GetChannels() const;  // those in use, by number
   IPacketPump& GetPacketPump() const { return pump_; }
+  bool IsClosed() const { return isClosed_; }  // the transport is gone, and the pump with it
 
   // Service
   void Start() override {}
@@ -66,7 +70,43 @@ class ConnectionService final : public Service {
   void OnTransportClosed(const IReportMessageParams& error) override;
 
  private:
+  friend class ChannelProcessor;
+
+  // A channel's number is its place. A retired one is never used again: the peer may still send to
+  // it, which is passed over.
+  struct Place {
+    VUnknownPointer<ChannelProcessor> channel;
+    bool isFromPeer = false;
+    bool isRetired = false;
+  };
+  struct AwaitedReply {
+    VUnknownPointer<IGlobalRequestSink> sink;
+    uint64_t cookie;
+  };
+
+  uint32_t AddChannel(ChannelProcessor& channel, bool isFromPeer);
+  void RemoveChannel(uint32_t number, bool retire);
+
+  void Hold(const SSHPacket& packet);
+  void OnGlobalRequest(SSHPacket& request);
+  void OnReply(SSHPacket& reply);
+  void OnChannelOpen(SSHPacket& open);
+  void OnChannelMessage(SSHPacket& packet);
+  const ChannelSinkFactory* FindChannelType(const VString& type) const;
+  size_t CountPeerChannels() const;
+  std::vector<VUnknownPointer<ChannelProcessor>> GetProcessors() const;
+  bool IsDone() const;
+  void ShutDownIfDone();
+
   IPacketPump& pump_;
+  std::vector<Place> places_;
+  std::deque<AwaitedReply> awaitedReplies_;
+  std::map<VString, ChannelSinkFactory> channelTypes_;
+  bool isHolding_ = false;
+  std::deque<SSHPacketPointer> held_;
+  size_t heldSize_ = 0;
+  bool isStopping_ = false;
+  bool isClosed_ = false;
 };
 
 // A channel for an open of our own.

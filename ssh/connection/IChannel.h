@@ -73,7 +73,7 @@ class IChannel : public IUnknown {
 // What the connection does with a channel.
 class IChannelProcessor : public IChannel {
  public:
-  virtual bool OnPacket(SSHPacket& packet) = 0;  // messages 90 to 100; false: another number
+  virtual bool OnPacket(SSHPacket& packet) = 0;  // messages 91 to 100; false: another number
   virtual void Abort(const IReportMessageParams& reason) = 0;  // the connection is gone
 };
 

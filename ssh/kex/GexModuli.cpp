@@ -76,10 +76,11 @@ const GexModulus* ChooseGexModulus(uint32_t minimum, uint32_t preferred, uint32_
   if (first >= last) return nullptr;
 
   auto best = std::ranges::lower_bound(first, last, preferred, {}, &GexModulus::bits);
-  if (best == last) --best;
-  const auto equals = std::ranges::equal_range(first, last, best->bits, {}, &GexModulus::bits);
-  const auto count = static_cast<uint32_t>(equals.size());
-  return &equals[rng.GenerateWord32(0, count - 1)];
+  if (best == last) {
+    best = std::ranges::lower_bound(first, last, last[-1].bits, {}, &GexModulus::bits);
+  }
+  const auto end = std::ranges::upper_bound(best, last, best->bits, {}, &GexModulus::bits);
+  return &best[rng.GenerateWord32(0, static_cast<uint32_t>(end - best) - 1)];
 }
 
 }  // namespace SSH2

@@ -32,10 +32,10 @@ static constexpr PemFormat kFormats[] = {
      {"-----BEGIN EC PRIVATE KEY-----", "-----END EC PRIVATE KEY-----", kHeaders}},
 };
 
-static constexpr struct {
-  std::string_view pem;
-  const char* ssh;
-} kCiphers[] = {
+struct PemCipher {
+  std::string_view pem, ssh;
+};
+static constexpr PemCipher kCiphers[] = {
     {"DES-EDE3-CBC", "3des-cbc"},
     {"AES-128-CBC", "aes128-cbc"},
     {"AES-256-CBC", "aes256-cbc"},
@@ -45,6 +45,12 @@ template <class Matches>
 static const PemFormat* FindFormat(Matches matches) {
   const auto found = std::ranges::find_if(kFormats, matches);
   return found != std::end(kFormats) ? found : nullptr;
+}
+
+template <class Matches>
+static const PemCipher* FindCipher(Matches matches) {
+  const auto found = std::ranges::find_if(kCiphers, matches);
+  return found != std::end(kCiphers) ? found : nullptr;
 }
 
 static const PemFormat* FindFormatOf(std::string_view contents) {
@@ -64,17 +70,15 @@ bool OpenSSHPrivateKeyFile::ReadProtection(const KeyAttributes& headers) {
   const std::wstring_view text = info;
   const size_t comma = std::min(text.find(L','), text.size());
   const VString name(info.Left(comma));
-  const auto known = std::ranges::find(kCiphers, std::string_view(name),
-                                       [](const auto& cipher) { return cipher.pem; });
-  const auto cipher = known != std::end(kCiphers) ? CreateCipher(known->ssh) : nullptr;
-  if (!cipher) return Fail(KeyError(msg::CipherUnsupported).With(name));
+  const PemCipher* known = FindCipher([&](const PemCipher& cipher) { return cipher.pem == name; });
+  if (!known) return Fail(KeyError(msg::CipherUnsupported).With(name));
 
   const std::wstring_view digits = text.substr(std::min(comma + 1, text.size()));
-  iv_.resize(cipher->GetIVLength());
+  iv_.resize(CreateCipher(known->ssh.data())->GetIVLength());
   if (digits.size() != 2 * iv_.size() || !VHexToBytes(digits, iv_.data())) {
     return Fail(KeyError(msg::FileFormatIncorrect));
   }
-  cipher_ = known->ssh;
+  cipher_ = VString(known->ssh);
   return true;
 }
 
@@ -158,6 +162,26 @@ std::unique_ptr<PrivateKey> OpenSSHPrivateKeyFile::Decipher(const VString& passp
   return ImportKey(values);
 }
 
+// Pads and enciphers, and tells how in the headers.
+static bool Encipher(SecureBytes& bytes, Cipher& cipher, std::string_view pemName,
+                     std::string_view passphrase, KeyAttributes& headers) {
+  SSHPacket iv;
+  if (!iv.PutRandomBytes(cipher.GetIVLength())) return false;
+  const size_t padding = cipher.GetBlockSize() - bytes.size() % cipher.GetBlockSize();
+  bytes.resize(bytes.size() + padding);
+  std::fill(bytes.end() - padding, bytes.end(), static_cast<uint8_t>(padding));
+  const SecureBytes key = DeriveKey(passphrase, iv.GetView(), cipher.GetKeyLength());
+  cipher.SetEncryptionKey(iv.GetView().data(), key.data());
+  cipher.Encrypt(bytes.data(), bytes.size());
+
+  VUnicodeString info(VString(pemName) + ",");
+  info += VBytesToHex(iv.GetView().data(), iv.GetLength(),
+                      hex_flags::kUpperCase | hex_flags::kNoColons);
+  headers.Set(L"Proc-Type", L"4,ENCRYPTED");
+  headers.Set(L"DEK-Info", info.c_str());
+  return true;
+}
+
 bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t* passphrase,
                                            const char* cipherName) {
   const VString algorithm = key.GetAlgorithmName();
@@ -175,25 +199,13 @@ bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t*
   KeyAttributes headers;
   SecureBytes body(der.GetView().data(), der.GetLength());
   if (name != "none") {
-    const auto known = std::ranges::find(kCiphers, std::string_view(name), [](const auto& cipher) {
-      return std::string_view(cipher.ssh);
-    });
-    const auto cipher = known != std::end(kCiphers) ? CreateCipher(known->ssh) : nullptr;
-    if (!cipher) return Fail(KeyError(msg::CipherUnsupported).With(name));
-    SSHPacket iv;
-    if (!iv.PutRandomBytes(cipher->GetIVLength())) return Fail(KeyError(msg::RandomSourceFailed));
-
-    const size_t padding = cipher->GetBlockSize() - body.size() % cipher->GetBlockSize();
-    body.resize(body.size() + padding);
-    std::fill(body.end() - padding, body.end(), static_cast<uint8_t>(padding));
-    const SecureBytes fileKey = DeriveKey(encoded, iv.GetView(), cipher->GetKeyLength());
-    cipher->SetEncryptionKey(iv.GetView().data(), fileKey.data());
-    cipher->Encrypt(body.data(), body.size());
-
-    const VUnicodeString digits = VBytesToHex(iv.GetView().data(), iv.GetLength(),
-                                              hex_flags::kUpperCase | hex_flags::kNoColons);
-    headers.Set(L"Proc-Type", L"4,ENCRYPTED");
-    headers.Set(L"DEK-Info", (VUnicodeString(VString(known->pem)) + L"," + digits).c_str());
+    const PemCipher* known =
+        FindCipher([&](const PemCipher& cipher) { return cipher.ssh == name; });
+    if (!known) return Fail(KeyError(msg::CipherUnsupported).With(name));
+    const auto cipher = CreateCipher(known->ssh.data());
+    if (!Encipher(body, *cipher, known->pem, encoded, headers)) {
+      return Fail(KeyError(msg::RandomSourceFailed));
+    }
   }
   VString text("", StringMode::Secure);
   AppendArmour(text, format->armour, headers, AsBytes(body));

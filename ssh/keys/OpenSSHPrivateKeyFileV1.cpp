@@ -11,9 +11,6 @@ namespace SSH2 {
 using namespace std::string_view_literals;
 
 static constexpr std::string_view kMagic = "openssh-key-v1\0"sv;
-static constexpr uint32_t kRounds = 16;
-static constexpr size_t kSaltLength = 16;
-static constexpr size_t kClearBlockSize = 8;
 
 // Null for ciphers that these files can't have: an AEAD cipher's tag has no place in our reading.
 static std::unique_ptr<Cipher> CreateFileCipher(const VString& name) {
@@ -102,8 +99,41 @@ std::unique_ptr<PrivateKey> OpenSSHPrivateKeyFileV1::Decipher(const VString& pas
   return key;
 }
 
+// Check numbers, the key, its comment, and padding to whole blocks.
+static bool PutPrivatePart(SSHPacket& out, const PrivateKey& key, const VUnicodeString& comment,
+                           size_t blockSize) {
+  constexpr size_t kCheckLength = 4;
+  if (!out.PutRandomBytes(kCheckLength)) return false;
+  uint8_t check[kCheckLength];
+  out.CopyPayload(check);
+  out.PutBytes(check);
+  key.ExportOpenSSHPrivate(out);
+  out.PutUTF8String(comment.c_str());
+  for (uint8_t i = 1; out.GetLength() % blockSize != 0; ++i) out.PutByte(i);
+  return true;
+}
+
+// Under a key from a new salt, which the options then tell.
+static bool Encipher(SecureBytes& bytes, Cipher& cipher, std::string_view passphrase,
+                     SSHPacket& options) {
+  constexpr uint32_t kRounds = 16;
+  constexpr size_t kSaltLength = 16;
+  SSHPacket salt;
+  SecureBytes keyAndIv;
+  if (!salt.PutRandomBytes(kSaltLength) ||
+      !DeriveKey(cipher, passphrase, AsText(salt.GetView()), kRounds, keyAndIv)) {
+    return false;
+  }
+  cipher.SetEncryptionKey(keyAndIv.data() + cipher.GetKeyLength(), keyAndIv.data());
+  cipher.Encrypt(bytes.data(), bytes.size());
+  options.PutPacket(salt);
+  options.PutUInt32(kRounds);
+  return true;
+}
+
 bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_t* passphrase,
                                              const char* cipherName) {
+  constexpr size_t kClearBlockSize = 8;
   const VString encoded = EncodePassphrase(passphrase);
   const VString name = encoded.IsEmpty() ? "none" : cipherName ? cipherName : "aes256-ctr";
   const bool isClear = name == "none";
@@ -113,40 +143,23 @@ bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_
   const KeyAttributes attributes = JoinAttributes(key);
   VUnicodeString comment;
   attributes.Get(L"Comment", comment);
-
-  SSHPacket plain(0, true);
-  if (!plain.PutRandomBytes(4)) return Fail(KeyError(msg::RandomSourceFailed));
-  const SecureBytes check(plain.GetView().data(), 4);
-  plain.PutBytes(AsBytes(check));
-  key.ExportOpenSSHPrivate(plain);
-  plain.PutUTF8String(comment.c_str());
-  const size_t blockSize = isClear ? kClearBlockSize : cipher->GetBlockSize();
-  for (uint8_t i = 1; plain.GetLength() % blockSize != 0; ++i) plain.PutByte(i);
+  SSHPacket plain(0, true), options, publicBlob, body(0, true);
+  if (!PutPrivatePart(plain, key, comment, isClear ? kClearBlockSize : cipher->GetBlockSize())) {
+    return Fail(KeyError(msg::RandomSourceFailed));
+  }
   SecureBytes privatePart(plain.GetView().data(), plain.GetLength());
-
-  SSHPacket options;
-  if (!isClear) {
-    SSHPacket salt;
-    SecureBytes keyAndIv;
-    if (!salt.PutRandomBytes(kSaltLength)) return Fail(KeyError(msg::RandomSourceFailed));
-    DeriveKey(*cipher, encoded, AsText(salt.GetView()), kRounds, keyAndIv);
-    cipher->SetEncryptionKey(keyAndIv.data() + cipher->GetKeyLength(), keyAndIv.data());
-    cipher->Encrypt(privatePart.data(), privatePart.size());
-    options.PutPacket(salt);
-    options.PutUInt32(kRounds);
+  if (!isClear && !Encipher(privatePart, *cipher, encoded, options)) {
+    return Fail(KeyError(msg::RandomSourceFailed));
   }
 
-  SSHPacket publicBlob;
   key.GetPublicKey().GetPlainKey().GetBlob(publicBlob);
-  SSHPacket body(0, true);
   body.PutBytes(AsBytes(kMagic));
   body.PutString(name);
   body.PutString(isClear ? "none" : "bcrypt");
   body.PutPacket(options);
   body.PutUInt32(1);
   body.PutPacket(publicBlob);
-  body.PutString(AsBytes(privatePart));
-
+  body.PutString(privatePart);
   VString text("", StringMode::Secure);
   AppendArmour(text, armour_, attributes, body.GetView());
   return Save(text, KeyFileSecrecy::Private);

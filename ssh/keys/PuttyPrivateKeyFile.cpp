@@ -83,7 +83,7 @@ bool PuttyPrivateKeyFile::Parse(const VString& contents) {
   version_ = text.starts_with(kVersion2) ? 2 : 3;
   if (!ReadField(text, version_ == 2 ? kVersion2 : kVersion3, algorithm) ||
       !ReadField(text, "Encryption", encryption) || !ReadField(text, "Comment", comment) ||
-      !ReadBody(text, "Public-Lines", publicBlob_)) {
+      !ReadBody(text, "Public-Lines", blob_)) {
     return Fail(KeyError(msg::PuttyFileCorrupt));
   }
   algorithm_ = VString(algorithm);
@@ -98,7 +98,7 @@ bool PuttyPrivateKeyFile::Parse(const VString& contents) {
   }
   SetAttributes({});
   if (!comment.empty()) SetAttribute(L"Comment", DecodeText(comment).c_str());
-  return SetRead(AsBytes(publicBlob_));
+  return SetRead(AsBytes(blob_));
 }
 
 static void Sha1(std::string_view first, std::string_view second, uint8_t* digest) {
@@ -190,11 +190,7 @@ static bool JoinValues(std::string_view algorithm, SSHPacket::Bytes publicBlob,
 std::unique_ptr<PrivateKey> PuttyPrivateKeyFile::Decipher(const VString& passphrase) {
   Keys keys;
   SecureBytes plain = privatePart_;
-  if (plain.size() % kIvLength != 0 && IsEncrypted()) {
-    Fail(KeyError(msg::PuttyFileCorrupt));
-    return nullptr;
-  }
-  if (!DeriveKeys(passphrase, keys)) {
+  if ((IsEncrypted() && plain.size() % kIvLength != 0) || !DeriveKeys(passphrase, keys)) {
     Fail(KeyError(msg::PuttyFileCorrupt));
     return nullptr;
   }
@@ -206,7 +202,7 @@ std::unique_ptr<PrivateKey> PuttyPrivateKeyFile::Decipher(const VString& passphr
 
   SSHPacket covered(0, true);
   for (const VString& text : {algorithm_, encryption_, comment_}) covered.PutString(text);
-  covered.PutString(AsBytes(publicBlob_));
+  covered.PutString(AsBytes(blob_));
   covered.PutString(AsBytes(plain));
   const bool isGenuine = version_ == 2 ? MatchesMac<CryptoPP::SHA1>(keys.macKey, covered, mac_)
                                        : MatchesMac<CryptoPP::SHA256>(keys.macKey, covered, mac_);
@@ -215,7 +211,7 @@ std::unique_ptr<PrivateKey> PuttyPrivateKeyFile::Decipher(const VString& passphr
     return nullptr;
   }
   SSHPacket values(0, true);
-  if (!JoinValues(algorithm_, AsBytes(publicBlob_), AsBytes(plain), values)) {
+  if (!JoinValues(algorithm_, AsBytes(blob_), AsBytes(plain), values)) {
     Fail(KeyError(msg::PuttyFileCorrupt));
     return nullptr;
   }

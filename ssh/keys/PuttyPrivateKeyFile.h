@@ -33,7 +33,7 @@ class PuttyPrivateKeyFile final : public PrivateKeyFile {
   int version_ = 3;
   VString algorithm_, encryption_ = "none", comment_;  // as they are written, for the MAC
   Argon2 argon2_;
-  SecureBytes publicBlob_, privatePart_;
+  SecureBytes blob_, privatePart_;
   std::vector<uint8_t> mac_;
 };
 

@@ -12,15 +12,19 @@ static constexpr size_t kKeptCapacity = 256 * 1024;  // more is freed after the 
 FrameReader::FrameReader(uint32_t limit, Start start)
     : limit_(limit), skipsText_(start == Start::AfterText) {}
 
-// Adds to what is collected until that has `size` bytes; false when `data` ends before.
-bool FrameReader::Collect(SSHPacket::Bytes& data, size_t size) {
+// The first bytes of the record where they lie, or collected when `data` ends before them; none
+// until all are there.
+SSHPacket::Bytes FrameReader::Gather(SSHPacket::Bytes& data, size_t size) {
+  if (collected_.empty() && data.size() >= size) return data.first(size);
   const size_t taken = std::min(size - std::min(size, collected_.size()), data.size());
   collected_.insert(collected_.end(), data.begin(), data.begin() + taken);
   data = data.subspan(taken);
-  return collected_.size() >= size;
+  if (collected_.size() < size) return {};
+  return SSHPacket::Bytes(collected_).first(size);
 }
 
-FrameReader::Result FrameReader::Next(SSHPacket::Bytes& data, SSHPacket::Bytes& record) {
+FrameReader::Result FrameReader::Peek(SSHPacket::Bytes& data, size_t size,
+                                      SSHPacket::Bytes& start) {
   if (isDone_) {
     if (collected_.capacity() > kKeptCapacity) collected_ = {};
     collected_.clear();
@@ -32,24 +36,29 @@ FrameReader::Result FrameReader::Next(SSHPacket::Bytes& data, SSHPacket::Bytes& 
     skipsText_ = false;
   }
 
-  // A record that is all there needs no copy.
-  if (collected_.empty() && data.size() >= kLengthSize) {
-    const uint32_t length = LoadBig<uint32_t>(data.data());
-    if (length > limit_) return Result::TooLong;
-    if (length <= data.size() - kLengthSize) {
-      record = data.subspan(kLengthSize, length);
-      data = data.subspan(kLengthSize + length);
-      return Result::Complete;
-    }
-  }
-
-  if (!Collect(data, kLengthSize)) return Result::NeedsMore;
-  const uint32_t length = LoadBig<uint32_t>(collected_.data());
+  const SSHPacket::Bytes head = Gather(data, kLengthSize);
+  if (head.empty()) return Result::NeedsMore;
+  const auto length = LoadBig<uint32_t>(head.data());
   if (length > limit_) return Result::TooLong;
-  if (!Collect(data, kLengthSize + length)) return Result::NeedsMore;
-  record = SSHPacket::Bytes(collected_).subspan(kLengthSize);
-  isDone_ = true;
-  return Result::Complete;
+  start = Gather(data, std::min(size, kLengthSize + length));
+  return start.empty() ? Result::NeedsMore : Result::Complete;
+}
+
+void FrameReader::Take(SSHPacket::Bytes& data, size_t size) {
+  if (collected_.empty()) {
+    data = data.subspan(size);
+  } else {
+    isDone_ = true;
+  }
+}
+
+FrameReader::Result FrameReader::Next(SSHPacket::Bytes& data, SSHPacket::Bytes& record) {
+  SSHPacket::Bytes whole;
+  const Result result = Peek(data, SIZE_MAX, whole);
+  if (result != Result::Complete) return result;
+  Take(data, whole.size());
+  record = whole.subspan(kLengthSize);
+  return result;
 }
 
 }  // namespace SSH2

@@ -23,8 +23,14 @@ class FrameReader {
   // bytes of `data`.
   Result Next(SSHPacket::Bytes& data, SSHPacket::Bytes& record);
 
+  // The same in two steps, for those who don't want every record whole. Peek shows the next one
+  // from its length on, as soon as `size` bytes of it are there, or all; Take then passes over what
+  // was shown. The rest of a record that is taken in part is the caller's to take from `data`.
+  Result Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start);
+  void Take(SSHPacket::Bytes& data, size_t size);
+
  private:
-  bool Collect(SSHPacket::Bytes& data, size_t size);
+  SSHPacket::Bytes Gather(SSHPacket::Bytes& data, size_t size);
 
   const uint32_t limit_;
   bool skipsText_;

@@ -124,7 +124,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
 
   SSHPacket(Bytes foreign, bool sensitive);
 
-  bool Fail() const;  // throws unless a no-throw scope is open
+  bool Fail() const;                  // throws unless a no-throw scope is open
   const uint8_t* Take(size_t bytes);  // which are there
   template <class Word>
   bool GetWord(Word* out);

@@ -40,7 +40,7 @@ class KovelTest : public ConfigTest {
   }
 
   // All that the key store holds of a configuration.
-  std::string Store(KovelConfig& config) {
+  std::string Store(KovelConfig config) {
     const VUnicodeString root = InFolder("compared");
     std::filesystem::remove_all(folder_ / "compared");
     SetProfileStoreRoot(root.c_str());

@@ -37,11 +37,13 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   const std::string before = Store(config);
 
   KovelConfig copy(config);
-  WriteTestFile(folder_ / "sub", "IdentProduct B\nUploadCommand b\nAccessControl {}");
+  WriteTestFile(folder_ / "sub",
+                "IdentProduct B\nUploadCommand b\nIdleTimeout 60\nAccessControl {}");
   VReportMessageParams error;
   EXPECT_TRUE(copy.ApplySubconfiguration(InFolder("sub").c_str(), error));
   EXPECT_EQ(copy.IdentProduct, L"B");
   EXPECT_EQ(copy.IdentVersion, L"1");
+  EXPECT_EQ(copy.SSH2IdleTimeout, 60);
   EXPECT_EQ(GetCommand(copy, TriggerEvent::Upload), "b|");
   EXPECT_EQ(GetCommand(copy, TriggerEvent::Login), "a|");
   EXPECT_EQ(GetRights(copy.AccessControl, kRoot), 0u);

@@ -10,7 +10,7 @@ TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   const std::string sample = ReadTestFile(SAMPLE_CONFIG);
   const std::regex option("(?:^|\n)# (\\S+)(?= \\S)");
   for (std::sregex_iterator i(sample.begin(), sample.end(), option), end; i != end; ++i) {
-    if ((*i)[1] != "}") shown.push_back((*i)[1]);
+    shown.push_back((*i)[1]);
   }
   KovelConfig config;
   for (const auto& option : KovelConfig::GetOptions()) {

@@ -1,15 +1,33 @@
 #include "ssh/keys/KeyFile.h"
+#include "ssh/keys/OpenSSHPrivateKeyFileV1.h"
+
+using namespace SSH2;
 
 // Everything of a key file that is read before a passphrase is asked for.
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  const VString contents(reinterpret_cast<const char*>(data), size);
+static void ReadFile(const VString& contents) {
   VReportMessageParams error;
-  const auto file = SSH2::ParseKeyFile(L"", contents, error);
-  if (!file) return 0;
+  const auto file = ParseKeyFile(L"", contents, error);
+  if (!file) return;
   while (file->MoveNext()) {
     const auto key = file->GetKey();
-    if (key) key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Base64);
+    if (key) key->GetFingerprint(FingerprintType::MD5, FingerprintEncoding::Base64);
   }
   file->GetPrivateKey(nullptr);
+}
+
+// Changes go deeper into what isn't wrapped in Base64, so the bytes are also taken as what a file
+// has inside, and as a public key.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const SSHPacket::Bytes bytes(data, size);
+  if (AsText(bytes).starts_with("openssh-key-v1")) {
+    VString text;
+    AppendArmour(text, OpenSSHPrivateKeyFileV1::kArmour, {}, bytes);
+    ReadFile(text);
+  } else if (!bytes.empty() && bytes[0] == 0) {
+    VReportMessageParams error;
+    ReadPublicKey(bytes, error);
+  } else {
+    ReadFile(VString(AsText(bytes)));
+  }
   return 0;
 }

@@ -202,7 +202,7 @@ TEST(VSelector, ForkedProcessStartsWithItsOwnQueueAndWakeUps) {
               if (ran != 0) return false;
               std::thread([&] { nested->QueueCall([&] { ++ran; }); }).join();
               loop->RunOnce();
-              return ran == 1;
+              exit(ran == 1 ? 0 : 1);  // where leak checkers look at what was left behind
             }),
             0);
 

@@ -1,15 +1,34 @@
 #include "Library/VUtils/net/VHostnameResolver.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <atomic>
 #include <chrono>
+#include <mutex>
 #include <string>
 #include <thread>
 
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/NetMessages.h"
+#include "tests/support/ChildProcess.h"
+
+static std::atomic<int> g_lookups = 0;
+
+// The C library's, which begins with some work under a lock, only that it takes longer here.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
+                           addrinfo** results) {
+  static std::mutex configuration;
+  {
+    const std::lock_guard lock(configuration);
+    ++g_lookups;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
+  return real(host, service, hints, results);
+}
 
 namespace {
 
@@ -105,6 +124,20 @@ TEST_F(HostnameResolver, ReportsWhatCannotBeFound) {
   }
   EXPECT_EQ(ResolveAddress(CreateInternetAddressOfFamily(AF_UNIX)).id,
             msg::AddressFamilyNotSupported);
+}
+
+TEST_F(HostnameResolver, WorksInAProcessForkedDuringALookUp) {
+  Outcome outcome;
+  const int before = g_lookups;
+  resolver_->ResolveName(MakeObject<Sink>(outcome).Get(), nullptr, "localhost", 22, IPPROTO_TCP,
+                         loop_.Get());
+  while (g_lookups == before) std::this_thread::yield();
+  EXPECT_EQ(RunInChild([&] {
+              loop_->ResetAfterFork();
+              return ResolveName("localhost").id == 0 && outcome.calls == 0;
+            }),
+            0);
+  while (outcome.calls == 0) loop_->RunOnce(nullptr, 1000);
 }
 
 TEST_F(HostnameResolver, WorksWithoutAnotherThread) {

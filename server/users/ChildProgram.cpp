@@ -1,0 +1,83 @@
+#include "server/users/ChildProgram.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "Library/VUtils/system/Retry.h"
+#include "server/users/UserMessages.h"
+
+bool CreatePipe(int& readEnd, int& writeEnd) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return false;
+  readEnd = ends[0];
+  writeEnd = ends[1];
+  return true;
+}
+
+// Signals are held back meanwhile, so that no handler of this process runs in the child.
+static pid_t ForkWithoutSignals() {
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  const pid_t child = fork();
+  if (child == 0) return child;
+  const int error = errno;
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  errno = error;
+  return child;
+}
+
+static void RestoreSignals() {
+  for (int number = 1; number < NSIG; ++number) signal(number, SIG_DFL);
+  sigset_t none;
+  sigemptyset(&none);
+  pthread_sigmask(SIG_SETMASK, &none, nullptr);
+}
+
+static bool TakeStreams(const ProcessPipes& streams) {
+  int target = 0;
+  for (const int stream : {streams.input, streams.output, streams.error}) {
+    if (dup2(stream, target++) == -1) return false;
+  }
+  // The rest closes when the program begins; until then PAM may need it.
+  return close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
+}
+
+static void Tell(int reports, uint32_t message) {
+  const ChildReport report = {message, errno};
+  const bool isTold = write(reports, &report, sizeof report) == sizeof report;
+  if (report.IsFatal() || !isTold) _exit(report.error);
+}
+
+void ChildProgram::Run(int reports) const {
+  RestoreSignals();
+  if (setsid() == -1) Tell(reports, msg::NoNewLogonSession);
+  if (!TakeStreams(streams)) Tell(reports, msg::ProgramNotStarted);
+  if (const uint32_t failure = takeOnIdentity()) Tell(reports, failure);
+  if (chdir(home) != 0) {
+    Tell(reports, msg::HomeNotEntered);
+    if (chdir("/") != 0) Tell(reports, msg::ProgramNotStarted);
+  }
+  execve(path, arguments, environment);
+  Tell(reports, msg::ProgramNotStarted);
+  _exit(errno);
+}
+
+pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
+  int readEnd, writeEnd;
+  if (!CreatePipe(readEnd, writeEnd)) return -1;
+  const pid_t child = ForkWithoutSignals();
+  if (child == 0) Run(writeEnd);
+  const int error = errno;
+  close(writeEnd);
+  ChildReport report;
+  while (RetryInterrupted([&] { return read(readEnd, &report, sizeof report); }) ==
+         sizeof report) {
+    reports.push_back(report);
+  }
+  close(readEnd);
+  errno = error;
+  return child;
+}

@@ -1,0 +1,128 @@
+#include "server/users/PamSession.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "server/users/UserMessages.h"
+
+PamSession::~PamSession() {
+  End();
+}
+
+int PamSession::Start(const VString& service, const VString& account, const VString& clientHost) {
+  service_ = service;
+  account_ = account;
+  lastError_.Reset(0);
+  const pam_conv conversation = {Converse, this};
+  const int result = pam_start(service.c_str(), account.c_str(), &conversation, &handle_);
+  if (result != PAM_SUCCESS) {
+    lastError_.Reset(msg::PamNotStarted);
+    lastError_.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(result));
+    return result;
+  }
+  // Without a host, rules for local logins would apply.
+  return SetRemoteHost(clientHost.IsEmpty() ? "UNKNOWN" : clientHost) ? PAM_SUCCESS
+                                                                      : PAM_SYSTEM_ERR;
+}
+
+bool PamSession::IsFor(const VString& service, const VString& account) const {
+  return service_ == service && account_ == account;
+}
+
+void PamSession::SetConversation(Conversation conversation) {
+  conversation_ = std::move(conversation);
+}
+
+int PamSession::Converse(int count, const pam_message** messages, pam_response** responses,
+                         void* session) {
+  auto* const self = static_cast<PamSession*>(session);
+  return self->conversation_ ? self->conversation_(count, messages, responses)
+                             : self->AnswerNothing(count, messages, responses);
+}
+
+int PamSession::AnswerNothing(int count, const pam_message** messages, pam_response** responses) {
+  if (count <= 0) return PAM_CONV_ERR;
+  auto* const answers =
+      static_cast<pam_response*>(calloc(static_cast<size_t>(count), sizeof(pam_response)));
+  if (!answers) return PAM_CONV_ERR;
+  for (int i = 0; i < count; ++i) answers[i].resp = strdup("");
+  *responses = answers;
+
+  const int style = messages[0]->msg_style;
+  if (count == 1 && (style == PAM_ERROR_MSG || style == PAM_TEXT_INFO)) {
+    lastMessage_ = messages[0]->msg;
+  }
+  return PAM_SUCCESS;
+}
+
+int PamSession::Check(int result, uint32_t error) {
+  lastError_.Reset(0);
+  if (result == PAM_SUCCESS) return result;
+  lastError_.Reset(error);
+  lastError_.AddInsert(account_);
+  lastError_.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(result));
+  return result;
+}
+
+int PamSession::Authenticate() {
+  const int result = pam_authenticate(handle_, 0);
+  return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);
+}
+
+int PamSession::AccountManagement() {
+  return Check(pam_acct_mgmt(handle_, 0), msg::PamRestrictsAccount);
+}
+
+int PamSession::ChangeAuthToken() {
+  return Check(pam_chauthtok(handle_, PAM_CHANGE_EXPIRED_AUTHTOK), msg::PamTokenNotChanged);
+}
+
+int PamSession::SetCredentials(int flags) {
+  const int result = Check(pam_setcred(handle_, flags), msg::PamCredentialsNotSet);
+  hasCredentials_ = result == PAM_SUCCESS;
+  return result;
+}
+
+int PamSession::EstablishCredentials() {
+  return SetCredentials(hasCredentials_ ? PAM_REINITIALIZE_CRED : PAM_ESTABLISH_CRED);
+}
+
+bool PamSession::SetRemoteHost(const VString& host) {
+  if (host.IsEmpty()) {
+    Check(PAM_BAD_ITEM, msg::PamHostMissing);
+    return false;
+  }
+  return Check(pam_set_item(handle_, PAM_RHOST, host.c_str()), msg::PamItemNotSet) == PAM_SUCCESS;
+}
+
+bool PamSession::OpenSession() {
+  const int result = pam_open_session(handle_, PAM_SILENT);
+  isOpen_ = result == PAM_SUCCESS;
+  return Check(result, msg::PamAuthenticationError) == PAM_SUCCESS;
+}
+
+bool PamSession::CloseSession() {
+  isOpen_ = false;
+  return pam_close_session(handle_, PAM_SILENT) == PAM_SUCCESS;
+}
+
+bool PamSession::GetEnvironment(EnvironmentTable& table) {
+  char** const list = pam_getenvlist(handle_);
+  if (!list) return false;
+  for (char** entry = list; *entry; ++entry) {
+    if (const char* const equals = strchr(*entry, '=')) {
+      table[VString(*entry, static_cast<size_t>(equals - *entry))] = equals + 1;
+    }
+    free(*entry);
+  }
+  free(list);
+  return true;
+}
+
+void PamSession::End() {
+  if (!handle_) return;
+  if (isOpen_) CloseSession();
+  if (hasCredentials_) SetCredentials(PAM_DELETE_CRED);
+  pam_end(std::exchange(handle_, nullptr), PAM_SUCCESS);
+  hasCredentials_ = false;
+}

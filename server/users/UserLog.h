@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Library/VUtils/log/Report.h"
+#include "server/interfaces/IUser.h"
+
+// The text of a system error as an insert.
+struct ErrorText {
+  int error;
+};
+
+inline void AddInsert(VReportMessageParams& message, ErrorText insert) {
+  message.AddMessageInsert(static_cast<uint32_t>(insert.error));
+}
+template <class Text>
+void AddInsert(VReportMessageParams& message, const Text& insert) {
+  message.AddInsert(insert);
+}
+
+// A message that begins with the number of the user's session.
+template <class... Inserts>
+VReportMessageParams MakeUserMessage(const IUser& user, uint32_t id, const Inserts&... inserts) {
+  VReportMessageParams message(id);
+  user.InsertSessionId(message);
+  (AddInsert(message, inserts), ...);
+  return message;
+}
+
+// `name` is the user as the log's own column has him. Keeps the last error.
+inline void LogForUser(const IUser& user, const VUnicodeString& name, int32_t topic,
+                       const VReportMessageParams& message) {
+  const int error = errno;
+  VLogEvent event(topic);
+  user.IInsertSessionId::InsertSessionId(event);
+  event.SetUserName(name.c_str());
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+  errno = error;
+}

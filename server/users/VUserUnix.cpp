@@ -1,0 +1,228 @@
+#include "server/users/VUserUnix.h"
+
+#include <grp.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <system_error>
+
+#include "CommonCrypto/AccountNames.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "config/ServerConfig.h"
+#include "server/interfaces/RunAs.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+
+UserPointer CreateUser(uint32_t sessionId) {
+  return MakeObject<VUserUnix>(sessionId);
+}
+
+void VUserUnix::Log(int32_t topic, const VReportMessageParams& message) const {
+  LogForUser(*this, GetDisplayName(), topic, message);
+}
+
+void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) const {
+  LogForUser(*this, GetAccountName(), topic, message);
+}
+
+// ---- Who it is. ----
+
+void VUserUnix::Begin(const VUnicodeString& name) {
+  who_.emplace();
+  who_->name = name;
+}
+
+UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
+  const bool isSame = who_->isLookedUp && name == who_->name;
+  if (!isSame) Begin(name);
+  if (checkDeniedUsers) {
+    VLogEvent refusal;
+    InsertSessionId(refusal);
+    refusal.SetUserName(name.c_str());
+    if (!GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal)) {
+      Begin(name);
+      return UserNameOutcome::Refused;
+    }
+  }
+  if (isSame) return UserNameOutcome::Same;
+  LookUp();
+  return UserNameOutcome::New;
+}
+
+void VUserUnix::LookUp() {
+  const auto config = GetServerConfig();
+  const auto& database = config->UserDatabaseFile.GetUserDatabase();
+  if (const UserDatabaseUser* user = database.GetUser(who_->name)) {
+    who_->internal = *user;
+  } else if (database.IsEnabled()) {
+    VReportMessageParams message = MakeUserMessage(*this, msg::UserNotInDatabase, who_->name);
+    message.AddMessageInsert(msg::InternalUserDatabase);
+    Log(topic::kDebug, message);
+  }
+  LookUpAccount(/*reportMissing=*/false);
+  who_->isLookedUp = true;
+}
+
+bool VUserUnix::LookUpAccount(bool reportMissing) {
+  const auto config = GetServerConfig();
+  const VUnicodeString name = IsInternalUser() ? *config->UserDatabaseLocalUserName : who_->name;
+  VReportMessageParams error;
+  who_->account = UnixAccount::Find(name, error);
+  if (!who_->account) {
+    const bool lacksGroups = error == msg::GroupsNotFound;
+    if (lacksGroups || reportMissing) {
+      LogAccount(topic::kConnection,
+                 MakeUserMessage(*this, lacksGroups ? msg::GroupsNotSet : msg::AccountNotFound,
+                                 name, error.GetSingleLineTextTrimmed()));
+    }
+    return false;
+  }
+  if (config->LogTopicDebugLevel > 2) {
+    std::string groups = std::to_string(who_->account->gid);
+    for (const gid_t group : who_->account->groups) groups += "," + std::to_string(group);
+    LogAccount(topic::kDebug, MakeUserMessage(*this, msg::GroupsFound, name, groups));
+  }
+  return true;
+}
+
+VUnicodeString VUserUnix::GetUserName() const {
+  return IsInternalUser() ? who_->internal->GetName() : who_->name;
+}
+
+VUnicodeString VUserUnix::GetDisplayName() const {
+  return IsInternalUser() ? JoinAccountName(UserDatabase::kDomain, GetUserName()) : who_->name;
+}
+
+VUnicodeString VUserUnix::GetAccountName() const {
+  return Exists() ? VFileNameFromNative(who_->account->name) : who_->name;
+}
+
+bool VUserUnix::HasSameUid(const IUser* other) const {
+  return other && Exists() && other->GetUid() == GetUid();
+}
+
+VUnicodeString VUserUnix::GetShell() const {
+  return Exists() ? VFileNameFromNative(who_->account->shell) : VUnicodeString();
+}
+
+VUnicodeString VUserUnix::GetHomeDirectory(bool create) {
+  if (!Exists()) return {};
+  VUnicodeString home;
+  if (IsInternalUser()) home = *GetServerConfig()->UserDatabaseHomeDirectory;
+  if (home.IsEmpty()) return VFileNameFromNative(who_->account->home);
+
+  ReplaceToken(home, L"$USER", GetUserName().c_str(), /*caseSensitive=*/false);
+  if (create && !CreateHome(home)) {
+    Log(topic::kDebug,
+        MakeUserMessage(*this, msg::HomeNotCreated, home, ErrorText{VGetLastError()}));
+  }
+  return home;
+}
+
+bool VUserUnix::CreateHome(const VUnicodeString& home) {
+  try {
+    const Impersonator identity(*this);
+    return CreateDirectoryTree(home.c_str());
+  } catch (const std::system_error& error) {
+    VSetLastError(error.code().value());
+    return false;
+  }
+}
+
+// ---- Rights. ----
+
+bool VUserUnix::MatchesIdentifier(const VSecurityIdentifier& identifier) const {
+  return IsInternalUser() && (who_->internal->GetSecurityIdentifier() == identifier ||
+                              who_->internal->IsMemberOf(identifier));
+}
+
+bool VUserUnix::CheckAccess(const AccessControlList& list, uint32_t rights) const {
+  return Exists() && list.IsAccessAllowed(*this, rights);
+}
+
+bool VUserUnix::LacksDirectGrant(const AccessControlList& list, uint32_t rights) const {
+  return !Exists() || !list.IsGrantedByUserEntry(*this, rights);
+}
+
+VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const {
+  return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
+}
+
+bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {
+  if (!Exists()) return false;
+  const auto isListed = [](const VStringArray& list, const char* name) {
+    return list.Find(VFileNameFromNative(name).c_str()) != VStringArray::npos;
+  };
+  if (isListed(users, "*") || isListed(users, who_->account->name.c_str())) return true;
+  if (groups.IsEmpty()) return false;
+  return std::ranges::any_of(who_->account->groups, [&](gid_t id) {
+    const group* const entry = getgrgid(id);
+    return entry && isListed(groups, entry->gr_name);
+  });
+}
+
+bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
+  return config.RestrictSFTPToHome || IsInUserOrGroupList(config.ChrootUsers, config.ChrootGroups);
+}
+
+// ---- The identity of the process. ----
+
+static constexpr mode_t kOwnUmask = 077;
+
+bool VUserUnix::ImpersonateRaw() {
+  if (!Exists()) {
+    VSetLastError(ENOENT);
+  } else if (who_->account->Impersonate()) {
+    umask(who_->rc.GetUmask());
+    return true;
+  }
+  LogAccount(topic::kConnection,
+             MakeUserMessage(*this, msg::ImpersonationFailed, ErrorText{VGetLastError()}));
+  return false;
+}
+
+bool VUserUnix::RevertRaw() {
+  if (UnixAccount::Revert()) {
+    umask(kOwnUmask);
+    return true;
+  }
+  LogAccount(topic::kConnection,
+             MakeUserMessage(*this, msg::RevertFailed, ErrorText{VGetLastError()}));
+  return false;
+}
+
+// Looks nothing up and reports nothing, for a child that was forked beside other threads. 0, or
+// the message of what failed, with the cause in the last error; the process must end then.
+uint32_t VUserUnix::TakeOnIdentity() {
+  if (!who_->place) {
+    VSetLastError(EPERM);
+    return msg::BecomeUserFailed;
+  }
+  const UnixAccount& account = *who_->account;
+  const bool isOther = getuid() != account.uid || geteuid() != account.uid;
+  if (isOther) {
+    if (setgroups(account.groups.size(), account.groups.data()) != 0 || setgid(account.gid) != 0) {
+      return msg::BecomeUserFailed;
+    }
+    if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
+  }
+  // The files under the new root are the user's own: nothing may run as root among them.
+  const auto& [home, isConfined] = *who_->place;
+  if (isConfined && (chroot(home.c_str()) != 0 || chdir("/") != 0)) return msg::RootNotChanged;
+  if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
+  if (who_->rc.HasUmask()) umask(who_->rc.GetUmask());
+  return 0;
+}
+
+bool VUserUnix::BecomeUser() {
+  const uint32_t failure = TakeOnIdentity();
+  if (failure == 0) return true;
+  VReportMessageParams message = MakeUserMessage(*this, failure);
+  if (failure == msg::RootNotChanged) message.AddInsert(who_->place->home);
+  AddInsert(message, ErrorText{VGetLastError()});
+  LogAccount(topic::kConnection, message);
+  return false;
+}

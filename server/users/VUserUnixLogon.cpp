@@ -1,0 +1,211 @@
+#include <unistd.h>
+
+#include <clocale>
+#include <cstdlib>
+#include <cstring>
+#include <system_error>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "config/ServerConfig.h"
+#include "server/interfaces/ITervox.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+#include "server/users/VUserUnix.h"
+
+static const char* nologinFile = "/etc/nologin";
+
+void SetNologinFileForTests(const char* path) {
+  nologinFile = path;
+}
+
+void VUserUnix::SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) {
+  who_->key = std::move(key);
+}
+
+// ---- Passwords and PAM. ----
+
+bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
+  if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
+  return IsInternalUser() ? CheckInternalPassword(password) : CheckPassword(password, service);
+}
+
+bool VUserUnix::CheckInternalPassword(const VString& password) {
+  // Text that doesn't decode would lose characters, and be as good as another password.
+  const VUnicodeString text(password);
+  if (VString(text) == password && who_->internal->VerifyPassword(text)) return true;
+  Log(topic::kAuthentication, VReportMessageParams(msg::InternalPasswordNotValid));
+  return false;
+}
+
+bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
+  VReportMessageParams error;
+  if (PamSession* const pam = StartPam(service, error)) {
+    bool wasAsked = false;
+    pam->SetConversation([&](int count, const pam_message** messages, pam_response** responses) {
+      wasAsked = true;
+      return AnswerPassword(password, count, messages, responses);
+    });
+    const bool isAccepted = pam->SetRemoteHost(clientHost_) && pam->Authenticate() == PAM_SUCCESS;
+    pam->SetConversation({});
+    if (isAccepted) return wasAsked || password.IsEmpty();
+    error = pam->GetLastError();
+  }
+  LogAccount(topic::kAuthentication,
+             MakeUserMessage(*this, msg::SessionError, error.GetSingleLineTextTrimmed()));
+  return false;
+}
+
+// Whatever is shown is passed over, and the one thing that may be asked is the password.
+int VUserUnix::AnswerPassword(const VString& password, int count, const pam_message** messages,
+                              pam_response** responses) {
+  if (count != 1 || messages[0]->msg_style == PAM_PROMPT_ECHO_ON) {
+    LogAccount(topic::kAuthentication, VReportMessageParams(msg::PamAsksTooMuch));
+    return PAM_CONV_ERR;
+  }
+  const bool isQuestion = messages[0]->msg_style == PAM_PROMPT_ECHO_OFF;
+  auto* const answer = static_cast<pam_response*>(calloc(1, sizeof(pam_response)));
+  if (!answer) return PAM_CONV_ERR;
+  answer->resp = strdup(isQuestion ? password.c_str() : "");
+  *responses = answer;
+  return PAM_SUCCESS;
+}
+
+PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& report) {
+  const VString serviceName(service);
+  std::string account;
+  VFileNameToNative(GetAccountName(), account);
+  if (who_->pam && who_->pam->IsFor(serviceName, account.c_str())) return who_->pam.get();
+
+  EndPam();
+  auto pam = std::make_unique<PamSession>();
+  if (pam->Start(serviceName, account.c_str(), clientHost_) != PAM_SUCCESS) {
+    report.CopyFrom(&pam->GetLastError());
+    return nullptr;
+  }
+  who_->pam = std::move(pam);
+  return who_->pam.get();
+}
+
+bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
+                                IReportMessageParams& report) {
+  if (PamSession* const pam = StartPam(service, report)) {
+    // Only root may ask PAM about accounts.
+    if (accountChecked || !GetServer()->IsRunningAsRoot()) return true;
+    if (pam->AccountManagement() == PAM_SUCCESS) {
+      if (!pam->GetLastMessage().IsEmpty()) who_->pamMessage = pam->GetLastMessage();
+      return true;
+    }
+    report.CopyFrom(&pam->GetLastError());
+  }
+  Log(topic::kAuthentication,
+      MakeUserMessage(*this, msg::SessionError, report.GetSingleLineTextTrimmed()));
+  return false;
+}
+
+void VUserUnix::OpenPamSession() {
+  PamSession* const pam = GetPamSession();
+  pam->EstablishCredentials();
+  if (pam->OpenSession()) return;
+  LogAccount(topic::kAuthentication,
+             MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession",
+                             pam->GetLastError().GetSingleLineTextTrimmed()));
+}
+
+// ---- What has to hold for a logon. ----
+
+bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& report) {
+  if (!GetServerConfig()->DenyRoot || !IsRoot()) return true;
+  report.Reset(msg::RootAccessDenied);
+  Log(topic::kAuthentication,
+      MakeUserMessage(*this, msg::RootLogonRefused, session.GetClientAddressText()));
+  LogMissingAudit();
+  return false;
+}
+
+LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const char* method,
+                                   const wchar_t* service, bool accountChecked,
+                                   IReportMessageParams& report) {
+  report.Reset(0);
+  const VUnicodeString name = GetDisplayName();
+  if (partial) {
+    const auto accepted =
+        MakeUserMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
+    report.CopyFrom(&accepted);
+    Log(topic::kAuthentication, accepted);
+    LogMissingAudit();
+    return LogonOutcome::FurtherAuthenticationNeeded;
+  }
+  const auto failUnknown = [&] {
+    report.Reset(msg::UnknownUserError);
+    return LogonOutcome::UnknownError;
+  };
+  if (!Exists()) return failUnknown();
+  if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
+  if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
+  if (!IsRoot() && access(nologinFile, F_OK) == 0) {
+    report.Reset(msg::LoginsDisabled);
+    Log(topic::kAuthentication, MakeUserMessage(*this, msg::LogonRefusedByNologin, name));
+    LogMissingAudit();
+    return LogonOutcome::LoginsDisabled;
+  }
+  if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
+  if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin)) {
+    const auto refusal = MakeUserMessage(*this, msg::LogonNotAllowed, name);
+    report.CopyFrom(&refusal);
+    Log(topic::kAuthentication, refusal);
+    LogMissingAudit();
+    return LogonOutcome::AccessDenied;
+  }
+  // Last, since it runs what the user has chosen.
+  return BuildEnvironment() ? LogonOutcome::Allowed : failUnknown();
+}
+
+void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {
+  Log(topic::kAuthentication,
+      MakeUserMessage(*this, msg::AuthenticationRejected, method, GetDisplayName()));
+}
+
+// The system has no BSM auditing. Where a record is wanted the log says so; logons, failures and
+// logouts pass without.
+void VUserUnix::LogMissingAudit() {
+  if (!GetServerConfig()->EnableBSMAuditLogging) return;
+  VReportMessageParams message = MakeUserMessage(*this, msg::AuditFailed);
+  message.AddMessageInsert(msg::AuditNotSupported);
+  Log(topic::kDebug, message);
+}
+
+// ---- His environment. ----
+
+void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
+  who_->environment[name] = value;
+}
+
+bool VUserUnix::BuildEnvironment() {
+  std::string home;
+  VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
+  who_->place = {home.c_str(), IsConfined()};
+
+  const VString name(GetDisplayName());
+  for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
+    SetEnvironmentValue(variable, name);
+  }
+  SetEnvironmentValue("HOME", home.c_str());
+  SetEnvironmentValue("SHELL", who_->account->shell);
+  SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
+  if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
+
+  OpenPamSession();  // which may make the home
+  try {
+    who_->rc.Load(*this);
+  } catch (const std::system_error&) {  // the process can't work as the user
+    return false;
+  }
+  const VUnicodeString language = who_->rc.GetLang();
+  if (!language.IsEmpty()) setlocale(LC_CTYPE, VString(language).c_str());
+  for (const auto& [variable, value] : who_->environment) {
+    setenv(variable.c_str(), value.c_str(), /*overwrite=*/1);
+  }
+  who_->isEnvironmentBuilt = true;
+  return true;
+}

@@ -1,0 +1,65 @@
+#include "config/ServerConfig.h"
+#include "server/interfaces/ITervox.h"
+#include "server/users/ChildProgram.h"
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+#include "server/users/VUserUnix.h"
+
+static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs) {
+  if (CreatePipe(childs.input, ours.input) && CreatePipe(ours.output, childs.output) &&
+      CreatePipe(ours.error, childs.error)) {
+    return true;
+  }
+  const int error = VGetLastError();
+  ours.Close();
+  childs.Close();
+  VSetLastError(error);
+  return false;
+}
+
+bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
+                             const std::vector<VString>& arguments,
+                             const EnvironmentTable& environment) {
+  if (!who_->place || !CheckAccess(GetServerConfig()->AccessControl, access_type::kShell)) {
+    VSetLastError(EACCES);
+    return false;
+  }
+  std::vector<char*> argumentPointers;
+  for (const VString& text : arguments) argumentPointers.push_back(const_cast<char*>(text.c_str()));
+  argumentPointers.push_back(nullptr);
+  EnvironmentTable variables = environment;
+  const VString home = who_->place->isConfined ? VString("/") : who_->place->home;
+  if (who_->place->isConfined) variables["HOME"] = home;
+  const EnvironmentBlock block(variables);
+
+  const bool makesPipes = pipes.input == -1;
+  ProcessPipes streams = pipes;
+  if (makesPipes && !CreatePipes(pipes, streams)) return false;
+  std::vector<ChildReport> reports;
+  pipes.process =
+      ChildProgram{program.c_str(), argumentPointers.data(), block.Get(), home.c_str(), streams,
+                   [this] { return TakeOnIdentity(); }}
+          .Start(reports);
+  int error = pipes.process == -1 ? VGetLastError() : 0;
+  if (pipes.process != -1) GetServer()->RegisterChild(pipes.process, nullptr);
+  if (makesPipes) streams.Close();
+
+  for (const ChildReport& report : reports) {
+    LogChildReport(report, program, home);
+    if (report.IsFatal()) error = report.error;
+  }
+  if (error == 0) return true;
+  if (makesPipes) pipes.Close();
+  VSetLastError(error);
+  return false;
+}
+
+void VUserUnix::LogChildReport(const ChildReport& report, const VString& program,
+                               const VString& home) {
+  VReportMessageParams message = MakeUserMessage(*this, report.message);
+  if (report.message == msg::RootNotChanged) message.AddInsert(who_->place->home);
+  if (report.message == msg::HomeNotEntered) message.AddInsert(home);
+  if (report.message == msg::ProgramNotStarted) message.AddInsert(program);
+  AddInsert(message, ErrorText{report.error});
+  LogForUser(*this, GetUserName(), topic::kError, message);
+}

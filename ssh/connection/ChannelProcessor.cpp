@@ -1,0 +1,419 @@
+#include "ssh/connection/ChannelProcessor.h"
+
+#include <algorithm>
+
+#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+// What a data message may hold besides its data, generously.
+static constexpr uint32_t kDataOverhead = 50;
+
+ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
+  const auto service = pump.GetService();
+  return MakeObject<ChannelProcessor>(dynamic_cast<ConnectionService*>(service.Get()));
+}
+
+ChannelProcessor::ChannelProcessor(ConnectionService* service)
+    : service_(VUnknownPointer<ConnectionService>::Retain(service)),
+      creationTime_(VGetSystemTimeAsFileTime()) {}
+
+uint32_t ChannelProcessor::End::GetMaxData() const {
+  return maxPacket - std::min(maxPacket, kDataOverhead);
+}
+
+IPacketPump* ChannelProcessor::GetPump() const {
+  return service_ && !service_->IsClosed() ? &service_->GetPacketPump() : nullptr;
+}
+
+SSHPacketPointer ChannelProcessor::CreateMessage(uint8_t number) const {
+  const SSHPacketPointer packet = SSHPacket::Message(number);
+  packet->PutUInt32(remote_.channel);
+  return packet;
+}
+
+void ChannelProcessor::SendPacket(const PacketPointer& packet) {
+  if (IPacketPump* pump = GetPump()) pump->SendPacket(packet.Get());
+}
+
+// ---- Opening. ----
+
+bool ChannelProcessor::IsUnanswered() const {
+  return state_ == State::OpenReceived || state_ == State::CloseWhileAnswering;
+}
+
+void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
+  packet.GetUInt32(&remote_.channel);
+  packet.GetUInt32(&remote_.window);
+  packet.GetUInt32(&remote_.maxPacket);
+  remote_.initialWindow = remote_.window;
+  remote_.maxPacket = service_->GetPacketPump().ClampMaxPacketSize(remote_.maxPacket);
+}
+
+void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
+  local_.window = window;
+  local_.initialWindow = window;
+  local_.maxPacket = maxPacket;
+}
+
+void ChannelProcessor::BecomeOpen() {
+  state_ = State::Open;
+  creationTime_ = VGetSystemTimeAsFileTime();
+}
+
+SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint32_t maxPacket) {
+  if (!GetPump() || state_ != State::Created) return {};
+  local_.channel = service_->AddChannel(*this, /*isFromPeer=*/false);
+  SetLocalEnd(window, maxPacket);
+  state_ = State::OpenSent;
+  const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_CHANNEL_OPEN);
+  packet->PutString(type);
+  packet->PutUInt32(local_.channel);
+  packet->PutUInt32(window);
+  packet->PutUInt32(maxPacket);
+  return packet;
+}
+
+void ChannelProcessor::ReadOpen(SSHPacket& open) {
+  ReadRemoteEnd(open);
+  local_.channel = service_->AddChannel(*this, /*isFromPeer=*/true);
+  state_ = State::OpenReceived;
+  Trace(3, L"RECV[remote=%1!u!]: SSH_MSG_CHANNEL_OPEN", remote_.channel);
+}
+
+void ChannelProcessor::OfferOpen(SSHPacket& open) {
+  if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
+    return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
+  }
+  const auto sink = sink_;
+  if (sink && IsUnanswered()) sink->OnOpenRequest(open);
+}
+
+void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
+  if (!IsUnanswered()) return;
+  const bool closes = state_ == State::CloseWhileAnswering;
+  SetLocalEnd(window, maxPacket);
+  BecomeOpen();
+  const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);
+  packet->PutUInt32(local_.channel);
+  packet->PutUInt32(window);
+  packet->PutUInt32(maxPacket);
+  SendPacket(packet);
+  Trace(3, L"SEND[%1!u!]: Send_channel_open_success()", local_.channel);
+  if (closes) SendClose(/*sendExitStatus=*/false);
+}
+
+void ChannelProcessor::RejectOpen(OpenFailure reason, const VReportMessageParams& text) {
+  if (!IsUnanswered()) return;
+  const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_FAILURE);
+  packet->PutUInt32(static_cast<uint32_t>(reason));
+  const IPacketPump* pump = GetPump();
+  if (pump && pump->SendsErrorTextInOpenFailure()) {
+    packet->PutUTF8String(text.GetText());
+    packet->PutString("en");
+  }
+  SendPacket(packet);
+  Trace(3, L"SEND[remote=%1!u!]: Send_channel_open_failure()", remote_.channel);
+  state_ = State::Closed;
+  Detach();
+}
+
+static uint32_t GetFailureMessage(OpenFailure reason) {
+  switch (reason) {
+    case OpenFailure::AdministrativelyProhibited:
+      return msg::OpenProhibited;
+    case OpenFailure::UnknownChannelType:
+      return msg::OpenTypeUnknown;
+    case OpenFailure::ResourceShortage:
+      return msg::OpenResourceShortage;
+    default:
+      return msg::OpenConnectFailed;
+  }
+}
+
+void ChannelProcessor::Refuse(OpenFailure reason, const VReportMessageParams& text) {
+  if (!IsUnanswered()) return;
+  const auto sink = sink_;
+  RejectOpen(reason, text);
+  if (!sink) return;
+  VReportMessageParams refusal(msg::OpenRefused);
+  refusal.AddInsert(text.GetTextTrimmed());
+  sink->OnOpenFailure(GetFailureMessage(reason), refusal.GetText(), "en");
+}
+
+// ---- Receiving. ----
+
+bool ChannelProcessor::OnPacket(SSHPacket& packet) {
+  const uint8_t number = packet.GetMessageNumber();
+  if (number < SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number > SSH_MSG_CHANNEL_FAILURE) return false;
+  const bool isAnswer =
+      number == SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number == SSH_MSG_CHANNEL_OPEN_FAILURE;
+  const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
+                                   : state_ == State::Open || state_ == State::CloseSent;
+  if (!isExpected) {
+    if (IPacketPump* pump = GetPump()) pump->OnInvalidPacket(packet);
+    return true;
+  }
+
+  const auto sink = sink_;
+  switch (number) {
+    case SSH_MSG_CHANNEL_OPEN_CONFIRMATION:
+      OnOpenConfirmation(packet);
+      break;
+    case SSH_MSG_CHANNEL_OPEN_FAILURE:
+      OnOpenFailure(packet);
+      break;
+    case SSH_MSG_CHANNEL_WINDOW_ADJUST:
+      OnWindowAdjust(packet);
+      break;
+    case SSH_MSG_CHANNEL_DATA:
+    case SSH_MSG_CHANNEL_EXTENDED_DATA:
+      OnData(packet);
+      break;
+    case SSH_MSG_CHANNEL_EOF:
+      OnEof();
+      break;
+    case SSH_MSG_CHANNEL_CLOSE:
+      OnClose();
+      break;
+    case SSH_MSG_CHANNEL_REQUEST:
+      OnRequest(packet);
+      break;
+    case SSH_MSG_CHANNEL_SUCCESS:
+      if (sink) sink->OnRequestSuccess();
+      break;
+    case SSH_MSG_CHANNEL_FAILURE:
+      if (sink) sink->OnRequestFailure();
+      break;
+  }
+  return true;
+}
+
+void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
+  ReadRemoteEnd(packet);
+  const bool closes = state_ == State::CloseWhileOpening;
+  BecomeOpen();
+  Trace(3, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);
+  const auto sink = sink_;
+  if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
+    Close(/*detach=*/true, /*sendExitStatus=*/false);
+    if (!sink) return;
+    const VReportMessageParams text(msg::OpenConnectFailed);
+    return sink->OnOpenFailure(msg::OpenConnectFailed, text.GetText(), "en");
+  }
+  if (sink) sink->OnOpenConfirmation();
+  if (!sink || closes) SendClose(/*sendExitStatus=*/false);
+}
+
+void ChannelProcessor::OnOpenFailure(SSHPacket& packet) {
+  uint32_t reason;
+  packet.GetUInt32(&reason);
+  VUnicodeString description(L"No server detail available");
+  VString language("en");
+  {
+    const SSHPacketNoThrowScope noThrow(packet);  // not every peer sends these
+    packet.GetUTF8String(description, /*sanitize=*/true);
+    packet.GetString(language);
+  }
+  const auto sink = sink_;
+  state_ = State::Closed;
+  Detach();
+  if (!sink) return;
+  sink->OnOpenFailure(GetFailureMessage(static_cast<OpenFailure>(reason)), description.c_str(),
+                      language.c_str());
+}
+
+void ChannelProcessor::OnWindowAdjust(SSHPacket& packet) {
+  uint32_t bytes;
+  packet.GetUInt32(&bytes);
+  remote_.window += std::min(bytes, UINT32_MAX - remote_.window);
+  if (remote_.initialWindow == 0) remote_.initialWindow = bytes;
+  if (const auto sink = sink_) sink->OnWindowAdjust();
+}
+
+void ChannelProcessor::OnData(SSHPacket& packet) {
+  const bool isExtended = packet.GetMessageNumber() == SSH_MSG_CHANNEL_EXTENDED_DATA;
+  uint32_t type = 0;
+  SSHPacket::Bytes data;
+  if (isExtended) packet.GetUInt32(&type);
+  packet.GetStringInPlace(&data);
+  data = TakeFromLocalWindow(data);
+  const auto sink = sink_;
+  if (!sink) return;
+  if (isExtended) {
+    sink->OnExtendedData(type, data, packet);
+  } else {
+    sink->OnChannelReceive(data, packet);
+  }
+}
+
+// What the peer was allowed to send.
+SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
+  const size_t dropped = data.size() - std::min<size_t>(data.size(), local_.window);
+  data = data.first(data.size() - dropped);
+  local_.window -= static_cast<uint32_t>(data.size());
+  bytesReceived_ += data.size();
+  if (dropped == 0) return data;
+
+  Trace(1, L"RECV[%1!u!]: Data overflowed channel window: dropped %2!u! bytes of channel data",
+        local_.channel, dropped);
+  VReportMessageParams warning(msg::ChannelOverflow);
+  for (const size_t number : {dropped, size_t{local_.channel}, size_t{remote_.channel}}) {
+    warning.AddFormattedInsert(L"%1!d!", number);
+  }
+  const IPacketPump* pump = GetPump();
+  if (ITransportSink* session = pump ? pump->GetSink() : nullptr) {
+    session->OnReportMessage(warning, 0, kTraceError);
+  }
+  return data;
+}
+
+void ChannelProcessor::OnEof() {
+  Trace(3, L"RECV[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
+  if (const auto sink = sink_) sink->OnEof();
+}
+
+void ChannelProcessor::OnClose() {
+  state_ = state_ == State::Open ? State::PeerClosed : State::Closed;
+  Trace(3, L"RECV[%1!d!]: channel close.", local_.channel);
+  if (const auto sink = std::move(sink_)) sink->OnClose(VReportMessageParams());
+  Detach();
+}
+
+void ChannelProcessor::OnRequest(SSHPacket& packet) {
+  VString name;
+  bool wantReply;
+  packet.GetString(name);
+  packet.GetBoolean(&wantReply);
+  if (const auto sink = sink_) {
+    sink->OnRequest(name.c_str(), wantReply, packet);
+  } else {
+    SendFailure(wantReply);
+  }
+}
+
+// ---- Sending. ----
+
+uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data, bool hidden) {
+  return Send(0, data, hidden);
+}
+
+uint32_t ChannelProcessor::SendExtendedData(uint32_t type, SSHPacket::Bytes data) {
+  return Send(type, data, /*hidden=*/false);
+}
+
+uint32_t ChannelProcessor::Send(uint32_t type, SSHPacket::Bytes data, bool hidden) {
+  uint32_t sent = 0;
+  while (!data.empty()) {
+    auto length = static_cast<uint32_t>(std::min<size_t>(data.size(), UINT32_MAX));
+    const SSHPacketPointer packet = CreateDataPacket(&length, type, hidden);
+    if (!packet) break;
+    packet->PutString(data.first(length));
+    data = data.subspan(length);
+    sent += length;
+    SendPacket(packet);
+  }
+  return sent;
+}
+
+SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) {
+  *length = std::min({*length, remote_.window, remote_.GetMaxData()});
+  if (*length == 0 || state_ != State::Open || isEofSent_) return {};
+  ConsumeRemoteWindow(*length);
+  const auto packet = MakeObject<SSHPacket>(*length + kDataOverhead);
+  packet->PutByte(type == 0 ? SSH_MSG_CHANNEL_DATA : SSH_MSG_CHANNEL_EXTENDED_DATA);
+  packet->PutUInt32(remote_.channel);
+  if (type != 0) packet->PutUInt32(type);
+  if (hidden) packet->HideChannelData();
+  return packet;
+}
+
+void ChannelProcessor::ConsumeRemoteWindow(uint32_t bytes) {
+  remote_.window -= std::min(bytes, remote_.window);
+  bytesSent_ += bytes;
+}
+
+void ChannelProcessor::SendEof() {
+  if (isEofSent_ || (state_ != State::Open && state_ != State::PeerClosed)) return;
+  isEofSent_ = true;
+  Trace(1, L"SEND[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
+  SendPacket(CreateMessage(SSH_MSG_CHANNEL_EOF));
+}
+
+void ChannelProcessor::SendSuccess(bool wantReply) {
+  SendReply(SSH_MSG_CHANNEL_SUCCESS, wantReply);
+}
+
+void ChannelProcessor::SendFailure(bool wantReply) {
+  SendReply(SSH_MSG_CHANNEL_FAILURE, wantReply);
+}
+
+void ChannelProcessor::SendReply(uint8_t number, bool wantReply) {
+  if (wantReply && state_ == State::Open) SendPacket(CreateMessage(number));
+}
+
+void ChannelProcessor::AdjustWindow(uint32_t bytes) {
+  bytes = std::min(bytes, UINT32_MAX - local_.window);
+  if (bytes == 0 || state_ != State::Open) return;
+  local_.window += bytes;
+  const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_WINDOW_ADJUST);
+  packet->PutUInt32(bytes);
+  SendPacket(packet);
+}
+
+// ---- Ending. ----
+
+void ChannelProcessor::Close(bool detach, bool sendExitStatus) {
+  if (state_ == State::OpenSent) {
+    state_ = State::CloseWhileOpening;
+  } else if (state_ == State::OpenReceived) {
+    state_ = State::CloseWhileAnswering;
+  } else {
+    SendClose(sendExitStatus);
+  }
+  if (detach) Detach();
+}
+
+void ChannelProcessor::SendClose(bool sendExitStatus) {
+  if (state_ != State::Open && state_ != State::PeerClosed) return;
+  state_ = state_ == State::Open ? State::CloseSent : State::Closed;
+  if (sendExitStatus) {
+    const SSHPacketPointer status = CreateMessage(SSH_MSG_CHANNEL_REQUEST);
+    status->PutString("exit-status");
+    status->PutBoolean(false);
+    status->PutUInt32(0);
+    SendPacket(status);
+  }
+  Trace(3, L"SEND[%1!d!]: channel close", local_.channel);
+  SendPacket(CreateMessage(SSH_MSG_CHANNEL_CLOSE));
+}
+
+// The peer is told what it still waits for. A number to which it may yet send isn't used again.
+void ChannelProcessor::Detach() {
+  if (IsUnanswered()) {
+    return RejectOpen(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
+  }
+  if (state_ == State::PeerClosed) SendClose(/*sendExitStatus=*/false);
+  const State last = std::exchange(state_, State::Finished);
+  const auto sink = std::move(sink_);
+  const auto service = std::move(service_);
+  if (!service || last == State::Created || last == State::Finished) return;
+  service->RemoveChannel(local_.channel, /*retire=*/last != State::Closed);
+}
+
+void ChannelProcessor::Abort(const IReportMessageParams& reason) {
+  const State last = std::exchange(state_, State::Closed);
+  const auto sink = std::move(sink_);
+  Detach();
+  if (!sink) return;
+  if (last == State::OpenSent) {
+    sink->OnOpenFailure(msg::OpenConnectFailed, reason.GetText(), "en");
+  } else if (last == State::CloseSent || last == State::PeerClosed) {
+    sink->OnClose(VReportMessageParams());
+  } else {
+    sink->OnClose(reason);
+  }
+}
+
+}  // namespace SSH2

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "ssh/connection/ConnectionService.h"
+
+namespace SSH2 {
+
+// One channel: its state, the windows of both ends, and the messages that they exchange about it.
+// It belongs to the connection from its open until it is detached: then it has no sink any more,
+// and nothing that is done to it has an effect.
+class ChannelProcessor final : public VUnknown<IChannelProcessor> {
+ public:
+  explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
+
+  // ---- The peer's open, as the connection deals with it. ----
+  void ReadOpen(SSHPacket& open);   // from after the type
+  void OfferOpen(SSHPacket& open);  // to the sink, who answers it
+  // Answers it in place of the sink, who hears of it. Nothing when it was answered.
+  void Refuse(OpenFailure reason, const VReportMessageParams& text);
+
+  // ---- IChannelProcessor. ----
+  bool OnPacket(SSHPacket& packet) override;
+  void Abort(const IReportMessageParams& reason) override;
+
+  // ---- IChannel. ----
+  SSHPacketPointer Open(const char* type, uint32_t window, uint32_t maxPacket) override;
+  void ConfirmOpen(uint32_t window, uint32_t maxPacket) override;
+  void RejectOpen(OpenFailure reason, const VReportMessageParams& text) override;
+
+  uint32_t SendData(SSHPacket::Bytes data, bool hidden) override;
+  uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) override;
+  SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) override;
+  void ConsumeRemoteWindow(uint32_t bytes) override;
+  void SendPacket(const PacketPointer& packet) override;
+  void SendEof() override;
+  void SendSuccess(bool wantReply) override;
+  void SendFailure(bool wantReply) override;
+  void AdjustWindow(uint32_t bytes) override;
+
+  void Close(bool detach, bool sendExitStatus) override;
+  bool IsOpen() const override { return state_ == State::Open; }
+  bool IsClosing() const override { return state_ == State::CloseSent || state_ == State::Closed; }
+
+  VFileTime GetCreationTime() const override { return creationTime_; }
+  uint64_t GetBytesSent() const override { return bytesSent_; }
+  uint64_t GetBytesReceived() const override { return bytesReceived_; }
+  uint32_t GetLocalWindow() const override { return local_.window; }
+  uint32_t GetRemoteWindow() const override { return remote_.window; }
+  uint64_t GetInitialLocalWindow() const override { return local_.initialWindow; }
+  uint64_t GetInitialRemoteWindow() const override { return remote_.initialWindow; }
+  uint32_t GetLocalMaxData() const override { return local_.GetMaxData(); }
+  uint32_t GetRemoteMaxData() const override { return remote_.GetMaxData(); }
+  uint32_t GetLocalChannel() const override { return local_.channel; }
+  uint32_t GetRemoteChannel() const override { return remote_.channel; }
+
+  void SetSink(IChannelSink* sink) override { sink_ = sink; }
+  IChannelSink* GetSink() const override { return sink_.Get(); }
+
+ private:
+  enum class State {
+    Created,              // nothing was exchanged
+    OpenReceived,         // the peer waits for an answer
+    CloseWhileAnswering,  // the same, and the channel is to close once it is confirmed
+    OpenSent,             // we wait for one
+    CloseWhileOpening,    // the same, and the channel is to close once it is confirmed
+    Open,
+    PeerClosed,  // the peer's close was first
+    CloseSent,   // ours was
+    Closed,      // nothing more will come
+    Finished,    // detached
+  };
+
+  // What one side announced.
+  struct End {
+    uint32_t channel = 0;
+    uint32_t window = 0;  // so much may be sent to it
+    uint64_t initialWindow = 0;
+    uint32_t maxPacket = 0;
+
+    uint32_t GetMaxData() const;
+  };
+
+  bool IsUnanswered() const;
+  void ReadRemoteEnd(SSHPacket& packet);
+  void SetLocalEnd(uint32_t window, uint32_t maxPacket);
+  void BecomeOpen();
+
+  void OnOpenConfirmation(SSHPacket& packet);
+  void OnOpenFailure(SSHPacket& packet);
+  void OnWindowAdjust(SSHPacket& packet);
+  void OnData(SSHPacket& packet);
+  void OnEof();
+  void OnClose();
+  void OnRequest(SSHPacket& packet);
+  SSHPacket::Bytes TakeFromLocalWindow(SSHPacket::Bytes data);
+
+  SSHPacketPointer CreateMessage(uint8_t number) const;
+  uint32_t Send(uint32_t type, SSHPacket::Bytes data, bool hidden);
+  void SendReply(uint8_t number, bool wantReply);
+  void SendClose(bool sendExitStatus);
+  void Detach();
+
+  IPacketPump* GetPump() const;  // null when the connection is gone
+  template <class... Arguments>
+  void Trace(int level, const wchar_t* format, const Arguments&... arguments) const {
+    if (IPacketPump* pump = GetPump()) pump->Trace(level, format, arguments...);
+  }
+
+  VUnknownPointer<ConnectionService> service_;
+  VUnknownPointer<IChannelSink> sink_;
+  State state_ = State::Created;
+  End local_, remote_;
+  bool isEofSent_ = false;
+  VFileTime creationTime_;
+  uint64_t bytesSent_ = 0;
+  uint64_t bytesReceived_ = 0;
+};
+
+}  // namespace SSH2

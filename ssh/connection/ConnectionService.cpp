@@ -1,0 +1,286 @@
+#include "ssh/connection/ConnectionService.h"
+
+#include <algorithm>
+
+#include "ssh/connection/ChannelProcessor.h"
+#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/PacketTrace.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+// What a peer may pile up before its connection is allowed: some thousand ordinary requests.
+static constexpr size_t kLargestHeldSize = 1 << 20;
+
+static size_t GetHeldSize(const SSHPacket& packet) {
+  constexpr size_t kOverhead = 256;
+  return packet.GetLength() + kOverhead;
+}
+
+// ---- Registries. ----
+
+namespace {
+
+struct Registries {
+  std::map<VString, ChannelSinkFactory> serverChannelTypes, clientChannelTypes;
+  std::map<VString, GlobalRequestHandler> globalRequests;
+};
+
+Registries& GetRegistries() {
+  static Registries registries;
+  return registries;
+}
+
+template <class Value>
+const Value* Find(const std::map<VString, Value>& registry, const VString& name) {
+  const auto found = registry.find(name);
+  return found == registry.end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+void RegisterServerChannelType(const char* type, ChannelSinkFactory factory) {
+  GetRegistries().serverChannelTypes[type] = std::move(factory);
+}
+
+void RegisterClientChannelType(const char* type, ChannelSinkFactory factory) {
+  GetRegistries().clientChannelTypes[type] = std::move(factory);
+}
+
+void RegisterGlobalRequestHandler(const char* name, GlobalRequestHandler handler) {
+  GetRegistries().globalRequests[name] = std::move(handler);
+}
+
+void ClearConnectionRegistries() {
+  GetRegistries() = {};
+}
+
+void ConnectionService::RegisterChannelType(const char* type, ChannelSinkFactory factory) {
+  channelTypes_[type] = std::move(factory);
+}
+
+const ChannelSinkFactory* ConnectionService::FindChannelType(const VString& type) const {
+  if (!channelTypes_.empty()) return Find(channelTypes_, type);
+  const Registries& registries = GetRegistries();
+  return Find(pump_.GetTransport().IsServer() ? registries.serverChannelTypes
+                                              : registries.clientChannelTypes,
+              type);
+}
+
+// ---- Messages. ----
+
+ConnectionService::ConnectionService(IPacketPump& pump) : pump_(pump) {}
+
+ConnectionService::~ConnectionService() = default;
+
+bool ConnectionService::OnPacket(SSHPacket& packet) {
+  constexpr uint8_t kFirstAuthenticationMessage = 50;
+  const uint8_t number = packet.GetMessageNumber();
+  if (number >= kFirstAuthenticationMessage && number < SSH_MSG_GLOBAL_REQUEST)
+    return true;  // late
+  if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) {
+    OnChannelMessage(packet);
+    return true;
+  }
+  switch (number) {
+    case SSH_MSG_GLOBAL_REQUEST:
+      isHolding_ ? Hold(packet) : OnGlobalRequest(packet);
+      return true;
+    case SSH_MSG_CHANNEL_OPEN:
+      isHolding_ ? Hold(packet) : OnChannelOpen(packet);
+      return true;
+    case SSH_MSG_REQUEST_SUCCESS:
+    case SSH_MSG_REQUEST_FAILURE:
+      OnReply(packet);
+      return true;
+    default:
+      return false;
+  }
+}
+
+void ConnectionService::Hold(const SSHPacket& packet) {
+  heldSize_ += GetHeldSize(packet);
+  if (heldSize_ > kLargestHeldSize) {
+    return pump_.Disconnect(DisconnectReason::ByApplication,
+                            VReportMessageParams(msg::TooManyEarlyRequests));
+  }
+  held_.push_back(MakeObject<SSHPacket>(packet));
+}
+
+void ConnectionService::ReleaseRequests() {
+  const auto self = VUnknownPointer<ConnectionService>::Retain(this);
+  isHolding_ = false;
+  while (!isHolding_ && !held_.empty()) {
+    const SSHPacketPointer packet = std::move(held_.front());
+    held_.pop_front();
+    heldSize_ -= GetHeldSize(*packet);
+    try {
+      OnPacket(*packet);
+    } catch (const SSHPacketError&) {
+      pump_.OnInvalidPacket(*packet);
+    }
+  }
+}
+
+void ConnectionService::OnGlobalRequest(SSHPacket& request) {
+  VString name;
+  bool wantReply;
+  request.GetString(name);
+  request.GetBoolean(&wantReply);
+  if (pump_.GetTransport().IsServer()) {
+    const GlobalRequestHandler* handler = Find(GetRegistries().globalRequests, name);
+    if (handler) return (*handler)(pump_.GetSink(), request, wantReply);
+  }
+  if (wantReply) pump_.SendPacket(SSHPacket::Message(SSH_MSG_REQUEST_FAILURE));
+}
+
+void ConnectionService::SendGlobalRequest(const SSHPacketPointer& request, IGlobalRequestSink* sink,
+                                          uint64_t cookie) {
+  if (isClosed_) {
+    if (sink) sink->OnRequestFailure(nullptr, cookie);
+    return;
+  }
+  if (sink) awaitedReplies_.push_back({VUnknownPointer<IGlobalRequestSink>::Retain(sink), cookie});
+  pump_.SendPacket(request);
+}
+
+// Replies come in the order of the requests.
+void ConnectionService::OnReply(SSHPacket& reply) {
+  if (awaitedReplies_.empty()) return;
+  const AwaitedReply awaited = std::move(awaitedReplies_.front());
+  awaitedReplies_.pop_front();
+  if (reply.GetMessageNumber() == SSH_MSG_REQUEST_SUCCESS) {
+    awaited.sink->OnRequestSuccess(reply, awaited.cookie);
+  } else {
+    awaited.sink->OnRequestFailure(&reply, awaited.cookie);
+  }
+  ShutDownIfDone();
+}
+
+// ---- Channels. ----
+
+static VReportMessageParams GetLimitMessage(size_t channels) {
+  if (channels == 1) return VReportMessageParams(msg::OneChannelOnly);
+  VReportMessageParams message(msg::ChannelLimitReached);
+  message.AddFormattedInsert(L"%1!d!", channels);
+  return message;
+}
+
+void ConnectionService::OnChannelOpen(SSHPacket& open) {
+  const size_t channels = CountPeerChannels();
+  ITransportConfig* config = pump_.GetConfig();
+  const int limit = config ? config->GetChannelLimit() : 0;
+
+  VString type;
+  open.GetString(type);
+  pump_.Trace(1, L"RECV: CHANNEL_OPEN[%1!hs!]", type);
+  const auto channel = MakeObject<ChannelProcessor>(this);
+  channel->ReadOpen(open);
+  if (isStopping_) {
+    return channel->RejectOpen(OpenFailure::AdministrativelyProhibited,
+                               VReportMessageParams(msg::ConnectionClosing));
+  }
+
+  const ChannelSinkFactory* create = FindChannelType(type);
+  if (!create || !(*create)(pump_.GetSink(), pump_, *channel)) {
+    if (auto* observer = dynamic_cast<IUnsupportedChannelSink*>(pump_.GetSink())) {
+      observer->OnUnsupportedChannel(type.c_str());
+    }
+    return channel->RejectOpen(OpenFailure::UnknownChannelType,
+                               VReportMessageParams(msg::ChannelTypeUnsupported).With(type));
+  }
+  if (limit > 0 && channels >= static_cast<size_t>(limit)) {
+    pump_.Trace(3, L"Failing Remote channel open request due to maximum channel limitation");
+    return channel->Refuse(OpenFailure::ConnectFailed, GetLimitMessage(channels));
+  }
+  channel->OfferOpen(open);
+}
+
+void ConnectionService::OnChannelMessage(SSHPacket& packet) {
+  uint32_t number;
+  packet.GetUInt32(&number);
+  if (number < places_.size()) {
+    if (places_[number].isRetired) return;
+    if (const auto channel = places_[number].channel) {
+      channel->OnPacket(packet);
+      return;
+    }
+  }
+  VReportMessageParams error(msg::ChannelInvalid);
+  error.AddFormattedInsert(L"%1!d!", number);
+  pump_.Disconnect(DisconnectReason::ProtocolError, error);
+  TracePayload(packet.GetView(), ChannelData::Hide, 1, nullptr, pump_);
+}
+
+uint32_t ConnectionService::AddChannel(ChannelProcessor& channel, bool isFromPeer) {
+  auto place = std::ranges::find_if(
+      places_, [](const Place& place) { return !place.channel && !place.isRetired; });
+  if (place == places_.end()) place = places_.insert(places_.end(), Place());
+  place->channel = &channel;
+  place->isFromPeer = isFromPeer;
+  return static_cast<uint32_t>(place - places_.begin());
+}
+
+void ConnectionService::RemoveChannel(uint32_t number, bool retire) {
+  places_[number].isRetired = retire;
+  const auto channel = std::move(places_[number].channel);
+  ShutDownIfDone();
+}
+
+size_t ConnectionService::CountPeerChannels() const {
+  return std::ranges::count_if(
+      places_, [](const Place& place) { return place.channel && place.isFromPeer; });
+}
+
+std::vector<VUnknownPointer<ChannelProcessor>> ConnectionService::GetProcessors() const {
+  std::vector<VUnknownPointer<ChannelProcessor>> channels;
+  for (const Place& place : places_) {
+    if (place.channel) channels.push_back(place.channel);
+  }
+  return channels;
+}
+
+std::vector<ChannelPointer> ConnectionService::GetChannels() const {
+  const auto channels = GetProcessors();
+  return {channels.begin(), channels.end()};
+}
+
+// ---- The end. ----
+
+bool ConnectionService::IsDone() const {
+  return awaitedReplies_.empty() &&
+         std::ranges::none_of(places_, [](const Place& place) { return bool(place.channel); });
+}
+
+void ConnectionService::ShutDownIfDone() {
+  if (isStopping_ && !isClosed_ && IsDone()) pump_.CloseQuietly();
+}
+
+bool ConnectionService::IsIdle() {
+  isStopping_ = true;
+  for (const auto& channel : GetProcessors()) {
+    channel->Refuse(OpenFailure::AdministrativelyProhibited,
+                    VReportMessageParams(msg::ConnectionClosing));
+    channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
+  }
+  return IsDone();
+}
+
+void ConnectionService::OnTransportClosed(const IReportMessageParams& error) {
+  const auto self = VUnknownPointer<ConnectionService>::Retain(this);
+  isClosed_ = true;
+  held_.clear();
+
+  VReportMessageParams reason(msg::ChannelsLeftOpen);
+  if (error.GetMessageId() != 0) {
+    reason.Reset(msg::ChannelsLost);
+    reason.AddFormattedInsert(L"%1!d!", error.GetMessageId());
+    reason.AddInsert(error.GetSingleLineTextTrimmed());
+  }
+  for (const auto& channel : GetProcessors()) channel->Abort(reason);
+  for (const AwaitedReply& awaited : std::exchange(awaitedReplies_, {})) {
+    awaited.sink->OnRequestFailure(nullptr, awaited.cookie);
+  }
+}
+
+}  // namespace SSH2

@@ -1,0 +1,316 @@
+#include "ssh/connection/PacketChannel.h"
+
+#include <string.h>
+
+#include <algorithm>
+
+#include "CommonCrypto/primitives/ByteOrder.h"
+#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/PacketTrace.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+static constexpr uint32_t kLongestRecord = 0xFFFFFF;
+static constexpr size_t kMostUnsent = 4 << 20;  // above it, input waits
+static constexpr size_t kLengthSize = 4;
+
+// A piece of a record as a message of its own. Its bytes are copied once: to where the transport
+// encrypts them.
+class PacketChannel::DataMessage final : public VUnknown<ISSHPacket> {
+ public:
+  DataMessage(PacketChannel& channel, SSHPacketPointer record, size_t offset, uint32_t size)
+      : channel_(VUnknownPointer<PacketChannel>::Retain(&channel)),
+        record_(std::move(record)),
+        data_(record_->GetView().subspan(offset, size)),
+        recipient_(channel.channel_->GetRemoteChannel()) {}
+
+  size_t Prepare() override { return GetSize(); }
+  void CopyPayload(uint8_t* out) const override {
+    out[0] = SSH_MSG_CHANNEL_DATA;
+    StoreBig(out + 1, recipient_);
+    StoreBig(out + 5, static_cast<uint32_t>(data_.size()));
+    memcpy(out + kHeadSize, data_.data(), data_.size());
+  }
+  uint8_t GetMessageNumber() const override { return SSH_MSG_CHANNEL_DATA; }
+  void Send() override { channel_->OnSent(data_.size()); }
+  void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override {
+    if (output.GetDebugLevel() < level) return;
+    std::vector<uint8_t> payload(GetSize());
+    CopyPayload(payload.data());
+    TracePayload(payload, ChannelData::Hide, level, prefix, output);
+  }
+
+ private:
+  static constexpr size_t kHeadSize = 9;  // number, recipient and length
+
+  size_t GetSize() const { return kHeadSize + data_.size(); }
+
+  const VUnknownPointer<PacketChannel> channel_;
+  const SSHPacketPointer record_;
+  const SSHPacket::Bytes data_;
+  const uint32_t recipient_;
+};
+
+PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
+                             bool closesWithExitStatus)
+    : pump_(pump),
+      channel_(VUnknownPointer<IChannelProcessor>::Retain(&channel)),
+      closesWithExitStatus_(closesWithExitStatus),
+      records_(kLongestRecord, FrameReader::Start::AfterText) {
+  channel.SetSink(this);
+}
+
+void PacketChannel::SetSink(IPacketChannelSink* sink) {
+  sink_ = sink;
+}
+
+void PacketChannel::EnableStreaming(size_t headerSize) {
+  headerSize_ = std::max(headerSize, kLengthSize);
+}
+
+// ---- Output. ----
+
+void PacketChannel::QueuePacket(SSHPacketPointer record) {
+  if (!channel_ || isClosing_ || isClosed_) return;
+  record->PutUInt32At(0, static_cast<uint32_t>(record->GetLength() - kLengthSize));
+  unsent_ += record->GetLength();
+  queue_.push_back(std::move(record));
+  Flush();
+}
+
+// As far as the peer's window goes.
+void PacketChannel::Flush() {
+  if (queue_.empty() || !channel_ || !channel_->IsOpen()) return;
+  const auto self = VUnknownPointer<PacketChannel>::Retain(this);
+  const OutputHold hold(pump_);
+  while (!queue_.empty() && channel_ && channel_->IsOpen()) {
+    const SSHPacketPointer record = queue_.front();
+    const size_t offset = sentOfFirst_;
+    const auto size = static_cast<uint32_t>(std::min<size_t>(
+        {record->GetLength() - offset, channel_->GetRemoteWindow(), channel_->GetRemoteMaxData()}));
+    if (size == 0) return;
+    channel_->ConsumeRemoteWindow(size);
+    sentOfFirst_ += size;
+    if (sentOfFirst_ == record->GetLength()) {
+      queue_.pop_front();
+      sentOfFirst_ = 0;
+    }
+    channel_->SendPacket(MakeObject<DataMessage>(*this, record, offset, size));
+  }
+}
+
+void PacketChannel::OnSent(size_t bytes) {
+  unsent_ -= bytes;
+  if (!kept_.empty()) ReadKept();
+}
+
+void PacketChannel::OnWindowAdjust() {
+  Flush();
+  FinishReading();
+}
+
+// ---- Input. ----
+
+bool PacketChannel::CanRead() const {
+  return sink_ && !isPaused_ && !isClosing_ && (isClosed_ || unsent_ < kMostUnsent);
+}
+
+void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
+  if (!sink_ || isClosing_) return;
+  if (kept_.empty()) Read(data, holder);
+  Keep(data);
+  FinishReading();
+}
+
+void PacketChannel::Keep(SSHPacket::Bytes data) {
+  constexpr size_t kBlockSize = 64 * 1024;
+  while (!data.empty()) {
+    if (kept_.empty() || kept_.back().size() == kBlockSize) {
+      kept_.emplace_back().reserve(kBlockSize);
+    }
+    std::vector<uint8_t>& block = kept_.back();
+    const size_t size = std::min(data.size(), kBlockSize - block.size());
+    block.insert(block.end(), data.begin(), data.begin() + size);
+    data = data.subspan(size);
+  }
+}
+
+void PacketChannel::ResumeInput() {
+  isPaused_ = false;
+  ReadKept();
+}
+
+void PacketChannel::ReadKept() {
+  if (isReading_) return;  // whoever reads goes on
+  const auto self = VUnknownPointer<PacketChannel>::Retain(this);
+  do {
+    SSHPacket::Bytes data;
+    if (!kept_.empty()) data = SSHPacket::Bytes(kept_.front()).subspan(readOfFirst_);
+    SSHPacket holder = SSHPacket::View(data);
+    Read(data, holder);
+    if (kept_.empty()) break;
+    readOfFirst_ = kept_.front().size() - data.size();
+    if (!data.empty()) break;
+    kept_.pop_front();
+    readOfFirst_ = 0;
+  } while (!kept_.empty() && CanRead());
+  FinishReading();
+}
+
+// Takes from `data` what can be read now.
+void PacketChannel::Read(SSHPacket::Bytes& data, SSHPacket& holder) {
+  const size_t size = data.size();
+  isReading_ = true;
+  try {
+    while (CanRead() && ReadNext(data, holder)) {
+    }
+  } catch (const SSHPacketError&) {
+    OnInvalidRecord();
+  }
+  isReading_ = false;
+  consumed_ += static_cast<uint32_t>(size - data.size());
+}
+
+// False when more has to come first.
+bool PacketChannel::ReadNext(SSHPacket::Bytes& data, SSHPacket& holder) {
+  if (streamLeft_) return ReadStream(data, holder);
+  const auto sink = sink_;
+  SSHPacket::Bytes start;
+  if (headerSize_ > 0 && !wasOffered_) {
+    if (!Peek(data, headerSize_, start)) return false;
+    SSHPacket header = SSHPacket::View(start);
+    if (start.size() == headerSize_ && sink->IsStreamed(header)) {
+      streamLeft_ = kLengthSize + LoadBig<uint32_t>(start.data()) - headerSize_;
+      records_.Take(data, headerSize_);
+      header.SetReadPosition(0);
+      sink->OnStreamHeader(header);
+      return true;
+    }
+    wasOffered_ = true;
+  }
+  if (!Peek(data, SIZE_MAX, start)) return false;
+  wasOffered_ = false;
+  records_.Take(data, start.size());
+  SSHPacket record = SSHPacket::View(start);
+  sink->OnPacket(record);
+  return true;
+}
+
+bool PacketChannel::ReadStream(SSHPacket::Bytes& data, SSHPacket& holder) {
+  const auto sink = sink_;
+  if (*streamLeft_ == 0) {
+    streamLeft_.reset();
+    sink->OnStreamEnd();
+    return true;
+  }
+  if (data.empty()) return false;
+  const SSHPacket::Bytes piece = data.first(std::min(data.size(), *streamLeft_));
+  data = data.subspan(piece.size());
+  *streamLeft_ -= piece.size();
+  sink->OnStreamData(piece, holder);
+  return true;
+}
+
+bool PacketChannel::Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start) {
+  const FrameReader::Result result = records_.Peek(data, size, start);
+  if (result == FrameReader::Result::TooLong) OnInvalidRecord();
+  return result == FrameReader::Result::Complete;
+}
+
+void PacketChannel::OnInvalidRecord() {
+  if (!reason_) {
+    reason_.emplace(msg::ChannelProtocolError).With(GetDescription());
+    reason_->AddMessageInsert(msg::PacketInvalid);
+  }
+  Close(/*sendExitStatus=*/false);
+}
+
+// Acknowledges what was read, and ends what only waited for that.
+void PacketChannel::FinishReading() {
+  if (isReading_) return;
+  if (isClosing_) kept_.clear();
+  Acknowledge();
+  if (isPaused_ || !kept_.empty()) return;
+  if (isClosed_) {
+    channel_.Release();
+    if (const auto sink = std::move(sink_)) sink->OnClose(*reason_);
+  } else if (hasEof_ && queue_.empty()) {
+    Close(closesWithExitStatus_);
+  }
+}
+
+// Once it is a third of the window.
+void PacketChannel::Acknowledge() {
+  if (!channel_ || consumed_ <= channel_->GetLocalWindow() / 2) return;
+  channel_->AdjustWindow(std::exchange(consumed_, 0));
+}
+
+void PacketChannel::OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPacket& holder) {
+  if (const auto sink = sink_) sink->OnExtendedData(type, data, holder);
+  consumed_ += static_cast<uint32_t>(data.size());
+  Acknowledge();
+}
+
+// ---- The end. ----
+
+void PacketChannel::Close(bool sendExitStatus) {
+  isClosing_ = true;
+  queue_.clear();
+  if (channel_) channel_->Close(/*detach=*/false, sendExitStatus);
+}
+
+void PacketChannel::OnEof() {
+  hasEof_ = true;
+  FinishReading();
+}
+
+void PacketChannel::OnClose(const IReportMessageParams& reason) {
+  if (!reason_) reason_ = reason.GetImplementation();
+  isClosed_ = true;
+  queue_.clear();
+  ReadKept();
+}
+
+void PacketChannel::OnOpenFailure(uint32_t message, const wchar_t* description,
+                                  const char* language) {
+  channel_.Release();
+  if (const auto sink = std::move(sink_)) sink->OnOpenFailure(message, description, language);
+}
+
+// ---- What the sink hears of directly. ----
+
+void PacketChannel::OnOpenRequest(SSHPacket& open) {
+  if (const auto sink = sink_) sink->OnOpenRequest(open);
+}
+
+void PacketChannel::OnOpenConfirmation() {
+  if (const auto sink = sink_) sink->OnOpenConfirmation();
+  Flush();
+}
+
+void PacketChannel::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
+  if (const auto sink = sink_) sink->OnRequest(name, wantReply, packet);
+}
+
+void PacketChannel::OnRequestFailure() {
+  if (const auto sink = sink_) sink->OnRequestFailure();
+}
+
+void PacketChannel::OnRequestSuccess() {
+  if (const auto sink = sink_) sink->OnRequestSuccess();
+}
+
+VString PacketChannel::GetDescription() const {
+  return sink_ ? sink_->GetDescription() : VString();
+}
+
+VString PacketChannel::GetPeerDescription() const {
+  return sink_ ? sink_->GetPeerDescription() : VString();
+}
+
+VString PacketChannel::GetChannelType() const {
+  return sink_ ? sink_->GetChannelType() : VString();
+}
+
+}  // namespace SSH2

@@ -1,0 +1,206 @@
+#include "tests/ssh/transport/TransportPair.h"
+
+#include "ssh/transport/LibrarySettings.h"
+
+namespace SSH2 {
+namespace {
+
+const auto* const kLibrary = testing::AddGlobalTestEnvironment(new LibraryEnvironment);
+
+// Logs in, then sends numbered packets of channel data, a few at a time, and checks those of the
+// other side.
+class StreamService final : public VUnknown<Service> {
+ public:
+  StreamService(IPacketPump& pump, uint32_t packets) : pump_(pump), packets_(packets) {}
+
+  void Start() override {
+    sender_ = MakeObject<Sender>(*this);
+    if (!pump_.GetTransport().IsServer()) pump_.SendPacket(SSHPacket::Message(kLogIn));
+  }
+  bool OnPacket(SSHPacket& packet) override {
+    switch (packet.GetMessageNumber()) {
+      case kLogIn: {
+        const SSHPacketPointer success = SSHPacket::Message(kLogInSuccess);
+        success->SetSender(sender_.Get(), kLogInSuccess);
+        pump_.SendPacket(success);
+        return true;
+      }
+      case kLogInSuccess:
+        OnLoggedIn();
+        return true;
+      case kData: {
+        SSHPacket expected;
+        Fill(expected, received++);
+        intact = intact && std::ranges::equal(packet.GetUnread(), expected.GetView());
+        return true;
+      }
+      default:
+        return false;
+    }
+  }
+  bool IsIdle() override { return ++idleQuestions, isIdle; }
+  void OnTransportClosed(const IReportMessageParams&) override { sender_.Release(); }
+
+  uint32_t received = 0, sent = 0;
+  bool intact = true;
+  bool isIdle = true;
+  int idleQuestions = 0;
+
+ private:
+  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kData = 94;
+
+  struct Sender : VUnknown<IPacketSender> {
+    explicit Sender(StreamService& service) : service(service) {}
+    void OnPacketSent(SSHPacket*, uint64_t number) override {
+      number == kLogInSuccess ? service.OnLoggedIn() : service.SendNext();
+    }
+    StreamService& service;
+  };
+
+  // Sizes and contents change from packet to packet; half of it can be compressed.
+  static void Fill(SSHPacket& packet, uint32_t number) {
+    const size_t size = number * 7919 % 32768;
+    uint8_t* room = packet.PutRoom(4 + size);
+    uint32_t value = number;
+    for (size_t i = 0; i < 4 + size; ++i) {
+      if (i < size / 2) value = value * 1664525 + 1013904223;
+      room[i] = static_cast<uint8_t>(value >> 24);
+    }
+  }
+  void OnLoggedIn() {
+    pump_.StartDelayedCompression();
+    for (int i = 0; i < 8; ++i) SendNext();
+  }
+  void SendNext() {
+    if (sent == packets_) return;
+    const SSHPacketPointer packet = SSHPacket::Message(kData);
+    Fill(*packet, sent++);
+    packet->SetSender(sender_.Get(), 0);
+    pump_.SendPacket(packet);
+  }
+
+  IPacketPump& pump_;
+  const uint32_t packets_;
+  VUnknownPointer<Sender> sender_;
+};
+
+class TransportTest : public testing::Test, public TransportPair {
+ protected:
+  ~TransportTest() override { SetRekeyLimitMiB(1024); }
+
+  void Connect(uint32_t packets) {
+    server->RegisterService("ssh-userauth", [=, this](IPacketPump& pump) {
+      return serverService = MakeObject<StreamService>(pump, packets);
+    });
+    client->RegisterService("ssh-userauth", [=, this](IPacketPump& pump) {
+      return clientService = MakeObject<StreamService>(pump, packets);
+    });
+    Start();
+    ASSERT_TRUE(RunUntil([&] { return serverService && clientService; }))
+        << std::hex << serverOwner->error << ' ' << clientOwner->error;
+  }
+
+  VUnknownPointer<StreamService> serverService, clientService;
+};
+
+// ---- Data. ----
+
+class StreamTest : public TransportTest, public testing::WithParamInterface<AlgorithmLists> {};
+
+TEST_P(StreamTest, SurvivesKeyChangesEveryMegabyteWithBothSidesSending) {
+  constexpr uint32_t kPackets = 1000;  // 16 MB each way
+  SetRekeyLimitMiB(1);
+  config->lists = GetParam();
+  clientOwner->debugLevel = 1;
+  ASSERT_NO_FATAL_FAILURE(Connect(kPackets));
+  EXPECT_TRUE(RunUntil([&] {
+    return serverService->received + clientService->received == 2 * kPackets ||
+           serverOwner->closeCount + clientOwner->closeCount > 0;
+  }));
+  EXPECT_EQ(serverService->received, kPackets);
+  EXPECT_EQ(clientService->received, kPackets);
+  EXPECT_TRUE(serverService->intact && clientService->intact);
+
+  int exchanges = 0;
+  for (size_t at = 0; (at = clientOwner->trace.find(L"RECV : NEWKEYS", at)) != std::wstring::npos;
+       ++at) {
+    ++exchanges;
+  }
+  EXPECT_GT(exchanges, 4);
+  EXPECT_EQ(judge->questions, 1);  // the key was known after the first one
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Algorithms, StreamTest,
+    testing::Values(AlgorithmLists{"aes256-gcm@openssh.com", "hmac-sha2-256", "none"},
+                    AlgorithmLists{"chacha20-poly1305@openssh.com", "", "zlib@openssh.com"},
+                    AlgorithmLists{"aes128-ctr", "umac-64-etm@openssh.com", "zlib"},
+                    AlgorithmLists{"aes256-cbc", "hmac-sha1", "zlib@openssh.com"}));
+
+TEST_F(TransportTest, SmallBuffersCarryLargePackets) {
+  for (const auto& transport : {server, client}) {
+    EXPECT_EQ(transport->SetReadBufferSize(1), 256u);
+    EXPECT_EQ(transport->SetReadBufferCount(1), 1u);
+    EXPECT_EQ(transport->SetWriteBufferSize(1), 256u);
+    EXPECT_EQ(transport->SetWriteBufferCount(1), 1u);
+  }
+  ASSERT_NO_FATAL_FAILURE(Connect(50));
+  EXPECT_TRUE(RunUntil([&] { return serverService->received + clientService->received == 100; }));
+  EXPECT_TRUE(serverService->intact && clientService->intact);
+}
+
+// ---- Negotiation. ----
+
+TEST_F(TransportTest, OwnersLearnWhatWasNegotiated) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  VString text, send, receive;
+  EXPECT_TRUE(client->GetKexMethod(text));
+  EXPECT_EQ(text, "curve25519-sha256@libssh.org");
+  EXPECT_TRUE(server->GetCiphers(&send, &receive));
+  EXPECT_EQ(send, "aes128-ctr");
+  EXPECT_TRUE(client->GetServerSigAlgs(text));
+  EXPECT_EQ(text, "ssh-ed25519");
+  EXPECT_TRUE(std::ranges::equal(server->GetPacketPump().GetSessionId(),
+                                 client->GetPacketPump().GetSessionId()));
+  EXPECT_FALSE(server->GetPacketPump().GetSessionId().empty());
+}
+
+TEST_F(TransportTest, UnknownHostKeyEndsTheConnection) {
+  judge->accepts = false;
+  Start();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(clientOwner->error, msg::HostKeyRejectedByUser);
+  EXPECT_EQ(serverOwner->error, msg::DisconnectHostKeyNotVerifiable);
+  EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
+}
+
+// ---- Closing. ----
+
+TEST_F(TransportTest, ClosingWaitsForABusyServiceAndForWhatItSent) {
+  ASSERT_NO_FATAL_FAILURE(Connect(500));
+  clientService->isIdle = false;
+  client->Close(/*force=*/false);
+  client->Close(/*force=*/false);
+  EXPECT_TRUE(RunUntil([&] { return clientService->sent == 500; }));
+  EXPECT_EQ(clientOwner->closeCount, 0);
+  EXPECT_EQ(clientService->idleQuestions, 1);
+
+  client->GetPacketPump().CloseQuietly();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(serverService->received, 500u);
+  EXPECT_EQ(clientOwner->error, 0u);
+  EXPECT_EQ(clientOwner->closeCount, 1);
+}
+
+TEST_F(TransportTest, ClosingDuringAKeyChangeLosesNothing) {
+  ASSERT_NO_FATAL_FAILURE(Connect(200));
+  EXPECT_TRUE(RunUntil([&] { return clientService->received > 20; }));
+  client->Rekey();
+  server->GetPacketPump().CloseQuietly();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(clientService->received, serverService->sent);
+  EXPECT_TRUE(clientService->intact);
+}
+
+}  // namespace
+}  // namespace SSH2
