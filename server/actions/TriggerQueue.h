@@ -2,7 +2,6 @@
 
 #include <deque>
 
-#include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
 #include "server/actions/ITriggerSink.h"
@@ -20,6 +19,7 @@ class TriggerQueue final : public VUnknown<ITriggerSink> {
   void OnTriggerFinished(Trigger& trigger) override;
 
  private:
+  bool HasRoom() const;
   void ResumeWaiting();
 
   size_t running_ = 0;

@@ -18,5 +18,5 @@ struct DaemonCommandLine {
   bool usesIniStore = false;
 
   // False with the message for the caller, which holds the usage.
-  bool Parse(const VArgumentList& arguments, const wchar_t* program, IReportMessageParams& error);
+  bool Parse(VArgumentList& arguments, const wchar_t* program, IReportMessageParams& error);
 };

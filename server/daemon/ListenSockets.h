@@ -1,10 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "Library/VUtils/net/VListenSocket.h"
-#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/text/VBasicString.h"
 
 // An address to listen on, and what the daemon knows it by.
 struct ListenEntry {
@@ -12,15 +11,14 @@ struct ListenEntry {
   void* context = nullptr;
 };
 
-// The sockets that a daemon accepts connections on.
+// The sockets that a daemon accepts connections on. The owner is given each connection, with the
+// context of the address that it came to.
 class ListenSockets {
  public:
   explicit ListenSockets(IListenSocketSink& owner) : owner_(owner) {}
 
-  // Opens what isn't open yet. Addresses that can't be used are reported; false when none is left.
+  // Addresses that can't be used are reported. False when nothing listens in the end.
   bool Open(const std::vector<ListenEntry>& entries, const VUnicodeString& title, bool keepAlive);
-  // Closes those that aren't in the list, and takes those that stay out of it.
-  void Sync(std::vector<ListenEntry>& entries);
   void CloseAll();
   bool IsEmpty() const { return sockets_.empty(); }
   VListenSocket* Find(void* context) const;

@@ -1,10 +1,11 @@
 #pragma once
 
 #include "Library/VUtils/log/VSyslogServerDestination.h"
+#include "Library/VUtils/net/VHostnameResolver.h"
 #include "Library/VUtils/objects/VUnknown.h"
 #include "server/daemon/ListenSockets.h"
 #include "server/filters/DenyHostsFilterList.h"
-#include "server/session/CommonClientSession.h"
+#include "server/interfaces/ITervox.h"
 #include "server/session/VGlobalDataCache.h"
 
 namespace Interface {
@@ -19,18 +20,18 @@ class VServer : public VUnknown<Interface::VServer> {
   ~VServer() override;
 
   // The SSH library, the counters of all processes, and the first configuration. False with the
-  // reason in `error`; ConfigError tells of a configuration that can't be used.
-  virtual bool Initialize(IReportMessageParams& error);
+  // reason in `error`; a configuration that can't be used is no such reason, and GetConfigError
+  // tells of it.
+  bool Initialize(VReportMessageParams& error);
   const VReportMessageParams& GetConfigError() const { return configError_; }
   // 0, or the message of a configuration that can't be used: the one before stays in force. Either
   // way everything that follows from it is put in place anew.
   uint32_t ReloadConfiguration();
-  // The files of denied hosts and users, and the internal user database.
+  // The files of denied hosts and users, and the internal user database, where they have changed.
   virtual void RefreshFilters();
 
   // The destination isn't counted. It is what the remote syslog falls back to.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
-  void CloseListenSockets() { listenSockets_.CloseAll(); }
 
   // ITervox
   bool IsRunningAsRoot() const override;
@@ -40,7 +41,9 @@ class VServer : public VUnknown<Interface::VServer> {
   bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
-  const ConnectionFilterList& GetPortForwardFilterList() const override;
+  const ConnectionFilterList& GetPortForwardFilterList() const override {
+    return portForwardFilters_;
+  }
   VGlobalDataCache& GetGlobalData() override { return globalData_; }
   ILogFileDestinationSink* GetLogFileSink() override { return this; }
 
@@ -51,29 +54,44 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const = 0;
   virtual void OnStop() {}
   virtual void OnSettingsApplied() {}  // after a load, and when a log file was begun
+  // Whether a new connection is one too many: "Maximum Total Connections".
+  virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  bool IsConnectionLimitReached(size_t connections) const;  // "Maximum Total Connections"
-  uint32_t OpenListenSockets();                             // 0 or the message
+  // Finds accounts that access lists name and that were missing before. False when a list would let
+  // in whom it should refuse: nobody is to be served then.
+  bool ResolveAccessLists(AccessControlList::Scope scope);
+  void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
+
+  uint32_t OpenListenSockets();  // 0 or the message
+  bool IsLogSent();              // to the remote syslog; asked while the process wants to end
   void CloseRemoteSyslog();
-  bool HasUnsentLog() const;
 
   ListenSockets listenSockets_{*this};
 
  private:
+  struct SyslogSettings {
+    VUnicodeString server;
+    SyslogSetting protocol;
+    Syslog facility;
+    bool operator==(const SyslogSettings&) const = default;
+  };
+
   void OnLogFileCreated() override { OnSettingsApplied(); }
-  void RefreshDenyHosts();
-  void RefreshDenyUsers();
-  void RefreshUserDatabase();
+  bool LoadConfiguration(VReportMessageParams& error);
+  void ApplyConfiguration();
   void SetUpRemoteSyslog();
+  void RefreshUserDatabase();
 
   std::shared_ptr<KovelConfig> config_;  // the one in force, which GetServerConfig hands out
   VReportMessageParams configError_;
-  VUnknownPointer<IHostnameResolver> resolver_;
-  SocketFactory socketFactory_;
+  const VUnknownPointer<IHostnameResolver> resolver_ = MakeObject<VHostnameResolver>();
+  const SocketFactory socketFactory_;
   VGlobalDataCache globalData_;
   DenyHostsFilterList denyHosts_{globalData_};
   ConnectionFilterList portForwardFilters_;
+  SyslogSettings syslogSettings_ = {};
   VUnknownPointer<VSyslogServerDestination> remoteSyslog_;
   LogFileDestination* logFile_ = nullptr;
+  bool isLibraryStarted_ = false;
 };

@@ -1,22 +1,25 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 
 #include "Library/VUtils/loop/VSelector.h"
+#include "Library/VUtils/loop/VTimerQueue.h"
 #include "server/daemon/DaemonCommandLine.h"
 #include "server/daemon/VServer.h"
+#include "server/session/CommonClientSession.h"
 
 // The processes of a daemon. The master accepts connections and forks a process for each; master
 // and sessions run the same loop: turns of the selector, a timer tick each second, ended children,
 // and, in the master, reloads on SIGHUP. Both leave on SIGTERM.
 class VServerUnix : public VServer {
  public:
-  VServerUnix();
   ~VServerUnix() override;
 
   void SetRunMode(RunMode mode) { runMode_ = mode; }
 
-  // The event loop, then what the daemon serves. 0 or the message of the failure.
+  // The event loop, the configuration in force, then what the daemon serves. 0 or the message of
+  // the failure.
   uint32_t Start();
   // Listens and serves until the process is to end: in the master, and returning there in every
   // session's process too.
@@ -46,23 +49,29 @@ class VServerUnix : public VServer {
   // IListenSocketSink: a connection was accepted.
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* client) override;
-  void HandleConnection(void* context, ISocket* socket, IInternetAddress* local,
-                        IInternetAddress* client);
-  void BecomeSessionProcess();
+  bool AdmitConnection(VReportMessageParams& refusal);
+  bool ForkSession();
+  void BeginSessionProcess();
 
   void InitEventLoop();
-  void MasterLoop();
-  bool MayStop() const;
+  void RunLoop();
+  bool MayStop();
+  int GetLongestWait() const;
+  void TickTimers();
+  void Reload();
   void ReapChildren();
   void OnSessionEnded(pid_t pid, int status);
-  void WritePidFile();
   void Shutdown();
 
   RunMode runMode_ = RunMode::Daemon;
   VUnknownPointer<VSelector> selector_;
   VUnknownPointer<VTimerQueue> timers_;
+  std::chrono::steady_clock::time_point nextTick_;
+  bool stopRequested_ = false;
+  uint32_t stopReason_ = 0;
+  pid_t masterPid_ = -1;
+
   std::map<pid_t, Child> children_;
   size_t sessionCount_ = 0;
-  pid_t masterPid_ = -1;
   VUnknownPointer<CommonClientSession> session_;  // in a session's process
 };

@@ -92,7 +92,8 @@ class IUser : public IInsertSessionId {
   virtual bool IsEnvironmentBuilt() const = 0;
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
-  // For a child that is about to become the user's program: for good, and all or nothing.
+  // For a child that is about to become the program of a user who is logged in: for good, with a
+  // confined user's home as the root of all files. After a failure the child must end.
   virtual bool BecomeUser() = 0;
   // Starts a program in a session of its own. Pipes of -1 are created. False with the cause in the
   // last error.

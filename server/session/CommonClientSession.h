@@ -5,9 +5,10 @@
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/actions/TriggerQueue.h"
 #include "server/interfaces/ITervox.h"
+#include "server/session/Subconfiguration.h"
 
 namespace Interface {
-class CommonClientSession : public IClientSession, public ITimer, public IHostnameResolverSink {};
+class CommonClientSession : public IClientSession, public ITimer {};
 }  // namespace Interface
 
 // What the sessions of all daemons have in common: who may connect, failed log-ins and bans,
@@ -19,7 +20,6 @@ class CommonClientSession : public IClientSession, public ITimer, public IHostna
 class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
  public:
   explicit CommonClientSession(UserPointer (*createUser)(uint32_t sessionId));
-  ~CommonClientSession() override;
 
   // The number of the next session: the master counts each one that it has forked.
   static void IncrementSessionCounter();
@@ -55,7 +55,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   virtual bool IsProtocolStarted() const = 0;  // the user is logged in
   virtual void OnConnectionAllowed();          // logs it and starts the protocol
   virtual void EndSession() = 0;               // without a word
-  virtual void EndSessionAfterDelay();         // a refused client waits a second
+  virtual void EndSessionAfterDelay();         // the process stays for a second
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
   virtual void CloseConnection();
   virtual void DisconnectOnTimeout(const VReportMessageParams& message) = 0;
@@ -70,21 +70,22 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
 
   // ---- What it uses. ----
   // Keeps the addresses and applies the sub-configuration for them. False: it can't be read, and
-  // the session must end.
+  // CheckConnectionAllowed will end the session.
   bool SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
   void ReleaseSocket() { socket_.Release(); }  // it belongs to the protocol now
   void CloseSocket();
-  VString GetClientHostName() const { return host_.name; }  // empty until it was looked up
+  // Empty unless a filter asked for it. The name leads back to the client's address.
+  const VString& GetClientHostName() const { return host_.name; }
 
   void StartAuthenticationTimer();
   void CancelAuthenticationTimer();
   void StartIdleTimer();
   void FireLoginTriggers();
   void FireLogoutTriggers();
-  bool HasUserSubconfiguration() const;
-  int GetDebugLevel() const;  // of the protocol's traces
+  bool HasUserSubconfiguration() const { return userSettings_ != nullptr; }
+  int GetDebugLevel() const { return debugLevel_; }  // of the protocol's traces
 
   // The connection's number is %1; the line carries the session's addresses and user.
   template <class... Texts>
@@ -97,14 +98,41 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   void LogReport(int32_t topic, const VReportMessageParams& message) const;
 
  private:
-  void OnResolved(void* context, const IReportMessageParams* status,
-                  const HostnameResolution* result) override;
+  struct NameLookup {
+    VReportMessageParams status;
+    HostnameResolution result;
+  };
+
+  void LookUpClientName();
+  void TakeClientName(const HostnameResolution& client, const HostnameResolution& found);
+  void RejectForLookup(const IReportMessageParams& status);
+
+  const Subconfiguration* GetSettings() const;  // null: the server's configuration holds
+  bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,
+                            const VUnicodeString& path);
+  void UpdateDebugLevel();
+  void DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t message);
 
   const uint32_t number_;
-  UserPointer user_;
+  const UserPointer user_;
   AddressPointer client_, local_;
   SocketPointer socket_;
-  HostnameResolution host_;
+
+  // Who may connect.
+  uint32_t refusalReason_ = 0;
+  VReportMessageParams refusal_;
+  bool isConfigured_ = true;              // no sub-configuration for the addresses has failed
+  HostnameResolution host_;               // the client as filters see it
+  std::optional<NameLookup> clientName_;  // as its name server has it: the client may have a say
+
+  // What holds for the session: the uppermost there is.
+  const ConnectionFilterList connectionFilters_;
+  std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
+  int debugLevel_ = 0;
+
+  VTimerQueue::TimerEntry* authenticationTimer_ = nullptr;
+  VTimerQueue::TimerEntry* idleTimer_ = nullptr;
   VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();
   TriggerFileTransferredList transferredFiles_;
+  std::vector<VUnknownPointer<IUnknown>> keptObjects_;
 };

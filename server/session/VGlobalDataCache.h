@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "server/filters/ITemporaryBans.h"
@@ -35,6 +37,8 @@ class VGlobalDataCache final : public ITemporaryBans {
 
  private:
   struct Data;
+
+  uint64_t CountConnections(const VUnicodeString& user) const;  // with the lock held
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;

@@ -73,8 +73,7 @@ pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
   const int error = errno;
   close(writeEnd);
   ChildReport report;
-  while (RetryInterrupted([&] { return read(readEnd, &report, sizeof report); }) ==
-         sizeof report) {
+  while (RetryInterrupted([&] { return read(readEnd, &report, sizeof report); }) == sizeof report) {
     reports.push_back(report);
   }
   close(readEnd);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -17,10 +18,10 @@ struct ChildReport {
 // memory with threads that no longer run, so it neither allocates nor looks anything up.
 struct ChildProgram {
   const char* path;
-  char* const* arguments;    // ended by a null pointer, as the environment is
+  char* const* arguments;  // ended by a null pointer, as the environment is
   char* const* environment;
-  const char* home;          // «/» serves where it can't be entered
-  ProcessPipes streams;      // the child's own ends, none of them 0 to 2
+  const char* home;                          // «/» serves where it can't be entered
+  ProcessPipes streams;                      // the child's own ends, none of them 0 to 2
   std::function<uint32_t()> takeOnIdentity;  // 0, or a message with the cause in the last error
 
   // Runs it in a session of its own, with its three streams, without any other descriptor, and with

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "Library/VUtils/system/Paths.h"
-#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
@@ -15,16 +14,67 @@
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 
-static constexpr off_t kLongestFile = 65'536;
+static constexpr size_t kLongestText = 65'536;
 
-// Text of digits only; VParseUInt32 would take blanks and a sign as well.
 bool UmaskForm::ParseValue(uint32_t& out, const VString& text, IParser& parser,
                            IReportMessageParams& report) const {
   uint32_t mask;
-  if (text.PrefixInSet("01234567").length() != text.length() ||
-      !VParseUInt32(text.c_str(), &mask, 8) || mask > 0777) {
+  if (!VParseUInt32(text.c_str(), &mask, 8) || mask > 0777) {
     return parser.Fail(report, VReportMessageParams(EINVAL));
   }
   out = mask;
   return true;
+}
+
+std::span<const TervoxRc::Option> TervoxRc::GetOptions() {
+  static constexpr Option kOptions[] = {
+      {Item<&TervoxRc::Umask>},
+      {Item<&TervoxRc::Lang>},
+  };
+  return kOptions;
+}
+
+mode_t TervoxRc::GetUmask() const {
+  return HasUmask() ? Umask : GetServerConfig()->DefaultUmask;
+}
+
+// What stands in a user's file, in a place of our own. A pipe, a device or a file without an end
+// must not hold up the session, nor may what the user does to the file meanwhile.
+static void CopyText(const VUnicodeString& path, VFile& copy) {
+  std::string native;
+  if (!VFileNameToNative(path, native)) return;
+  VFile file;
+  file.AttachDescriptor(open(native.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  struct stat status;
+  std::vector<char> text(kLongestText);
+  size_t length;
+  if (file.IsOpen() && file.GetStatus(&status) && S_ISREG(status.st_mode) &&
+      file.Read(text.data(), text.size(), &length)) {
+    copy.WriteAll(text.data(), length);
+  }
+}
+
+void TervoxRc::Load(IUser& user) {
+  VString language;
+  user.GetEnvironment().Lookup("LANG", language);
+  Lang.SetValue(VUnicodeString(language));
+  Umask.SetValue(kNoUmask);
+
+  VFile copy;
+  copy.AttachDescriptor(memfd_create("tervoxrc", MFD_CLOEXEC));
+  const VUnicodeString path = VCombinePath(user.GetHomeDirectory(/*create=*/false), L".tervoxrc");
+  {
+    const Impersonator identity(user);
+    CopyText(path, copy);
+  }
+  VReportMessageParams ignored;
+  ReadFile((L"/proc/self/fd/" + std::to_wstring(copy.GetDescriptor())).c_str(), ignored);
+
+  // A path would load what the user wrote into a process of root.
+  if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");
+  if (!HasUmask()) Umask.SetValue(ProbeUmask(user));
+
+  VReportMessageParams message = MakeUserMessage(user, msg::UmaskInUse, user.GetUserName());
+  message.AddFormattedInsert(L"%1!03o!", Umask);
+  LogForUser(user, user.GetUserName(), topic::kDebug, message);
 }

@@ -16,8 +16,9 @@ struct UnixAccount {
 
   bool IsMemberOf(gid_t group) const;
 
-  // Gives the account's identity to a process that works as itself, and takes it back: the effective
-  // user and group, and the supplementary groups. All or nothing, with the cause in the last error.
+  // Gives the account's identity to a process that works as itself, and takes it back: the
+  // effective user and group, and the supplementary groups. All or nothing, with the cause in the
+  // last error.
   bool Impersonate() const;
   static bool Revert();
 

@@ -1,11 +1,12 @@
 #pragma once
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/messages/LastError.h"
 #include "server/interfaces/IUser.h"
 
-// The text of a system error as an insert.
+// The text of a system error, of the last one unless told otherwise, as an insert.
 struct ErrorText {
-  int error;
+  int error = errno;
 };
 
 inline void AddInsert(VReportMessageParams& message, ErrorText insert) {
@@ -30,7 +31,7 @@ inline void LogForUser(const IUser& user, const VUnicodeString& name, int32_t to
                        const VReportMessageParams& message) {
   const int error = errno;
   VLogEvent event(topic);
-  user.IInsertSessionId::InsertSessionId(event);
+  user.InsertSessionId(event);
   event.SetUserName(name.c_str());
   event.SetReportMessage(message);
   PostLogEvent(event);

@@ -68,7 +68,8 @@ void VUserUnix::LookUp() {
 
 bool VUserUnix::LookUpAccount(bool reportMissing) {
   const auto config = GetServerConfig();
-  const VUnicodeString name = IsInternalUser() ? *config->UserDatabaseLocalUserName : who_->name;
+  const VUnicodeString name =
+      IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->name;
   VReportMessageParams error;
   who_->account = UnixAccount::Find(name, error);
   if (!who_->account) {
@@ -111,13 +112,12 @@ VUnicodeString VUserUnix::GetShell() const {
 VUnicodeString VUserUnix::GetHomeDirectory(bool create) {
   if (!Exists()) return {};
   VUnicodeString home;
-  if (IsInternalUser()) home = *GetServerConfig()->UserDatabaseHomeDirectory;
+  if (IsInternalUser()) home = GetServerConfig()->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) return VFileNameFromNative(who_->account->home);
 
   ReplaceToken(home, L"$USER", GetUserName().c_str(), /*caseSensitive=*/false);
   if (create && !CreateHome(home)) {
-    Log(topic::kDebug,
-        MakeUserMessage(*this, msg::HomeNotCreated, home, ErrorText{VGetLastError()}));
+    Log(topic::kDebug, MakeUserMessage(*this, msg::HomeNotCreated, home, ErrorText()));
   }
   return home;
 }
@@ -179,8 +179,7 @@ bool VUserUnix::ImpersonateRaw() {
     umask(who_->rc.GetUmask());
     return true;
   }
-  LogAccount(topic::kConnection,
-             MakeUserMessage(*this, msg::ImpersonationFailed, ErrorText{VGetLastError()}));
+  LogAccount(topic::kConnection, MakeUserMessage(*this, msg::ImpersonationFailed, ErrorText()));
   return false;
 }
 
@@ -189,8 +188,7 @@ bool VUserUnix::RevertRaw() {
     umask(kOwnUmask);
     return true;
   }
-  LogAccount(topic::kConnection,
-             MakeUserMessage(*this, msg::RevertFailed, ErrorText{VGetLastError()}));
+  LogAccount(topic::kConnection, MakeUserMessage(*this, msg::RevertFailed, ErrorText()));
   return false;
 }
 
@@ -222,7 +220,7 @@ bool VUserUnix::BecomeUser() {
   if (failure == 0) return true;
   VReportMessageParams message = MakeUserMessage(*this, failure);
   if (failure == msg::RootNotChanged) message.AddInsert(who_->place->home);
-  AddInsert(message, ErrorText{VGetLastError()});
+  AddInsert(message, ErrorText());
   LogAccount(topic::kConnection, message);
   return false;
 }

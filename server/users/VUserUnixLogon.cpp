@@ -129,8 +129,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   report.Reset(0);
   const VUnicodeString name = GetDisplayName();
   if (partial) {
-    const auto accepted =
-        MakeUserMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
+    const auto accepted = MakeUserMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
     report.CopyFrom(&accepted);
     Log(topic::kAuthentication, accepted);
     LogMissingAudit();

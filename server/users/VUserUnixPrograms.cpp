@@ -36,10 +36,10 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   ProcessPipes streams = pipes;
   if (makesPipes && !CreatePipes(pipes, streams)) return false;
   std::vector<ChildReport> reports;
-  pipes.process =
-      ChildProgram{program.c_str(), argumentPointers.data(), block.Get(), home.c_str(), streams,
-                   [this] { return TakeOnIdentity(); }}
-          .Start(reports);
+  pipes.process = ChildProgram{program.c_str(), argumentPointers.data(),
+                               block.Get(),     home.c_str(),
+                               streams,         [this] { return TakeOnIdentity(); }}
+                      .Start(reports);
   int error = pipes.process == -1 ? VGetLastError() : 0;
   if (pipes.process != -1) GetServer()->RegisterChild(pipes.process, nullptr);
   if (makesPipes) streams.Close();

@@ -115,8 +115,7 @@ void ChannelProcessor::RejectOpen(OpenFailure reason, const VReportMessageParams
   }
   SendPacket(packet);
   Trace(3, L"SEND[remote=%1!u!]: Send_channel_open_failure()", remote_.channel);
-  state_ = State::Closed;
-  Detach();
+  Finish();
 }
 
 static uint32_t GetFailureMessage(OpenFailure reason) {
@@ -217,8 +216,7 @@ void ChannelProcessor::OnOpenFailure(SSHPacket& packet) {
     packet.GetString(language);
   }
   const auto sink = sink_;
-  state_ = State::Closed;
-  Detach();
+  Finish();
   if (!sink) return;
   sink->OnOpenFailure(GetFailureMessage(static_cast<OpenFailure>(reason)), description.c_str(),
                       language.c_str());
@@ -278,7 +276,8 @@ void ChannelProcessor::OnClose() {
   state_ = state_ == State::Open ? State::PeerClosed : State::Closed;
   Trace(3, L"RECV[%1!d!]: channel close.", local_.channel);
   if (const auto sink = std::move(sink_)) sink->OnClose(VReportMessageParams());
-  Detach();
+  SendClose(/*sendExitStatus=*/false);  // unless the sink did
+  Finish();
 }
 
 void ChannelProcessor::OnRequest(SSHPacket& packet) {
@@ -365,6 +364,9 @@ void ChannelProcessor::AdjustWindow(uint32_t bytes) {
 // ---- Ending. ----
 
 void ChannelProcessor::Close(bool detach, bool sendExitStatus) {
+  if (detach && IsUnanswered()) {
+    return RejectOpen(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
+  }
   if (state_ == State::OpenSent) {
     state_ = State::CloseWhileOpening;
   } else if (state_ == State::OpenReceived) {
@@ -372,7 +374,7 @@ void ChannelProcessor::Close(bool detach, bool sendExitStatus) {
   } else {
     SendClose(sendExitStatus);
   }
-  if (detach) Detach();
+  if (detach) sink_.Release();
 }
 
 void ChannelProcessor::SendClose(bool sendExitStatus) {
@@ -389,23 +391,18 @@ void ChannelProcessor::SendClose(bool sendExitStatus) {
   SendPacket(CreateMessage(SSH_MSG_CHANNEL_CLOSE));
 }
 
-// The peer is told what it still waits for. A number to which it may yet send isn't used again.
-void ChannelProcessor::Detach() {
-  if (IsUnanswered()) {
-    return RejectOpen(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
-  }
-  if (state_ == State::PeerClosed) SendClose(/*sendExitStatus=*/false);
-  const State last = std::exchange(state_, State::Finished);
+// Frees the number: the peer has no more to say.
+void ChannelProcessor::Finish() {
+  state_ = State::Finished;
   const auto sink = std::move(sink_);
-  const auto service = std::move(service_);
-  if (!service || last == State::Created || last == State::Finished) return;
-  service->RemoveChannel(local_.channel, /*retire=*/last != State::Closed);
+  if (const auto service = std::move(service_)) service->RemoveChannel(local_.channel);
 }
 
 void ChannelProcessor::Abort(const IReportMessageParams& reason) {
-  const State last = std::exchange(state_, State::Closed);
+  if (state_ == State::Finished) return;
+  const State last = state_;
   const auto sink = std::move(sink_);
-  Detach();
+  Finish();
   if (!sink) return;
   if (last == State::OpenSent) {
     sink->OnOpenFailure(msg::OpenConnectFailed, reason.GetText(), "en");

@@ -5,8 +5,8 @@
 namespace SSH2 {
 
 // One channel: its state, the windows of both ends, and the messages that they exchange about it.
-// It belongs to the connection from its open until it is detached: then it has no sink any more,
-// and nothing that is done to it has an effect.
+// The connection keeps it from its open until nothing more can come for it, also when its user has
+// left.
 class ChannelProcessor final : public VUnknown<IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
@@ -65,8 +65,8 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
     Open,
     PeerClosed,  // the peer's close was first
     CloseSent,   // ours was
-    Closed,      // nothing more will come
-    Finished,    // detached
+    Closed,      // both were exchanged, or there is no more need to
+    Finished,    // the connection has let go of it
   };
 
   // What one side announced.
@@ -97,7 +97,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   uint32_t Send(uint32_t type, SSHPacket::Bytes data, bool hidden);
   void SendReply(uint8_t number, bool wantReply);
   void SendClose(bool sendExitStatus);
-  void Detach();
+  void Finish();
 
   IPacketPump* GetPump() const;  // null when the connection is gone
   template <class... Arguments>

@@ -199,12 +199,10 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
 void ConnectionService::OnChannelMessage(SSHPacket& packet) {
   uint32_t number;
   packet.GetUInt32(&number);
-  if (number < places_.size()) {
-    if (places_[number].isRetired) return;
-    if (const auto channel = places_[number].channel) {
-      channel->OnPacket(packet);
-      return;
-    }
+  if (number < places_.size() && places_[number].channel) {
+    const auto channel = places_[number].channel;
+    channel->OnPacket(packet);
+    return;
   }
   VReportMessageParams error(msg::ChannelInvalid);
   error.AddFormattedInsert(L"%1!d!", number);
@@ -213,16 +211,14 @@ void ConnectionService::OnChannelMessage(SSHPacket& packet) {
 }
 
 uint32_t ConnectionService::AddChannel(ChannelProcessor& channel, bool isFromPeer) {
-  auto place = std::ranges::find_if(
-      places_, [](const Place& place) { return !place.channel && !place.isRetired; });
+  auto place = std::ranges::find_if(places_, [](const Place& place) { return !place.channel; });
   if (place == places_.end()) place = places_.insert(places_.end(), Place());
   place->channel = &channel;
   place->isFromPeer = isFromPeer;
   return static_cast<uint32_t>(place - places_.begin());
 }
 
-void ConnectionService::RemoveChannel(uint32_t number, bool retire) {
-  places_[number].isRetired = retire;
+void ConnectionService::RemoveChannel(uint32_t number) {
   const auto channel = std::move(places_[number].channel);
   ShutDownIfDone();
 }

@@ -72,12 +72,10 @@ class ConnectionService final : public Service {
  private:
   friend class ChannelProcessor;
 
-  // A channel's number is its place. A retired one is never used again: the peer may still send to
-  // it, which is passed over.
+  // A channel's number is its place.
   struct Place {
     VUnknownPointer<ChannelProcessor> channel;
     bool isFromPeer = false;
-    bool isRetired = false;
   };
   struct AwaitedReply {
     VUnknownPointer<IGlobalRequestSink> sink;
@@ -85,7 +83,7 @@ class ConnectionService final : public Service {
   };
 
   uint32_t AddChannel(ChannelProcessor& channel, bool isFromPeer);
-  void RemoveChannel(uint32_t number, bool retire);
+  void RemoveChannel(uint32_t number);
 
   void Hold(const SSHPacket& packet);
   void OnGlobalRequest(SSHPacket& request);

@@ -101,8 +101,8 @@ bool OpenSSHPrivateKeyFile::Parse(const VString& contents) {
 }
 
 std::unique_ptr<PublicKey> OpenSSHPrivateKeyFile::ReadKey(size_t index) {
-  if (NeedsPassphrase() || !publicKey_) return PrivateKeyFile::ReadKey(index);
-  return publicKey_->Clone();
+  if (IsLoginRequired() && publicKey_) return publicKey_->Clone();
+  return PrivateKeyFile::ReadKey(index);
 }
 
 bool OpenSSHPrivateKeyFile::GetAttribute(const wchar_t* name, VUnicodeString& out) const {

@@ -27,7 +27,7 @@ static bool DeriveKey(const Cipher& cipher, std::string_view passphrase, std::st
 
 bool OpenSSHPrivateKeyFileV1::Parse(const VString& contents) {
   // Each round takes milliseconds; people choose some hundreds at most.
-  constexpr uint32_t kMostRounds = 10000;
+  constexpr uint32_t kMostRounds = 4096;
   std::string_view text = contents;
   ArmouredBlock block;
   if (!ReadArmour(text, armour_, block)) return Fail(KeyError(msg::FileFormatIncorrect));

@@ -60,11 +60,15 @@ uint64_t GetInitDuration() {
   return GetSettings().initDuration;
 }
 
-VReportMessageParams GetLibraryVersionMessage(bool withTiming) {
+std::wstring GetLibraryVersionText() {
   const ProductVersion& version = kProductVersion;
+  return VFormatText(0, L"%1!u!.%2!u!.%3!u!.%4!u!", version.major, version.minor, version.patch,
+                     version.build);
+}
+
+VReportMessageParams GetLibraryVersionMessage(bool withTiming) {
   VReportMessageParams message(withTiming ? msg::LibraryVersionWithTiming : msg::LibraryVersion);
-  message.With(VFormatText(0, L"%1!u!.%2!u!.%3!u!.%4!u!", version.major, version.minor,
-                           version.patch, version.build));
+  message.With(GetLibraryVersionText());
   if (withTiming) {
     message.AddFormattedInsert(L"%1!I64u!", GetInitDuration() / kFileTimeMillisecond);
   }

@@ -24,6 +24,7 @@ const SocketFactory& GetSocketFactory();
 // How long the start of the library took, in the units of VFileTime.
 void SetInitDuration(uint64_t duration);
 uint64_t GetInitDuration();
+std::wstring GetLibraryVersionText();  // «2.1.0.17»
 // What each transport reports first.
 VReportMessageParams GetLibraryVersionMessage(bool withTiming);
 

@@ -8,10 +8,10 @@
 
 namespace SSH2 {
 
-static bool IsAnswer(const ISSHPacket& packet) {
+static bool IsChannelData(const ISSHPacket& packet) {
   constexpr uint8_t kChannelData = 94, kChannelExtendedData = 95;
   const uint8_t number = packet.GetMessageNumber();
-  return number != kChannelData && number != kChannelExtendedData;
+  return number == kChannelData || number == kChannelExtendedData;
 }
 
 void PacketOutput::Open(ISocket* socket, std::string_view identification) {
@@ -29,10 +29,11 @@ void PacketOutput::Close() {
   const auto servicePackets = std::exchange(serviceQueue_, {});
 }
 
-void PacketOutput::SendServicePacket(ISSHPacket* packet) {
+void PacketOutput::SendServicePacket(ISSHPacket* packet, Kind kind) {
   if (!socket_) return;
-  serviceQueue_.push_back({PacketPointer::Retain(packet), IsAnswer(*packet)});
-  if (serviceQueue_.back().isAnswer) ++waitingAnswers_;
+  const bool isCounted = kind == Kind::Answer && !IsChannelData(*packet);
+  serviceQueue_.push_back({PacketPointer::Retain(packet), isCounted});
+  if (isCounted) ++waitingAnswers_;
   Pump();
 }
 
@@ -81,7 +82,7 @@ PacketPointer PacketOutput::TakeNext() {
     transportQueue_.pop_front();
   } else if (!serviceQueue_.empty() && !holdsServices_) {
     packet = std::move(serviceQueue_.front().packet);
-    if (serviceQueue_.front().isAnswer) --waitingAnswers_;
+    if (serviceQueue_.front().isCounted) --waitingAnswers_;
     serviceQueue_.pop_front();
   }
   return packet;

@@ -31,7 +31,8 @@ class PacketOutput {
   void Open(ISocket* socket, std::string_view identification);  // with this line ahead of it all
   void Close();  // drops what hasn't been handed to the socket, and what still comes
 
-  void SendServicePacket(ISSHPacket* packet);
+  enum class Kind { Own, Answer };
+  void SendServicePacket(ISSHPacket* packet, Kind kind);
   void SendTransportPacket(ISSHPacket* packet);  // before those of services
   void HoldServices(bool on);
   // Until Release only full buffers are handed to the socket.
@@ -41,7 +42,7 @@ class PacketOutput {
 
   // Nothing is on its way, nor could go out now.
   bool IsIdle() const;
-  // How many packets of services wait but for channel data, which is limited by the peer's windows.
+  // How many answers wait. Channel data isn't counted: the peer's windows limit it.
   size_t GetWaitingAnswers() const { return waitingAnswers_; }
 
   PacketWriter& GetWriter() { return writer_; }
@@ -50,7 +51,7 @@ class PacketOutput {
  private:
   struct ServicePacket {
     PacketPointer packet;
-    bool isAnswer;
+    bool isCounted;
   };
 
   void Pump();

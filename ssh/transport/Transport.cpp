@@ -19,6 +19,7 @@ using enum TransportState;
 
 // Some answers wait until the peer reads them. Above this many we stop reading what it asks.
 static constexpr size_t kMostWaitingAnswers = 4096;
+static constexpr size_t kMostAnswersInKeyExchange = 4 * kMostWaitingAnswers;
 static constexpr size_t kLargestBuffer = 16 << 20;
 
 Transport::Transport(bool loopCheck)
@@ -126,10 +127,12 @@ void Transport::ContinueReceiving() {
 bool Transport::MustPeerWait() {
   if (state_ < Closing) return false;
   if (kex_.IsWaitingForCandidates()) return true;
-  if (output_.GetWaitingAnswers() < kMostWaitingAnswers) return false;
-  if (!kex_.IsInProgress()) return true;
-  // Answers can't go out before the peer has done its part, so waiting would be for ever.
-  Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
+  const size_t waiting = output_.GetWaitingAnswers();
+  if (!kex_.IsInProgress()) return waiting >= kMostWaitingAnswers;
+  // Now answers wait for the peer to do its part, which we have to read.
+  if (waiting >= kMostAnswersInKeyExchange) {
+    Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
+  }
   return false;
 }
 
@@ -239,7 +242,8 @@ void Transport::OnIdentification() {
 void Transport::SendPacket(ISSHPacket* packet) {
   if (state_ <= SendDisconnect) return;
   lastActivity_ = VGetSystemTimeAsFileTime();
-  output_.SendServicePacket(packet);
+  output_.SendServicePacket(packet,
+                            isDispatching_ ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own);
 }
 
 void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
@@ -291,7 +295,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   if (kex_.IsInProgress()) {
     output_.SendTransportPacket(packet.Get());
   } else {
-    output_.SendServicePacket(packet.Get());
+    output_.SendServicePacket(packet.Get(), PacketOutput::Kind::Own);
   }
 }
 

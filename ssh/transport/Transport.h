@@ -191,6 +191,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   unsigned readBufferCount_ = 6;
   std::optional<ReceiveBuffer> received_;
   bool isReading_ = false;
+  bool isDispatching_ = false;  // what is sent meanwhile answers the peer
   PacketReader reader_;
   PacketOutput output_;
   KexDriver kex_;

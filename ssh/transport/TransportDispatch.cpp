@@ -33,12 +33,14 @@ void Transport::Dispatch(std::span<uint8_t> payload) {
   const uint8_t number = packet.GetMessageNumber();
   const bool holdsSecret = number == kUserAuthRequest || number == kUserAuthInfoResponse;
   if (holdsSecret) packet.SetSensitive();
+  isDispatching_ = true;
   try {
     packet.Skip(1);
     Handle(packet);
   } catch (const SSHPacketError&) {
     OnInvalidPacket(packet);
   }
+  isDispatching_ = false;
   if (holdsSecret) explicit_bzero(payload.data(), payload.size());
 }
 

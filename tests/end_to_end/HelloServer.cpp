@@ -1,12 +1,15 @@
 // An SSH server that lets everybody in only to say hello: it refuses every channel with that word.
 //
-//   hello_server hostkey...     offers all the algorithms there are, and prints its port
+//   hello_server compressions primes hostkey...
+//
+// It offers all other algorithms there are, and prints its port and its process number.
 //
 // It ends with the process that started it.
 
 #include <signal.h>
 #include <stdio.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 #include <clocale>
 
@@ -18,6 +21,7 @@
 #include "Library/VUtils/net/VSelectSocket.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/kex/GexModuli.h"
 #include "ssh/library/SSHLibrary.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/HostKeys.h"
@@ -79,15 +83,19 @@ class HelloService final : public VUnknown<Service>, public IPacketSender {
 
 class AllAlgorithms final : public VUnknown<ITransportConfig> {
  public:
+  explicit AllAlgorithms(const char* compressions) : compressions_(compressions) {}
+
   VString GetKexAlgorithms() override { return SSH::JoinEnabledNames(GetAlgorithmTables().kex); }
   VString GetHostKeyAlgorithms() override { return {}; }
   AlgorithmLists GetAlgorithmLists() override {
     const SSH::AlgorithmTables& tables = GetAlgorithmTables();
-    return {SSH::JoinEnabledNames(tables.cipher), SSH::JoinEnabledNames(tables.mac),
-            SSH::JoinEnabledNames(tables.compression)};
+    return {SSH::JoinEnabledNames(tables.cipher), SSH::JoinEnabledNames(tables.mac), compressions_};
   }
   bool IsSshRsaAllowed() override { return true; }
   VString GetServerSigAlgs() override { return "ssh-ed25519,rsa-sha2-256"; }
+
+ private:
+  const VString compressions_;
 };
 
 // Says why connections end.
@@ -106,12 +114,17 @@ class Owner final : public VUnknown<ITransportSink> {
 
 class Listener final : public VUnknown<IListenSocketSink> {
  public:
+  explicit Listener(const char* compressions) : config_(MakeObject<AllAlgorithms>(compressions)) {}
+
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
                 IInternetAddress*) override {
     if (status != 0) return;
     const TransportPointer transport = CreateServerTransport(/*loopCheck=*/false);
-    transport->Start(socket, MakeObject<Owner>().Get(), MakeObject<AllAlgorithms>().Get());
+    transport->Start(socket, MakeObject<Owner>().Get(), config_.Get());
   }
+
+ private:
+  const VUnknownPointer<AllAlgorithms> config_;
 };
 
 }  // namespace
@@ -123,22 +136,21 @@ int main(int argc, char** argv) {
   VReportMessageParams error;
   if (!InitializeSSHLibrary(/*fips=*/false, error)) return 1;
   SetServerIdentification("Hello", "1.0", "");
-  for (int i = 1; i < argc; ++i) {
+  for (int i = 3; i < argc; ++i) {
     if (!LoadHostKey(VFileNameFromNative(argv[i]).c_str())) return 1;
   }
-  RegisterServerService("ssh-userauth", [](IPacketPump& pump) {
-    return MakeObject<HelloService>(pump);
-  });
+  LoadGexModuliTable(VFileNameFromNative(argv[2]).c_str(), error);
+  RegisterServerService("ssh-userauth",
+                        [](IPacketPump& pump) { return MakeObject<HelloService>(pump); });
 
   const auto loop = MakeObject<VSelector>();
   const auto timers = MakeObject<VTimerQueue>();
-  const auto listener =
-      MakeObject<VListenSocket>(MakeObject<Listener>().Get(),
-                                CreateInternetAddressFromText("127.0.0.1", 0).Get(),
-                                [&] { return MakeObject<VSelectSocket>(loop.Get()); }, timers.Get());
+  const auto listener = MakeObject<VListenSocket>(
+      MakeObject<Listener>(argv[1]).Get(), CreateInternetAddressFromText("127.0.0.1", 0).Get(),
+      [&] { return MakeObject<VSelectSocket>(loop.Get()); }, timers.Get());
   AddressPointer address;
   if (!listener->Listen(16) || !listener->GetLocalAddress(address.Receive())) return 1;
-  printf("%d\n", address->GetPort());
+  printf("%d %d\n", address->GetPort(), getpid());
   fflush(stdout);
   while (loop->RunOnce() == LoopResult::Continue) {
   }

@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <string>
 
+// Qualifies the protocol names that only this suite knows: "scp@" VENDOR_DOMAIN.
+#define VENDOR_DOMAIN "marvoss.com"
+
 struct ProductVersion {
   uint16_t major;
   uint16_t minor;

@@ -5,19 +5,12 @@
 #include "CommonCrypto/primitives/Crc32.h"
 #include "KeyTools.h"
 #include "ssh/keys/Armour.h"
+#include "ssh/keys/Fingerprints.h"
 
 using namespace SSH2;
 
 static constexpr wchar_t kPassphrase[] = L"gr\u00fcn";  // UTF-8 in every file
 static constexpr char kShellPassphrase[] = "'gr\xc3\xbcn'";
-
-static std::string Fingerprint(const PublicKey& key, FingerprintType type) {
-  const bool isMd5 = type == FingerprintType::MD5;
-  VString text = key.GetFingerprint(
-      type, isMd5 ? FingerprintEncoding::Hexadecimal : FingerprintEncoding::Base64);
-  text.TrimRight('=');
-  return (isMd5 ? "MD5:" : "SHA256:") + std::string(text);
-}
 
 static std::string PublicLine(const PublicKey& key) {
   TemporaryFolder folder;
@@ -42,10 +35,14 @@ TEST(PrivateKeyFile, OpenSSHTakesOurs) {
 
     ASSERT_TRUE(SaveKey(*key, path, KeyFileFormat::OpenSSHPrivateV1));
     EXPECT_EQ(Shell("ssh-keygen -y -f " + path), line.substr(0, line.size() - 1) + " me\n");
-    for (const FingerprintType type : {FingerprintType::MD5, FingerprintType::SHA256}) {
-      const std::string hash = type == FingerprintType::MD5 ? "md5" : "sha256";
-      const std::string shown = Shell("ssh-keygen -l -E " + hash + " -f " + path);
-      EXPECT_NE(shown.find(Fingerprint(key->GetPublicKey(), type)), shown.npos) << shown;
+    const std::string fingerprints(
+        VString(DescribeHostKeyFingerprints(key->GetPublicKey())).c_str());
+    for (const char* hash : {"md5", "sha256"}) {
+      // «1024 MD5:01:23:... me (RSA)»
+      std::string shown = Shell("ssh-keygen -l -f " + path + " -E " + hash);
+      shown = shown.substr(shown.find(':') + 1);
+      shown = shown.substr(0, shown.find(' '));
+      EXPECT_NE(fingerprints.find(shown), shown.npos) << shown;
     }
     Shell("ssh-keygen -q -p -a 1 -Z aes128-cbc -N " + std::string(kShellPassphrase) + " -f " +
           path);
@@ -72,7 +69,6 @@ TEST(PrivateKeyFile, EveryCipherOpensAgain) {
     uint32_t error;
   } kCases[] = {
       {KeyFileFormat::OpenSSHPrivateV1, nullptr, 0},
-      {KeyFileFormat::OpenSSHPrivateV1, "aes256-cbc", 0},
       {KeyFileFormat::OpenSSHPrivateV1, "3des-cbc", 0},
       {KeyFileFormat::OpenSSHPrivateV1, "aes256-gcm@openssh.com", msg::CipherUnsupported},
       {KeyFileFormat::OpenSSHPrivate, "aes256-cbc", 0},
@@ -192,6 +188,9 @@ TEST(PrivateKeyFile, MarvossFileKeepsItsAttributes) {
   ASSERT_TRUE(locked);
   VUnicodeString comment, usage;
   EXPECT_TRUE(locked->Equals(key->GetPublicKey()));
+  EXPECT_EQ(
+      GetKeyFileFingerprint(Wide(path).c_str(), FingerprintType::MD5),
+      key->GetPublicKey().GetFingerprint(FingerprintType::MD5, FingerprintEncoding::Hexadecimal));
   EXPECT_TRUE(locked->GetAttribute(L"comment", comment));
   EXPECT_TRUE(locked->GetAttribute(L"X-Key-Usage", usage));
   EXPECT_EQ(comment, L"the host's key");

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
@@ -54,8 +55,10 @@ class HostilePeerTest : public testing::Test {
   uint32_t ReadDisconnect() {
     Bytes received;
     uint8_t part[65536];
-    for (int turns = 0; turns < 100 && owner_->closeCount == 0; ++turns) {
+    bool isClosed = false;
+    for (int turns = 0; turns < 100 && !isClosed; ++turns) {
       loop_->RunOnce(nullptr, 10);
+      isClosed = owner_->closeCount > 0;
       while (true) {
         const ssize_t count = read(peer_, part, sizeof part);
         if (count <= 0) break;
@@ -63,7 +66,9 @@ class HostilePeerTest : public testing::Test {
       }
     }
     std::span<uint8_t> rest(received);
-    rest = rest.subspan(std::ranges::find(rest, '\n') - rest.begin() + 1);
+    const auto line = std::ranges::find(rest, '\n');
+    if (line == rest.end()) return 0;
+    rest = rest.subspan(line - rest.begin() + 1);
     PacketReader reader;
     while (reader.Read(rest) == PacketReader::Result::Packet) {
       if (reader.GetPayload()[0] == SSH_MSG_DISCONNECT) {

@@ -1,6 +1,7 @@
 #include "tests/ssh/transport/TransportPair.h"
 
-#include "ssh/transport/LibrarySettings.h"
+#include "ssh/algorithms/AlgorithmTables.h"
+#include "ssh/transport/IKexMethod.h"
 
 namespace SSH2 {
 namespace {
@@ -34,20 +35,28 @@ class StreamService final : public VUnknown<Service> {
         intact = intact && std::ranges::equal(packet.GetUnread(), expected.GetView());
         return true;
       }
+      case kQuestion:
+        pump_.SendPacket(SSHPacket::Message(kAnswer));
+        return true;
+      case kAnswer:
+        ++answers;
+        return true;
       default:
         return false;
     }
   }
+  void Ask() { pump_.SendPacket(SSHPacket::Message(kQuestion)); }
   bool IsIdle() override { return ++idleQuestions, isIdle; }
   void OnTransportClosed(const IReportMessageParams&) override { sender_.Release(); }
 
-  uint32_t received = 0, sent = 0;
+  uint32_t received = 0, sent = 0, answers = 0;
   bool intact = true;
   bool isIdle = true;
   int idleQuestions = 0;
 
  private:
-  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kData = 94;
+  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kQuestion = 80, kAnswer = 81,
+                           kData = 94;
 
   struct Sender : VUnknown<IPacketSender> {
     explicit Sender(StreamService& service) : service(service) {}
@@ -82,6 +91,30 @@ class StreamService final : public VUnknown<Service> {
   IPacketPump& pump_;
   const uint32_t packets_;
   VUnknownPointer<Sender> sender_;
+};
+
+// A key exchange that a client can offer once somebody has said so.
+class SlowMethod final : public IKexMethod {
+ public:
+  explicit SlowMethod(IKexTransport& transport) : transport_(transport) {}
+
+  static inline std::function<void()> answer;
+
+  Availability CheckAvailable() override {
+    if (transport_.IsServer()) return Availability::Exclude;
+    answer = [this] { transport_.OnKexFilterComplete("slow", /*include=*/false); };
+    return Availability::Pending;
+  }
+  void Start(Preamble) override {}
+  bool OnPacket(SSHPacket&) override { return false; }
+  SSHPacket::Bytes GetExchangeHash() const override { return {}; }
+  std::unique_ptr<Cipher> CreateSendCipher(const char*, SSHPacket::Bytes) override { return {}; }
+  std::unique_ptr<Cipher> CreateReceiveCipher(const char*, SSHPacket::Bytes) override { return {}; }
+  std::unique_ptr<Mac> CreateSendMac(const char*, SSHPacket::Bytes) override { return {}; }
+  std::unique_ptr<Mac> CreateReceiveMac(const char*, SSHPacket::Bytes) override { return {}; }
+
+ private:
+  IKexTransport& transport_;
 };
 
 class TransportTest : public testing::Test, public TransportPair {
@@ -147,6 +180,26 @@ TEST_F(TransportTest, SmallBuffersCarryLargePackets) {
   ASSERT_NO_FATAL_FAILURE(Connect(50));
   EXPECT_TRUE(RunUntil([&] { return serverService->received + clientService->received == 100; }));
   EXPECT_TRUE(serverService->intact && clientService->intact);
+}
+
+// While it waits for a key-exchange method, the client reads nothing.
+TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
+  constexpr uint32_t kQuestions = 500'000;
+  RegisterKexMethod("slow", [](IKexTransport& transport, const char*) {
+    return MakeObject<SlowMethod>(transport);
+  });
+  SSH2::AddKexAlgorithm("slow", "slow");
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  config->kex = "curve25519-sha256,slow";
+  client->Rekey();
+  for (uint32_t i = 0; i < kQuestions; ++i) clientService->Ask();
+  uint64_t received = 0;
+  EXPECT_TRUE(
+      RunUntil([&] { return std::exchange(received, server->GetBytesReceived()) == received; }));
+  EXPECT_LT(received, kQuestions * 64 / 2);
+
+  SlowMethod::answer();
+  EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
 }
 
 // ---- Negotiation. ----

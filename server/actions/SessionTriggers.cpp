@@ -1,0 +1,25 @@
+#include "server/actions/SessionTriggers.h"
+
+#include "Library/VUtils/messages/LastError.h"
+#include "server/actions/Trigger.h"
+
+void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& user,
+                         const TriggerFileTransferredList* files) {
+  const auto config = session.GetConfig();
+  const TriggerGroup triggers = config->GetTriggers(event);
+  if (triggers.empty()) return;
+
+  const int error = VGetLastError();
+  TriggerSubstitutions substitutions;
+  substitutions.SetTimeNow();
+  substitutions.SetSource(session.GetClientAddress().Get());
+  substitutions.SetUser(user, *config);
+  if (files) substitutions.SetTransferredFiles(*files, *config);
+
+  VLogEvent record(topic::kAuthentication);
+  session.SetLogEventInfo(record);
+  for (const TriggerInfo& trigger : triggers) {
+    Trigger::Fire(event, trigger, session.GetTriggerQueue(), record, substitutions);
+  }
+  VSetLastError(error);
+}

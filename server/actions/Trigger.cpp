@@ -1,0 +1,94 @@
+#include "server/actions/Trigger.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/messages/LastError.h"
+#include "server/actions/ActionMessages.h"
+#include "server/actions/StartTriggerCommand.h"
+
+void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions) {
+  if (info.actions.empty()) return;
+  const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
+  queue.OnTriggerStarted(*trigger);
+  trigger->RunNextActions();
+}
+
+Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+                 const VLogEvent& record, const TriggerSubstitutions& substitutions)
+    : event_(event), queue_(VUnknownPointer<ITriggerSink>::Retain(&queue)), record_(record) {
+  for (const TriggerActionInfo& action : info.actions) {
+    const auto* command = std::get_if<ActionInfoCommand>(&action.action);
+    actions_.push_back({command ? substitutions.SubstituteCommandLine(command->command)
+                                : TriggerCommandLine{action.GetDisplayText(), {}},
+                        action.wait});
+  }
+}
+
+void Trigger::RunNextActions() {
+  while (next_ < actions_.size()) {
+    Action& action = actions_[next_];
+    if (!queue_->AdmitAction(*this)) {
+      return Log(topic::kDebug, msg::TriggerCommandQueued, action.command.text.c_str());
+    }
+    ++next_;
+    if (Start(action) && action.wait) return;
+  }
+}
+
+// False: it has ended already.
+bool Trigger::Start(Action& action) {
+  const wchar_t* const command = action.command.text.c_str();
+  Log(topic::kDebug, msg::TriggerCommandExecuted, command);
+  const pid_t pid = StartTriggerCommand(action.command.arguments);
+  if (pid == -1) {
+    const VReportMessageParams error(VGetLastError());
+    Log(record_.GetTopic(), msg::TriggerCommandFailed, command, error.GetSingleLineTextTrimmed());
+    OnActionEnded();
+    return false;
+  }
+  action.pid = pid;
+  GetServer()->RegisterChild(pid, this);
+  return true;
+}
+
+void Trigger::OnChildExited(pid_t pid, int status) {
+  Action& action = *std::find_if(actions_.begin(), actions_.end(),
+                                 [pid](const Action& running) { return running.pid == pid; });
+  action.pid = 0;  // which another one may get
+
+  VReportMessageParams message(status == 0 ? msg::TriggerProcessSucceeded
+                                           : msg::TriggerProcessFailed);
+  message.AddInsert(action.command.text);
+  message.AddFormattedInsert(L"%1!05d!", pid);
+  Log(record_.GetTopic(), msg::TriggerCommandCompleted, action.command.text.c_str());
+  Log(record_.GetTopic(), msg::TriggerInformation, message.GetSingleLineTextTrimmed());
+  if (status != 0) {
+    ReportMessage(topic::kWarning, message);
+  } else if (GetServerConfig()->LogTopicDebugLevel > 4) {
+    ReportMessage(topic::kDebug, message);
+  }
+
+  OnActionEnded();
+  if (action.wait) RunNextActions();
+}
+
+void Trigger::OnActionEnded() {
+  queue_->OnActionFinished(*this);
+  if (++ended_ == actions_.size()) queue_->OnTriggerFinished(*this);
+}
+
+void Trigger::Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error) const {
+  VReportMessageParams message(id);
+  message.AddFormattedInsert(L"%1!05d!", record_.GetSessionId());
+  message.AddInsert(TriggerEventName(event_));
+  message.AddInsert(text);
+  if (error) message.AddInsert(error);
+
+  VLogEvent event = record_;
+  event.SetTime(VGetSystemTimeAsFileTime());
+  event.SetTopic(topic);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "server/actions/ITriggerSink.h"
+#include "server/actions/TriggerSubstitutions.h"
+#include "server/interfaces/ITervox.h"
+#include "server/triggers/TriggerGroupMap.h"
+
+// One run of a configured trigger. It starts the actions in their order, each when the queue has
+// room for it, and lives until the last one has ended. Only commands can be run: any other action
+// fails.
+class Trigger final : public VUnknown<IChildNotify> {
+ public:
+  // `record` is what log lines look like: with the session, its addresses and user, and the file
+  // where the event has one. They are written under its topic, or as debug lines.
+  static void Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions);
+
+  // For the queue, when it has room again. The caller holds a reference.
+  void RunNextActions();
+
+  void OnChildExited(pid_t pid, int status) override;
+
+ private:
+  struct Action {
+    TriggerCommandLine command;  // without arguments when it is none
+    bool wait;
+    pid_t pid = 0;  // while it runs
+  };
+
+  Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue, const VLogEvent& record,
+          const TriggerSubstitutions& substitutions);
+
+  bool Start(Action& action);
+  void OnActionEnded();
+  void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
+
+  const TriggerEvent event_;
+  const VUnknownPointer<ITriggerSink> queue_;
+  const VLogEvent record_;
+  std::vector<Action> actions_;
+  size_t next_ = 0, ended_ = 0;
+};

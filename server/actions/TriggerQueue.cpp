@@ -1,0 +1,57 @@
+#include "server/actions/TriggerQueue.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "config/ServerConfig.h"
+#include "server/actions/Trigger.h"
+
+static size_t activeTriggers = 0;
+
+size_t GetActiveTriggerCount() {
+  return activeTriggers;
+}
+
+TriggerQueue::TriggerQueue() = default;
+TriggerQueue::~TriggerQueue() = default;
+
+void TriggerQueue::OnTriggerStarted(Trigger&) {
+  ++activeTriggers;
+}
+
+void TriggerQueue::OnTriggerFinished(Trigger&) {
+  --activeTriggers;
+}
+
+bool TriggerQueue::AdmitAction(Trigger& trigger) {
+  if (!HasRoom()) {
+    waiting_.push_back(VUnknownPointer<Trigger>::Retain(&trigger));
+    return false;
+  }
+  ++running_;
+  return true;
+}
+
+void TriggerQueue::OnActionFinished(Trigger&) {
+  --running_;
+  if (isResumeQueued_ || waiting_.empty() || !HasRoom()) return;
+  isResumeQueued_ = true;
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<TriggerQueue>::Retain(this)] { self->ResumeWaiting(); });
+}
+
+bool TriggerQueue::HasRoom() const {
+  const auto config = GetServerConfig();
+  if (!config->ConcurrentTriggerActionLimitEnabled) return true;
+  // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
+  return running_ < std::max(1u, config->ConcurrentTriggerActionLimit.GetValue());
+}
+
+void TriggerQueue::ResumeWaiting() {
+  isResumeQueued_ = false;
+  while (!waiting_.empty() && HasRoom()) {
+    const VUnknownPointer<Trigger> trigger = std::move(waiting_.front());
+    waiting_.pop_front();
+    trigger->RunNextActions();
+  }
+}

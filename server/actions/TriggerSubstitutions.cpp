@@ -1,0 +1,205 @@
+#include "server/actions/TriggerSubstitutions.h"
+
+#include <algorithm>
+#include <cwchar>
+
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "server/actions/TriggerFileTransferredList.h"
+
+namespace {
+
+struct VariableName {
+  std::wstring_view name;
+  std::wstring_view shortName = {};
+};
+
+// A name that begins like another one comes before it.
+constexpr VariableName kVariables[] = {
+    {L"$Time", L"$T"},
+    {L"$Date", L"$D"},
+    {L"$Year"},
+    {L"$Month"},
+    {L"$Day"},
+    {L"$Hour"},
+    {L"$Minute"},
+    {L"$Seconds"},
+    {L"$Milliseconds"},
+    {L"$SourceIP", L"$I"},
+    {L"$SourcePort", L"$G"},
+    {L"$User", L"$U"},
+    {L"$ShortUsername", L"$A"},
+    {L"$SessionID", L"$S"},
+    {L"$Protocol", L"$R"},
+    {L"$Filepath", L"$P"},
+    {L"$FilenameBase", L"$N"},
+    {L"$FilenameExtension", L"$X"},
+    {L"$Filename", L"$F"},
+    {L"$OldFilepath", L"$O"},
+    {L"$ErrorCode", L"$C"},
+    {L"$Bytes", L"$B"},
+    {L"$EOF", L"$E"},
+    {L"$NumFilesDownloaded"},
+    {L"$FilesDownloadedList"},
+    {L"$NumFilesUploaded"},
+    {L"$FilesUploadedList"},
+};
+
+bool BeginsWith(std::wstring_view text, std::wstring_view name) {
+  return !name.empty() && text.size() >= name.size() &&
+         wcsncasecmp(text.data(), name.data(), name.size()) == 0;
+}
+
+VUnicodeString ToText(uint64_t number) {
+  return std::to_wstring(number).c_str();
+}
+
+VUnicodeString DecodePath(const VString& utf8) {
+  VUnicodeString path;
+  if (VUTF8ToUnicodeStrict(utf8.c_str(), utf8.length(), path)) return path;
+  // Without the bytes that are no characters it would be another file's.
+  return VFileNameFromNative(utf8);
+}
+
+VUnicodeString JoinPaths(const std::vector<VString>& paths) {
+  VUnicodeString list;
+  for (const VString& path : paths) {
+    if (&path != &paths.front()) list += L'\n';
+    list += DecodePath(path);
+  }
+  return list;
+}
+
+VUnicodeString WithoutQuotes(VUnicodeString name) {
+  name.Remove(L'"');
+  return name;
+}
+
+}  // namespace
+
+void TriggerSubstitutions::SetTime(VTime time) {
+  Set(L"$Time", time.Format(L"%H:%M:%S"));
+  Set(L"$Date", time.Format(L"%Y-%m-%d"));
+  Set(L"$Year", time.Format(L"%Y"));
+  Set(L"$Month", time.Format(L"%m"));
+  Set(L"$Day", time.Format(L"%d"));
+  Set(L"$Hour", time.Format(L"%H"));
+  Set(L"$Minute", time.Format(L"%M"));
+  Set(L"$Seconds", time.Format(L"%S"));
+  Set(L"$Milliseconds", L"000");
+}
+
+void TriggerSubstitutions::SetSource(const IInternetAddress* client) {
+  Set(L"$SourceIP", client ? client->ToString(/*withPort=*/false) : L"Unknown");
+  Set(L"$SourcePort", client ? ToText(client->GetPort()) : L"Unknown");
+}
+
+void TriggerSubstitutions::SetSource(const IClientSession& session) {
+  Set(L"$SourceIP", VUnicodeString(session.GetClientAddressText()));
+  Set(L"$SourcePort", ToText(session.GetClientPort()));
+}
+
+void TriggerSubstitutions::SetUser(const IUser& user, const KovelConfig& config) {
+  const VUnicodeString shortName = WithoutQuotes(user.GetUserName());
+  Set(L"$User",
+      config.UseShortUsernameForTriggers ? shortName : WithoutQuotes(user.GetDisplayName()));
+  Set(L"$ShortUsername", shortName);
+  VUnicodeString session;
+  session.FormatMessage(L"%1!05d!", user.GetSessionId());
+  Set(L"$SessionID", session);
+}
+
+void TriggerSubstitutions::SetProtocol(const VUnicodeString& name) {
+  Set(L"$Protocol", name);
+}
+
+void TriggerSubstitutions::SetFilePath(const VString& utf8) {
+  const VUnicodeString path = DecodePath(utf8);
+  VUnicodeString name;
+  VSplitPath(path, name);
+  const std::wstring_view extension = VGetExtension(name, /*withDot=*/true);
+  Set(L"$Filepath", path);
+  Set(L"$Filename", name);
+  Set(L"$FilenameBase", name.Left(name.length() - extension.size()));
+  Set(L"$FilenameExtension", VUnicodeString(extension));
+}
+
+void TriggerSubstitutions::SetOldFilePath(const VString& path) {
+  Set(L"$OldFilepath", DecodePath(path));
+}
+
+void TriggerSubstitutions::SetErrorCode(int code) {
+  Set(L"$ErrorCode", std::to_wstring(code).c_str());
+}
+
+void TriggerSubstitutions::SetBytes(uint64_t bytes) {
+  Set(L"$Bytes", ToText(bytes));
+}
+
+void TriggerSubstitutions::SetEndOfFile(bool isReached) {
+  Set(L"$EOF", isReached ? L"1" : L"0");
+}
+
+void TriggerSubstitutions::SetTransferredFiles(const TriggerFileTransferredList& files,
+                                               const KovelConfig& config) {
+  const std::vector<VString> downloaded = files.GetDownloadedFiles(config);
+  const std::vector<VString> uploaded = files.GetUploadedFiles(config);
+  Set(L"$NumFilesDownloaded", ToText(downloaded.size()));
+  Set(L"$FilesDownloadedList", JoinPaths(downloaded));
+  Set(L"$NumFilesUploaded", ToText(uploaded.size()));
+  Set(L"$FilesUploadedList", JoinPaths(uploaded));
+}
+
+TriggerSubstitutions::Piece TriggerSubstitutions::ReadPiece(std::wstring_view text) const {
+  const auto makePiece = [this](const VariableName& variable, size_t length) {
+    const auto value = values_.find(variable.name);
+    return Piece{length, value == values_.end() ? nullptr : &value->second};
+  };
+  for (const VariableName& variable : kVariables) {
+    if (BeginsWith(text, variable.name)) return makePiece(variable, variable.name.size());
+  }
+  for (const VariableName& variable : kVariables) {
+    if (BeginsWith(text, variable.shortName)) return makePiece(variable, variable.shortName.size());
+  }
+  return {std::min(text.find(L'$', 1), text.size())};
+}
+
+VUnicodeString TriggerSubstitutions::Expand(std::wstring_view text, bool quoteBlanks) const {
+  VUnicodeString expanded;
+  while (!text.empty()) {
+    const auto [length, value] = ReadPiece(text);
+    if (!value) {
+      expanded.Append(text.substr(0, length));
+    } else {
+      expanded += quoteBlanks ? VQuoteString(*value, L"\"\"", L" \t") : *value;
+    }
+    text.remove_prefix(length);
+  }
+  return expanded;
+}
+
+TriggerCommandLine TriggerSubstitutions::SubstituteCommandLine(
+    const VUnicodeString& command) const {
+  static const VStringArray kBlanks = {L" ", L"\t"};
+  static const VStringArray kQuotes = {L"\"\""};
+  VArray<VUnicodeString> words;
+  command.Tokenize(words, kBlanks, kQuotes, /*skipEmpty=*/true, /*stripQuotes=*/false);
+
+  TriggerCommandLine line;
+  for (const VUnicodeString& word : words) {
+    const std::wstring_view view = word;
+    const VUnicodeString shown = Expand(view, /*quoteBlanks=*/word.find(L'"') == word.npos);
+    if (!line.text.IsEmpty()) line.text += L' ';
+    line.text += shown;
+
+    if (view.size() > 1 && view.front() == L'"' && view.back() == L'"') {
+      line.arguments.Add(Expand(view.substr(1, view.size() - 2), false));
+    } else if (ReadPiece(view).length == view.size()) {
+      line.arguments.Add(Expand(view, false));
+    } else {
+      line.arguments.Add(shown);
+    }
+  }
+  return line;
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <map>
+#include <string_view>
+
+#include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/text/VStringArray.h"
+#include "server/interfaces/IClientSession.h"
+
+// A command with the variables replaced.
+struct TriggerCommandLine {
+  VUnicodeString text;  // for the log
+  VStringArray arguments;
+};
+
+// What the variables in trigger commands stand for: $User, $Filepath and others, or $U and $P for
+// short, in any case. Who fires a trigger sets those that its event has; the others stay in the
+// command as they are written.
+class TriggerSubstitutions {
+ public:
+  void SetTime(VTime time);  // all variables of date and time
+  void SetTimeNow() { SetTime(VTime::Now()); }
+  void SetSource(const IInternetAddress* client);  // «Unknown» for null
+  void SetSource(const IClientSession& session);   // without an address an empty one, and port 0
+  void SetUser(const IUser& user, const KovelConfig& config);
+  void SetProtocol(const VUnicodeString& name);
+  void SetFilePath(const VString& path);  // UTF-8, as all paths here
+  void SetOldFilePath(const VString& path);
+  void SetErrorCode(int code);
+  void SetBytes(uint64_t bytes);
+  void SetEndOfFile(bool isReached);
+  void SetTransferredFiles(const TriggerFileTransferredList& files, const KovelConfig& config);
+
+  // Splits the command at blanks outside double quotes, then replaces the variables in each
+  // argument. A value is inserted as it is: it never becomes two arguments, and what looks like a
+  // variable in it is none. Double quotes around a whole argument go, others stay. In an argument
+  // with other text but no quotes, a value with blanks is put in quotes: --file="/a b".
+  TriggerCommandLine SubstituteCommandLine(const VUnicodeString& command) const;
+
+ private:
+  // The beginning of a text: a variable that is set, or text without one.
+  struct Piece {
+    size_t length;
+    const VUnicodeString* value = nullptr;
+  };
+
+  void Set(std::wstring_view name, const VUnicodeString& value) { values_[name] = value; }
+  Piece ReadPiece(std::wstring_view text) const;
+  VUnicodeString Expand(std::wstring_view text, bool quoteBlanks) const;
+
+  std::map<std::wstring_view, VUnicodeString> values_;  // by long name
+};

@@ -1,0 +1,63 @@
+#include "server/daemon/DaemonLog.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VFileDestination.h"
+#include "Library/VUtils/log/VW3CFileDestination.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/VServer.h"
+
+static void Add(VReportMessageDestination* destination) {
+  GetReportRouter().RemoveDestination(destination);  // it may be there already
+  GetReportRouter().AddDestination(destination);
+}
+
+DaemonLog::DaemonLog(const wchar_t* program) : syslog_(MakeObject<VSyslogDestination>(program)) {
+  for (VReportMessageDestination* destination :
+       std::initializer_list<VReportMessageDestination*>{console_.Get(), syslog_.Get()}) {
+    destination->AddTopic(topic::kError, L"err ");
+    destination->AddTopic(topic::kWarning, L"warn");
+    destination->AddTopic(topic::kInformation, L"info");
+  }
+}
+
+DaemonLog::~DaemonLog() {
+  GetReportRouter().RemoveAllDestinations();
+}
+
+void DaemonLog::AddConsole() {
+  Add(console_.Get());
+}
+
+void DaemonLog::AddSyslog() {
+  Add(syslog_.Get());
+}
+
+uint32_t DaemonLog::AddFiles(VServer& server) {
+  const auto config = GetServerConfig();
+  if (config->UseW3CLogging) {
+    files_ = MakeObject<VW3CFileDestination>(syslog_.Get(), server.GetProductTitle().c_str(),
+                                             server.GetLogFileSink());
+  } else {
+    files_ = MakeObject<VFileDestination>(syslog_.Get(), server.GetLogFileSink());
+  }
+  server.SetLogFileDestination(files_.Get());
+
+  const VUnicodeString folder = config->LogFolder->c_str();
+  if (folder.IsEmpty()) return 0;
+  if (!CreateDirectoryTree(folder.c_str()) || !files_->SetLogFolder(folder.c_str())) {
+    VReportMessageParams error(msg::LogFolderNotUsable);
+    const uint32_t cause = static_cast<uint32_t>(VGetLastError());
+    error.With(folder).AddMessageInsert(cause);
+    return Fail(error);
+  }
+  Add(files_.Get());
+  return 0;
+}
+
+uint32_t DaemonLog::Fail(const VReportMessageParams& error) {
+  AddConsole();
+  AddSyslog();
+  ReportMessage(topic::kError, error);
+  return error.GetMessageId();
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Library/VUtils/log/LogFileDestination.h"
+#include "Library/VUtils/log/VConsoleDestination.h"
+#include "Library/VUtils/log/VSyslogDestination.h"
+
+class VServer;
+
+// Where a daemon reports. At first nothing is written anywhere: what a start has to say depends on
+// who hears it. Until the configured topics are applied, those of errors, warnings and information
+// are written.
+class DaemonLog {
+ public:
+  explicit DaemonLog(const wchar_t* program);
+  ~DaemonLog();
+  DaemonLog(const DaemonLog&) = delete;
+  DaemonLog& operator=(const DaemonLog&) = delete;
+
+  void AddConsole();
+  void AddSyslog();
+  // The daily files of "Log Folder", if there is one. 0 or a message, which was reported.
+  uint32_t AddFiles(VServer& server);
+
+  // Tells whoever started the program why it ends. Answers the message.
+  uint32_t Fail(const VReportMessageParams& error);
+
+ private:
+  VUnknownPointer<VConsoleDestination> console_ = MakeObject<VConsoleDestination>();
+  VUnknownPointer<VSyslogDestination> syslog_;
+  VUnknownPointer<LogFileDestination> files_;
+};

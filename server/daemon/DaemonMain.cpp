@@ -1,0 +1,124 @@
+#include "server/daemon/DaemonMain.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "CommonCrypto/SharedStringKey.h"
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "config/profile/ProfileMessages.h"
+#include "config/profile/ProfileStore.h"
+#include "server/daemon/DaemonLog.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/PidFile.h"
+#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/VServerUnix.h"
+#include "server/logging/LogSettings.h"
+
+static VReportMessageParams LastError() {
+  return VReportMessageParams(static_cast<uint32_t>(VGetLastError()));
+}
+
+// Asks the running daemon to read its configuration anew.
+static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
+  const VUnicodeString pidFile = server.GetPidFilename();
+  const pid_t pid = ReadPidFile(pidFile);
+  if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
+
+  VReportMessageParams message(msg::SendingHangup);
+  message.With(program).AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
+  ReportMessage(topic::kInformation, message);
+  return kill(pid, SIGHUP) == 0 ? 0 : log.Fail(LastError());
+}
+
+// Leaves the terminal and the session of whoever started the program.
+static bool DetachFromTerminal() {
+  setsid();
+  const int null = Retry([] { return open("/dev/null", O_RDWR); });
+  if (null == -1) return false;
+  for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (dup2(null, standard) == -1) return false;
+  }
+  if (null > STDERR_FILENO) close(null);
+  return true;
+}
+
+static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
+  if (mode == RunMode::Debug) {
+    log.AddConsole();
+  } else {
+    const pid_t daemon = fork();
+    if (daemon > 0) return 0;
+    if (daemon == -1 || !DetachFromTerminal()) return log.Fail(LastError());
+  }
+  if (chdir("/") != 0) return log.Fail(LastError());
+  umask(077);
+
+  if (const uint32_t error = log.AddFiles(server)) return error;
+  log.AddSyslog();
+  ApplyLogSettings();
+  if (const uint32_t error = server.Start()) {
+    Report(topic::kError, msg::ServiceNotStarted);
+    return error;
+  }
+  server.RefreshFilters();
+  return server.Run();
+}
+
+static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& program, DaemonLog& log) {
+  DaemonCommandLine commandLine;
+  VReportMessageParams error;
+  if (!commandLine.Parse(arguments, program.name, error)) return log.Fail(error);
+
+  VUnicodeString configPath;
+  if (!VGetRealPath(commandLine.configPath.c_str(), configPath, error)) {
+    log.Fail(VReportMessageParams(msg::ConfigFileNotOpened)
+                 .With(commandLine.configPath)
+                 .With(error.GetSingleLineTextTrimmed()));
+    return error.GetMessageId();
+  }
+  SetConfigPath(configPath);
+  if (commandLine.usesIniStore) SetProfileStoreRoot(configPath.c_str());
+
+  const RunMode mode = commandLine.mode;
+  if (mode == RunMode::Version) {
+    log.AddConsole();
+    Report(topic::kInformation, msg::ProductVersion, GetProductName(),
+           FormatVersionText(kProductVersion));
+    return 0;
+  }
+  // The warnings of a configuration are what its test is for.
+  const bool onlyTests = mode == RunMode::TestConfiguration || mode == RunMode::SignalDaemon;
+  if (onlyTests) log.AddConsole();
+
+  const VUnknownPointer<VServerUnix> server = program.createServer();
+  server->SetRunMode(mode);
+  if (!server->Initialize(error)) return log.Fail(error);
+  if (const uint32_t configError = server->GetConfigError().GetMessageId()) {
+    log.Fail(server->GetConfigError());
+    if (mode == RunMode::SignalDaemon) {
+      Report(topic::kInformation, msg::HangupNotSent, program.name);
+    }
+    return configError;
+  }
+  if (!onlyTests) return Serve(*server, mode, log);
+
+  Report(topic::kInformation, msg::ConfigurationValid, commandLine.configPath);
+  return mode == RunMode::SignalDaemon ? SignalDaemon(*server, program.name, log) : 0;
+}
+
+int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
+  UseProgramLocale();
+  InitializeProtectedStrings();
+  SetApplicationName(program.applicationName);
+  VArgumentList arguments;
+  arguments.SetArgs(argc, argv);
+  DaemonLog log(program.name);
+  return static_cast<int>(RunProgram(arguments, program, log));
+}

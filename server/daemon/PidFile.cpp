@@ -1,0 +1,25 @@
+#include "server/daemon/PidFile.h"
+
+#include <unistd.h>
+
+#include <charconv>
+#include <string>
+
+#include "Library/VUtils/system/VFile.h"
+
+bool WritePidFile(const VUnicodeString& path) {
+  VFile file;
+  const std::string line = std::to_string(getpid()) + "\n";
+  return file.Open(path.c_str(), kWriteData, FileDisposition::CreateAlways) &&
+         file.WriteAll(line.data(), line.size());
+}
+
+pid_t ReadPidFile(const VUnicodeString& path) {
+  VFile file;
+  VString line;
+  if (!file.Open(path.c_str(), kReadData, FileDisposition::OpenExisting)) return 0;
+  if (!file.ReadLine(line)) return 0;
+  pid_t pid = 0;
+  std::from_chars(line.c_str(), line.c_str() + line.length(), pid);
+  return pid > 0 ? pid : 0;  // others name groups of processes
+}

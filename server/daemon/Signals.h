@@ -1,0 +1,12 @@
+#pragma once
+
+class VSelector;
+
+// The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. They are only noted,
+// and the loop is woken to look at the notes.
+
+void CatchSignals(VSelector* loop);  // SIGPIPE is ignored from here
+void RestoreSignals();               // before the loop goes
+
+void NoteSignal(int signal);
+bool TakeSignal(int signal);  // whether it came since it was asked for last

@@ -1,0 +1,109 @@
+#include "server/daemon/VServer.h"
+
+#include <unistd.h>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/net/ProcessNetwork.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/ProcessIdentity.h"
+#include "server/filters/FilterMessages.h"
+#include "server/logging/LogSettings.h"
+#include "ssh/library/SSHLibrary.h"
+
+VServer::VServer() : socketFactory_(CreateServerSocket) {
+  SetServer(this);
+  SetServerHostnameResolver(resolver_.Get());
+}
+
+VServer::~VServer() {
+  CloseRemoteSyslog();
+  SetServerConfig(nullptr);
+  SetServerHostnameResolver(nullptr);
+  SetServer(nullptr);
+  if (isLibraryStarted_) SSH2::TerminateSSHLibrary();
+}
+
+bool VServer::Initialize(VReportMessageParams& error) {
+  if (!globalData_.Create(error)) return false;
+  isLibraryStarted_ = true;
+  if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
+  LoadConfiguration(configError_);
+  return true;
+}
+
+// ---- The configuration and what follows from it. ----
+
+bool VServer::LoadConfiguration(VReportMessageParams& error) {
+  const auto loaded = std::make_shared<KovelConfig>();
+  if (!loaded->Load(GetConfigPath().c_str(), error)) return false;
+  if (config_) loaded->TakeOverDenyUsersList(*config_);
+  config_ = loaded;
+  SetServerConfig(loaded);
+  KovelConfig::EnablePublicKeyAlgorithms();
+  return true;
+}
+
+uint32_t VServer::ReloadConfiguration() {
+  VReportMessageParams error;
+  const bool isLoaded = LoadConfiguration(error);
+  if (!isLoaded) ReportMessage(topic::kConnection, error);
+  ApplyConfiguration();
+  return isLoaded ? 0 : error.GetMessageId();
+}
+
+void VServer::ApplyConfiguration() {
+  ApplyDaemonSettings(*config_);
+  SetUpRemoteSyslog();
+  ApplyLogSettings();
+  if (logFile_) logFile_->SetDaysToKeep(static_cast<int>(config_->LogFilesMaintained));
+  denyHosts_.SetWhiteList(config_->DenyHostsWhiteList.CreateWhiteList());
+  portForwardFilters_ =
+      config_->PortForwardFilterTableV2.CreateFilterList(msg::PortForwardFilterNotValid);
+  OnSettingsApplied();
+}
+
+void VServer::SetUpRemoteSyslog() {
+  const SyslogSettings wanted = {config_->SyslogServer, config_->SyslogSetting,
+                                 config_->SyslogFacility};
+  if (remoteSyslog_ && wanted == syslogSettings_) return;
+  CloseRemoteSyslog();
+  const bool isTcp = wanted.protocol == SyslogSetting::Tcp;
+  if (wanted.server.IsEmpty() || (!isTcp && wanted.protocol != SyslogSetting::Udp)) return;
+
+  syslogSettings_ = wanted;
+  remoteSyslog_ =
+      MakeObject<VSyslogServerDestination>(socketFactory_, resolver_.Get(), wanted.server.c_str(),
+                                           static_cast<int>(wanted.facility), isTcp, logFile_);
+  GetReportRouter().AddDestination(remoteSyslog_.Get());
+}
+
+bool VServer::IsLogSent() {
+  return !remoteSyslog_ || remoteSyslog_->IsReadyToEnd();
+}
+
+void VServer::CloseRemoteSyslog() {
+  if (!remoteSyslog_) return;
+  GetReportRouter().RemoveDestination(remoteSyslog_.Get());
+  remoteSyslog_->Stop();
+  remoteSyslog_.Release();
+}
+
+void VServer::ReportNormalMode() const {
+  Report(topic::kInformation, msg::NormalMode, GetProductTitle());
+}
+
+bool VServer::IsRunningAsRoot() const {
+  return getuid() == 0;
+}
+
+VUnicodeString VServer::GetConfigFolder() const {
+  return VGetDirectoryPart(GetConfigPath());
+}
+
+uint32_t VServer::OpenListenSockets() {
+  const VUnicodeString title = GetProductTitle();
+  if (listenSockets_.Open(GetListenEntries(*config_), title, config_->KeepAlive)) return 0;
+  Report(topic::kError, msg::NoAddressUsable, title);
+  return msg::NoAddressUsable;
+}

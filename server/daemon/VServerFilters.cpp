@@ -1,0 +1,68 @@
+// Who may connect and log in, as files say that change while the daemon runs.
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/VServer.h"
+#include "server/filters/FilterMessages.h"
+#include "server/session/RootOnlyFile.h"
+
+void VServer::RefreshFilters() {
+  denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");
+  config_->ReloadDenyUsersList(config_->EnableDenyUsers ? config_->DenyUsersFile->c_str() : L"");
+  RefreshUserDatabase();
+}
+
+static bool IsDatabaseFileUsable(const VUnicodeString& path) {
+  if (!VFileStatus(path.c_str()).Exists()) {
+    Report(topic::kError, msg::UserDatabaseMissing, path);
+    return false;
+  }
+  if (!IsRootOnlyFile(path.c_str())) {
+    Report(topic::kError, msg::UserDatabaseUnsafe, path, L"root");
+    return false;
+  }
+  return true;
+}
+
+void VServer::RefreshUserDatabase() {
+  ProfileUserDatabase& item = config_->UserDatabaseFile;
+  const UserDatabaseFile& database = item.GetUserDatabase();
+  const bool isUsable = config_->EnableUserDatabase && IsDatabaseFileUsable(database.GetPath());
+  if (isUsable == database.IsEnabled() && !(isUsable && database.HasFileChanged())) return;
+  item.EnableDatabase(false);  // forgets what was read
+  item.EnableDatabase(isUsable);
+  ResolveAccessLists(AccessControlList::Scope::All);
+}
+
+bool VServer::ResolveAccessLists(AccessControlList::Scope scope) {
+  VReportMessageParams error;
+  if (config_->ResolveAccessLists(scope, error)) return true;
+  ReportMessage(topic::kError, error);
+  return false;
+}
+
+bool VServer::IsConnectionLimitReached(size_t connections) const {
+  const size_t limit = config_->MaximumTotalConnections;
+  return limit != 0 && connections >= limit;
+}
+
+bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) {
+  VReportMessageParams refusal;
+  if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal)) return true;
+  session.InsertSessionId(refusal);
+  refusal.With(session.GetClientAddressText()).With(config_->DenyHostsFile->c_str());
+  VLogEvent event(topic::kDebug);
+  session.SetLogEventInfo(event);
+  event.SetReportMessage(refusal);
+  PostLogEvent(event);
+  return false;
+}
+
+void VServer::DenyHostPermanently(const AddressPointer& address, uint32_t failures) {
+  denyHosts_.BanInFile(address, config_->DenyHostsFile->c_str(), failures);
+}
+
+void VServer::DenyHostTemporarily(const AddressPointer& address, time_t time) {
+  denyHosts_.AddTemporaryBan(address, time);
+}

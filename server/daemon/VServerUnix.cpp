@@ -1,0 +1,223 @@
+#include "server/daemon/VServerUnix.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/system/VFile.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/PidFile.h"
+#include "server/daemon/Signals.h"
+#include "ssh/transport/LibrarySettings.h"
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+static constexpr std::chrono::seconds kTick{1};
+
+static void ReportSystemError(uint32_t id, int error) {
+  VReportMessageParams message(id);
+  message.AddMessageInsert(static_cast<uint32_t>(error));
+  ReportMessage(topic::kError, message);
+}
+
+VServerUnix::~VServerUnix() {
+  session_.Release();  // while there still is a server
+  SetProcessLoop(nullptr, nullptr);
+}
+
+uint32_t VServerUnix::Start() {
+  InitEventLoop();
+  if (const uint32_t error = ReloadConfiguration()) return error;
+  return RegisterServices();
+}
+
+void VServerUnix::InitEventLoop() {
+  selector_ = MakeObject<VSelector>();
+  timers_ = MakeObject<VTimerQueue>();
+  SetProcessLoop(selector_.Get(), timers_.Get());
+  CatchSignals(selector_.Get());
+}
+
+uint32_t VServerUnix::Run() {
+  masterPid_ = getpid();
+  uint32_t error = PrepareDaemon();
+  if (error == 0) error = OpenListenSockets();
+  if (error == 0) {
+    const VUnicodeString pidFile = GetPidFilename();
+    if (!WritePidFile(pidFile)) {
+      VReportMessageParams message(msg::PidFileNotCreated);
+      const uint32_t cause = static_cast<uint32_t>(VGetLastError());
+      message.With(pidFile).AddMessageInsert(cause);
+      ReportMessage(topic::kError, message);
+    }
+    Report(topic::kInformation, msg::ServiceStarted, GetProductTitle(),
+           FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
+    RunLoop();
+  }
+  Shutdown();
+  return error;
+}
+
+void VServerUnix::Shutdown() {
+  listenSockets_.CloseAll();
+  OnStop();
+  if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
+  // Another daemon may have written the file since.
+  const VUnicodeString pidFile = GetPidFilename();
+  if (ReadPidFile(pidFile) == getpid()) VDeleteFile(pidFile.c_str());
+  if (masterPid_ == getpid()) Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
+  CloseRemoteSyslog();
+  session_.Release();
+  RestoreSignals();
+}
+
+// ---- The loop. ----
+
+void VServerUnix::RequestStop(uint32_t reason) {
+  stopRequested_ = true;
+  stopReason_ = reason;
+}
+
+void VServerUnix::RunLoop() {
+  while (!MayStop()) {
+    int error;
+    if (selector_->RunOnce(&error, GetLongestWait()) == LoopResult::PollFailed) {
+      ReportSystemError(msg::SelectFailed, error);
+    }
+    if (TakeSignal(SIGTERM)) RequestStop(msg::ProcessTerminated);
+    if (TakeSignal(SIGHUP) && !session_) Reload();
+    TickTimers();
+    // Last, as any of the others may have registered a child that has ended already.
+    while (TakeSignal(SIGCHLD)) ReapChildren();
+  }
+  selector_->Stop();
+  selector_->RunOnce();  // what is still queued
+}
+
+bool VServerUnix::MayStop() {
+  return stopRequested_ && GetActiveTriggerCount() == 0 && IsLogSent();
+}
+
+int VServerUnix::GetLongestWait() const {
+  if (!stopRequested_ && !timers_->HasArmedTimers()) return -1;
+  const auto left = std::chrono::ceil<milliseconds>(nextTick_ - steady_clock::now());
+  return std::max(0, static_cast<int>(left.count()));
+}
+
+void VServerUnix::TickTimers() {
+  const auto now = steady_clock::now();
+  if (now < nextTick_) return;
+  nextTick_ = now + kTick;
+  timers_->RunDueTimers();
+}
+
+void VServerUnix::Reload() {
+  if (ReloadConfiguration() == 0) {
+    Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
+  }
+  RefreshFilters();
+}
+
+// ---- Children. ----
+
+void VServerUnix::RegisterChild(pid_t pid, IChildNotify* sink) {
+  children_[pid].sink = sink;
+  NoteSignal(SIGCHLD);  // it may have ended before
+}
+
+// Waits for these alone: PAM modules have children of their own, whose status is for them.
+void VServerUnix::ReapChildren() {
+  for (auto next = children_.begin(); next != children_.end();) {
+    const auto found = next++;
+    const pid_t pid = found->first;
+    int status = W_EXITCODE(EXIT_FAILURE, 0);  // of one that somebody else has waited for
+    if (waitpid(pid, &status, WNOHANG) == 0) continue;
+    const Child child = std::move(found->second);
+    children_.erase(found);
+    if (child.isSession) OnSessionEnded(pid, status);
+    if (child.sink) child.sink->OnChildExited(pid, status);
+  }
+}
+
+void VServerUnix::OnSessionEnded(pid_t pid, int status) {
+  --sessionCount_;
+  GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
+  VReportMessageParams message(msg::ChildEnded);
+  message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
+  message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(status));
+  ReportMessage(topic::kDebug, message);
+}
+
+// ---- Connections. ----
+
+static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
+                                IInternetAddress* client) {
+  VReportMessageParams message(msg::AcceptFailed);
+  message.AddFormattedInsert(L"%1!u!", status);
+  message.AddMessageInsert(status);
+  VLogEvent event(topic::kConnection);
+  event.SetClientAddress(client);
+  event.SetServerAddress(local);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}
+
+// The connection belongs to the session's process; any other closes it.
+void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
+                           IInternetAddress* local, IInternetAddress* client) {
+  // The listening socket was closed.
+  if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
+  if (status != 0) return ReportAcceptFailure(status, local, client);
+
+  VReportMessageParams refusal;
+  if (listenSockets_.IsEmpty() || !AdmitConnection(refusal)) return socket->Close();
+  if (runMode_ != RunMode::Debug && !ForkSession()) return socket->Close();
+  listenSockets_.CloseAll();
+  session_ = CreateClientSession(refusal);
+  session_->Start(context, socket, local, client);
+  session_->CheckConnectionAllowed();
+}
+
+// With a refusal the session only tells the client of it.
+bool VServerUnix::AdmitConnection(VReportMessageParams& refusal) {
+  if (IsConnectionLimitReached(sessionCount_)) {
+    refusal.Reset(msg::ConnectionLimitExceeded);
+    ReportMessage(topic::kConnection, refusal);
+    if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
+  }
+  VServer::RefreshFilters();
+  return ResolveAccessLists(AccessControlList::Scope::Missing);
+}
+
+// True in the new process.
+bool VServerUnix::ForkSession() {
+  const pid_t pid = fork();
+  if (pid == 0) {
+    BeginSessionProcess();
+    return true;
+  }
+  if (pid == -1) {
+    ReportSystemError(msg::SessionForkFailed, errno);
+    return false;
+  }
+  CommonClientSession::IncrementSessionCounter();
+  OnChildForked(pid);
+  children_[pid].isSession = true;
+  ++sessionCount_;
+  return false;
+}
+
+// What waits and runs in the master is the master's.
+void VServerUnix::BeginSessionProcess() {
+  selector_->ResetAfterFork();
+  timers_ = MakeObject<VTimerQueue>();
+  SetProcessLoop(selector_.Get(), timers_.Get());
+  GetReportRouter().ResetAfterFork();
+  children_.clear();
+  sessionCount_ = 0;
+}

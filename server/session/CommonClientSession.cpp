@@ -1,0 +1,171 @@
+#include "server/session/CommonClientSession.h"
+
+#include <unistd.h>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/actions/SessionTriggers.h"
+#include "server/filters/FilterMessages.h"
+#include "server/session/SessionMessages.h"
+
+// A session's process has the master's count of the sessions before it. The first session is 2.
+static uint32_t sessionCounter = 1;
+
+void CommonClientSession::IncrementSessionCounter() {
+  ++sessionCounter;
+}
+
+CommonClientSession::CommonClientSession(UserPointer (*createUser)(uint32_t sessionId))
+    : number_(++sessionCounter),
+      user_(createUser(number_)),
+      connectionFilters_(GetServerConfig()->ConnectionFilterTableV2.CreateFilterList(
+          msg::ConnectionFilterNotValid)) {
+  UpdateDebugLevel();
+  VReportMessageParams message(msg::SessionProcessCreated);
+  InsertSessionId(message);
+  message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(getpid()));
+  LogReport(topic::kDebug, message);
+}
+
+void CommonClientSession::SetLogEventInfo(VLogEvent& event) const {
+  InsertSessionId(event);
+  event.SetClientAddress(client_.Get());
+  event.SetServerAddress(local_.Get());
+  event.SetUserName(user_->GetUserName().c_str());
+}
+
+void CommonClientSession::LogReport(int32_t topic, const VReportMessageParams& message) const {
+  VLogEvent event(topic);
+  SetLogEventInfo(event);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}
+
+void CommonClientSession::KeepObject(IUnknown* object) {
+  keptObjects_.push_back(VUnknownPointer<IUnknown>::Retain(object));
+}
+
+void CommonClientSession::CloseSocket() {
+  if (!socket_) return;
+  socket_->Close();
+  socket_.Release();
+}
+
+// ---- Configuration. ----
+
+const Subconfiguration* CommonClientSession::GetSettings() const {
+  return userSettings_ ? userSettings_.get() : networkSettings_.get();
+}
+
+std::shared_ptr<const KovelConfig> CommonClientSession::GetConfig() const {
+  const Subconfiguration* settings = GetSettings();
+  return settings ? settings->GetConfig() : GetServerConfig();
+}
+
+const ConnectionFilterList& CommonClientSession::GetConnectionFilterList() const {
+  const Subconfiguration* settings = GetSettings();
+  return settings ? settings->GetConnectionFilters() : connectionFilters_;
+}
+
+const ConnectionFilterList& CommonClientSession::GetPortForwardFilterList() const {
+  const Subconfiguration* settings = GetSettings();
+  return settings ? settings->GetPortForwardFilters() : GetServer()->GetPortForwardFilterList();
+}
+
+bool CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
+                                                 IInternetAddress* local) {
+  client_ = client;
+  local_ = local;
+  host_.addresses = {client_};
+  user_->SetClientHost(GetClientAddressText());
+  isConfigured_ = LoadSubconfiguration(
+      networkSettings_, msg::LoadingLocationSubconfig,
+      FindLocationSubconfig(GetServerConfig()->SubconfigurationNetworkMap, client));
+  return isConfigured_;
+}
+
+bool CommonClientSession::ApplyUserSubconfiguration() {
+  return userSettings_ || LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
+                                               user_->FindSubconfiguration(*GetServerConfig()));
+}
+
+void CommonClientSession::DropUserSubconfiguration() {
+  userSettings_.reset();
+  UpdateDebugLevel();
+}
+
+bool CommonClientSession::LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings,
+                                               uint32_t notice, const VUnicodeString& path) {
+  if (path.IsEmpty()) return true;
+  Log(topic::kAuthentication, notice, path);
+  VReportMessageParams error;
+  settings = Subconfiguration::Load(path, number_, GetSettings(), error);
+  if (!settings) LogReport(topic::kAuthentication, error);
+  UpdateDebugLevel();
+  return settings != nullptr;
+}
+
+void CommonClientSession::UpdateDebugLevel() {
+  const auto config = GetConfig();
+  debugLevel_ = config->LogTopicDebug ? config->LogTopicDebugLevel : 0;
+}
+
+// ---- Time-outs. ----
+
+void CommonClientSession::StartAuthenticationTimer() {
+  CancelAuthenticationTimer();
+  const int32_t seconds = GetServerConfig()->AuthenticationTimeout;
+  if (seconds == 0) return;
+  authenticationTimer_ =
+      GetTimerQueue()->CreateTimerSeconds(static_cast<uint32_t>(seconds), this, nullptr);
+}
+
+void CommonClientSession::CancelAuthenticationTimer() {
+  GetTimerQueue()->CancelTimer(&authenticationTimer_);
+}
+
+void CommonClientSession::StartIdleTimer() {
+  GetTimerQueue()->CancelTimer(&idleTimer_);
+  const uint32_t seconds = GetIdleLimit().seconds;
+  if (seconds != 0) idleTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
+}
+
+void CommonClientSession::StopTimers() {
+  CancelAuthenticationTimer();
+  GetTimerQueue()->CancelTimer(&idleTimer_);
+}
+
+void CommonClientSession::OnTimer(IUnknown* entry, void*) {
+  if (entry == authenticationTimer_) {
+    DisconnectOnTimer(authenticationTimer_, msg::AuthenticationTimedOut);
+  } else if (entry == idleTimer_) {
+    const uint64_t idle = GetIdleSeconds();
+    const IdleLimit limit = GetIdleLimit();
+    if (idle >= limit.seconds) return DisconnectOnTimer(idleTimer_, limit.message);
+    GetTimerQueue()->SetTimerSeconds(idleTimer_, limit.seconds - static_cast<uint32_t>(idle));
+  }
+}
+
+void CommonClientSession::DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t id) {
+  GetTimerQueue()->CancelTimer(&timer);
+  VReportMessageParams message(id);
+  InsertSessionId(message);
+  DisconnectOnTimeout(message);
+  LogReport(topic::kConnection, message);
+}
+
+// ---- Triggers. ----
+
+void CommonClientSession::FireLoginTriggers() {
+  FireSessionTriggers(TriggerEvent::Login, *this, *user_);
+}
+
+void CommonClientSession::FireLogoutTriggers() {
+  FireSessionTriggers(TriggerEvent::Logout, *this, *user_, &transferredFiles_);
+}
+
+void CommonClientSession::FireAuthenticationFailedTriggers(bool maximumReached) {
+  FireSessionTriggers(maximumReached ? TriggerEvent::AuthenticationFailedMax
+                                     : TriggerEvent::AuthenticationFailedOnce,
+                      *this, *user_);
+}

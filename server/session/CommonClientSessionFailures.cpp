@@ -1,0 +1,55 @@
+// Addresses from which log-ins fail too often are banned.
+
+#include "Library/VUtils/log/Report.h"
+#include "server/session/CommonClientSession.h"
+#include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
+
+// %1 to %3 are the session, the user and the client's address.
+template <class... Texts>
+static void LogAboutAddress(int32_t topic, uint32_t id, const IClientSession& session,
+                            const IUser& user, const Texts&... texts) {
+  VReportMessageParams message(id);
+  session.InsertSessionId(message);
+  message.AddInsert(user.GetDisplayName());
+  message.AddInsert(session.GetClientAddressText());
+  (message.AddInsert(texts), ...);
+
+  VLogEvent event(topic);
+  session.SetLogEventInfo(event);
+  event.SetUserName(user.GetDisplayName().c_str());
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}
+
+bool CommonClientSession::OnAuthenticationFailure() {
+  const auto config = GetServerConfig();
+  if (!config->DenyHostAfterFailure) return false;
+  if (GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0)) return false;
+
+  ITervox& server = *GetServer();
+  const VString address = GetClientAddressText();
+  const uint64_t failures =
+      server.GetGlobalData().CountAuthenticationFailure(address, config->DenyHostAfterFailureTime);
+  const std::string count = std::to_string(failures);
+  const std::string window = std::to_string(config->DenyHostAfterFailureTime);
+  LogAboutAddress(topic::kAuthentication, msg::FailureCounted, *this, *user_, count, window);
+  if (failures < config->DenyHostAfterFailureCount) return false;
+
+  if (config->DenyHostsTemporarily) {
+    LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
+    server.DenyHostTemporarily(client_, VTime::Now().GetTime());
+  } else {
+    LogAboutAddress(topic::kDebug, msg::HostBannedInFile, *this, *user_,
+                    config->DenyHostsFile.GetValue(), count, window);
+    server.DenyHostPermanently(client_, static_cast<uint32_t>(failures));
+  }
+  server.GetGlobalData().ResetAuthenticationFailures(address);
+  return true;
+}
+
+void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
+  if (!GetServerConfig()->DenyHostAfterFailure) return;
+  GetServer()->GetGlobalData().ResetAuthenticationFailures(GetClientAddressText());
+  LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);
+}

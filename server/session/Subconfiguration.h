@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Library/VUtils/log/LogFileDestination.h"
+#include "config/ServerConfig.h"
+
+// A file laid over the configuration of one session, with what follows from it: filter lists, and a
+// log file of the session's own when it names another folder. It holds as long as it lives.
+class Subconfiguration {
+ public:
+  // Over the server's configuration, or over another sub-configuration, which outlives it. Null
+  // with the reason in `error` for a file that can't be read to its end without a fault.
+  static std::unique_ptr<Subconfiguration> Load(const VUnicodeString& path, uint32_t sessionId,
+                                                const Subconfiguration* below,
+                                                IReportMessageParams& error);
+  ~Subconfiguration();
+  Subconfiguration(const Subconfiguration&) = delete;
+  Subconfiguration& operator=(const Subconfiguration&) = delete;
+
+  const std::shared_ptr<const KovelConfig>& GetConfig() const { return config_; }
+  const ConnectionFilterList& GetConnectionFilters() const { return connectionFilters_; }
+  const ConnectionFilterList& GetPortForwardFilters() const { return portForwardFilters_; }
+
+ private:
+  explicit Subconfiguration(std::shared_ptr<const KovelConfig> config);
+  void OpenLog(uint32_t sessionId, const Subconfiguration* below);
+
+  const std::shared_ptr<const KovelConfig> config_;
+  const ConnectionFilterList connectionFilters_;
+  const ConnectionFilterList portForwardFilters_;
+  VUnknownPointer<LogFileDestination> log_;  // null: the session's records go where they went
+  VUnknownPointer<LogFileDestination> replacedLog_;  // of the one below, in the same folder
+};

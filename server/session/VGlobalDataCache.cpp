@@ -1,0 +1,162 @@
+#include "server/session/VGlobalDataCache.h"
+
+#include <algorithm>
+#include <cstring>
+#include <cwchar>
+#include <span>
+
+#include "Library/VUtils/system/VTime.h"
+#include "server/session/SessionMessages.h"
+
+namespace {
+
+// Texts are cut to what there is room for, and have no closing NUL when they fill it.
+struct Host {
+  char address[129];
+  time_t time;  // 0: the entry is free, and so the oldest of all
+  uint64_t failures;
+
+  bool Is(const VString& other) const {
+    return time != 0 && strncasecmp(address, other.c_str(), sizeof address) == 0;
+  }
+  void Set(const VString& newAddress, time_t newTime) {
+    strncpy(address, newAddress.c_str(), sizeof address);
+    time = newTime;
+    failures = 0;
+  }
+};
+
+struct UserName {
+  wchar_t text[257];
+
+  bool Is(const VUnicodeString& other) const {
+    return wcsncasecmp(text, other.c_str(), std::size(text)) == 0;
+  }
+  void Set(const VUnicodeString& name) { wcsncpy(text, name.c_str(), std::size(text)); }
+};
+
+class Guard {
+ public:
+  explicit Guard(VSharedMemoryCache& memory) : memory_(memory), isHeld_(memory.Lock() == 0) {}
+  ~Guard() {
+    if (isHeld_) memory_.Unlock();
+  }
+  Guard(const Guard&) = delete;
+  Guard& operator=(const Guard&) = delete;
+  explicit operator bool() const { return isHeld_; }
+
+ private:
+  VSharedMemoryCache& memory_;
+  const bool isHeld_;
+};
+
+Host* Find(std::span<Host> hosts, const VString& address) {
+  const auto found =
+      std::find_if(hosts.begin(), hosts.end(), [&](const Host& host) { return host.Is(address); });
+  return found == hosts.end() ? nullptr : &*found;
+}
+
+Host& FindOldest(std::span<Host> hosts) {
+  return *std::min_element(hosts.begin(), hosts.end(),
+                           [](const Host& a, const Host& b) { return a.time < b.time; });
+}
+
+}  // namespace
+
+struct VGlobalDataCache::Data {
+  Host failed[kHostLimit];  // with the time of their first failure
+  Host banned[kHostLimit];
+  // Apart from the names, so that looking for a process touches little memory.
+  pid_t processes[kUserConnectionLimit];  // 0: the entry is free
+  UserName users[kUserConnectionLimit];
+};
+
+bool VGlobalDataCache::Create(IReportMessageParams& error) {
+  void* data;
+  int code;
+  if (!memory_.Create(sizeof(Data), &data, &code)) {
+    error.Reset(msg::SharedMemoryNotAllocated);
+    error.AddFormattedInsert(L"0x%1!08x!", static_cast<uint64_t>(code));
+    return false;
+  }
+  data_ = static_cast<Data*>(data);
+  return true;
+}
+
+uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, uint32_t window) {
+  const Guard guard(memory_);
+  if (!guard) return 0;
+  const time_t now = VTime::Now().GetTime();
+  Host* host = Find(data_->failed, address);
+  if (!host) host = &FindOldest(data_->failed);
+  if (!host->Is(address) || now - host->time > window) host->Set(address, now);
+  return ++host->failures;
+}
+
+bool VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
+  const Guard guard(memory_);
+  Host* host = guard ? Find(data_->failed, address) : nullptr;
+  if (host) host->time = 0;
+  return host;
+}
+
+bool VGlobalDataCache::AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit) {
+  const Guard guard(memory_);
+  if (!guard) return true;
+  if (std::count(std::begin(data_->processes), std::end(data_->processes), pid)) return true;
+  if (CountConnections(user) >= limit) return false;
+
+  // Beyond the table's size nobody is counted.
+  pid_t* free = std::find(std::begin(data_->processes), std::end(data_->processes), 0);
+  if (free == std::end(data_->processes)) return true;
+  data_->users[free - data_->processes].Set(user);
+  *free = pid;
+  return true;
+}
+
+bool VGlobalDataCache::RemoveUserConnection(pid_t pid) {
+  const Guard guard(memory_);
+  if (!guard) return false;
+  pid_t* found = std::find(std::begin(data_->processes), std::end(data_->processes), pid);
+  if (found == std::end(data_->processes)) return false;
+  *found = 0;
+  return true;
+}
+
+uint64_t VGlobalDataCache::GetUserConnectionCount(const VUnicodeString& user) const {
+  const Guard guard(memory_);
+  return guard ? CountConnections(user) : 0;
+}
+
+uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
+  uint64_t count = 0;
+  for (size_t i = 0; i < kUserConnectionLimit; ++i) {
+    if (data_->processes[i] != 0 && data_->users[i].Is(user)) ++count;
+  }
+  return count;
+}
+
+void VGlobalDataCache::Add(const VString& address, time_t time) {
+  const Guard guard(memory_);
+  if (!guard) return;
+  Host* host = Find(data_->banned, address);
+  if (!host) host = &FindOldest(data_->banned);
+  if (!host->Is(address) || host->time < time) host->Set(address, time);
+}
+
+bool VGlobalDataCache::Contains(const VString& address) const {
+  const Guard guard(memory_);
+  return guard && Find(data_->banned, address);
+}
+
+std::vector<VString> VGlobalDataCache::RemoveUntil(time_t time) {
+  const Guard guard(memory_);
+  if (!guard) return {};
+  std::vector<VString> removed;
+  for (Host& host : data_->banned) {
+    if (host.time == 0 || host.time > time) continue;
+    removed.emplace_back(host.address, strnlen(host.address, sizeof host.address));
+    host.time = 0;
+  }
+  return removed;
+}

@@ -1,0 +1,181 @@
+#include "server/actions/Trigger.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <regex>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/actions/ActionMessages.h"
+#include "server/actions/SessionTriggers.h"
+#include "server/actions/TriggerQueue.h"
+#include "tests/support/FakeServer.h"
+#include "tests/support/FakeSession.h"
+#include "tests/support/TemporaryFolder.h"
+
+using Texts = std::vector<std::string>;
+
+// Writes down topic, user and text.
+struct LogRecorder : VReportMessageDestination {
+  LogRecorder() { GetReportRouter().AddDestination(this); }
+  ~LogRecorder() override { GetReportRouter().RemoveDestination(this); }
+
+  void ReportMessage(const IReportMessageParams& message) override { ReportAsLogEvent(message); }
+  void LogEvent(const VLogEvent& event) override {
+    const std::string text = std::to_string(event.GetTopic()) + " " +
+                             VWideToLocale(event.GetUserName()) + " " +
+                             VWideToLocale(event.GetText());
+    lines.push_back(std::regex_replace(text, std::regex("pid: \\d{5,}"), "pid: N"));
+  }
+
+  Texts lines;
+};
+
+class TriggerTest : public testing::Test {
+ protected:
+  TriggerTest() {
+    CarryMessages({kActionMessages});
+    SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
+    SetServerConfig(config_);
+    session_->triggerQueue = MakeObject<TriggerQueue>();
+  }
+  ~TriggerTest() override {
+    EXPECT_EQ(GetActiveTriggerCount(), 0u);
+    SetServerConfig(nullptr);
+    SetProcessLoop(nullptr, nullptr);
+  }
+
+  void Fire(const std::vector<TriggerActionInfo>& actions) {
+    VLogEvent record(topic::kAuthentication);
+    session_->SetLogEventInfo(record);
+    TriggerInfo trigger;
+    trigger.actions = actions;
+    Trigger::Fire(TriggerEvent::Login, trigger, *session_->triggerQueue, record, {});
+  }
+
+  // Lets one command end, and what waits for it go on.
+  bool FinishCommand() {
+    const bool hadCommand = server_.ReapChild();
+    GetSelector()->RunOnce(nullptr, 0);
+    return hadCommand;
+  }
+  void FinishAll() {
+    while (FinishCommand()) continue;
+  }
+
+  static TriggerActionInfo Command(const std::string& command, bool wait = false) {
+    return {ActionInfoCommand{VUnicodeString(command.c_str())}, wait};
+  }
+
+  const TemporaryFolder folder_;
+  const std::string output_ = folder_ / "output";
+  const std::shared_ptr<KovelConfig> config_ = std::make_shared<KovelConfig>();
+  FakeServer server_;
+  const VUnknownPointer<FakeSession> session_ = MakeObject<FakeSession>();
+  LogRecorder log_;
+};
+
+TEST_F(TriggerTest, TellsHowEachActionEnds) {
+  Fire({Command("true"), Command("/no/such/program"), Command(" "), {ActionInfoEmail{}}});
+  EXPECT_EQ(GetActiveTriggerCount(), 1u);
+  FinishAll();
+  EXPECT_EQ(log_.lines,
+            (Texts{
+                "3 bob 00007: Executed Login trigger command: 'true'\n",
+                "3 bob 00007: Executed Login trigger command: '/no/such/program'\n",
+                "3 bob 00007: Executed Login trigger command: ''\n",
+                "101 bob 00007: Login trigger command '' failed: Operation not supported\n",
+                "3 bob 00007: Executed Login trigger command: 'Send email'\n",
+                "101 bob 00007: Login trigger command 'Send email' failed: "
+                "Operation not supported\n",
+                "101 bob 00007: Completed Login trigger command: 'true'\n",
+                "101 bob 00007: Login trigger info: Trigger 'true' succeeded (pid: N)\n",
+                "3  Trigger 'true' succeeded (pid: N)\n",
+                "101 bob 00007: Completed Login trigger command: '/no/such/program'\n",
+                "101 bob 00007: Login trigger info: "
+                "Trigger '/no/such/program' failed (pid: N)\n",
+                "1  Trigger '/no/such/program' failed (pid: N)\n",
+            }));
+}
+
+TEST_F(TriggerTest, CommandsInheritNothing) {
+  const int inheritable = open("/", O_RDONLY);
+  const auto handler = signal(SIGPIPE, SIG_IGN);
+  Fire({Command("sh -c \"[ /dev/stdout -ef /dev/null ] && readlink /proc/$$/fd/* > " + output_ +
+                "; kill -PIPE $$; echo alive >> " + output_ + "\"")});
+  signal(SIGPIPE, handler);
+  close(inheritable);
+  FinishAll();
+  EXPECT_EQ(ReadTestFile(output_), "/dev/null\n" + output_ + "\n/dev/null\n");
+}
+
+// A name that the locale can't express would reach the command as another one.
+TEST_F(TriggerTest, DoesNotRunForAnotherFile) {
+  TriggerSubstitutions substitutions;
+  substitutions.SetFilePath(VString((output_ + "\xED\xA0\x80").c_str()));
+  TriggerInfo trigger;
+  trigger.actions = {Command("touch $Filepath")};
+  Trigger::Fire(TriggerEvent::Upload, trigger, *session_->triggerQueue, VLogEvent(102),
+                substitutions);
+  FinishAll();
+  EXPECT_TRUE(std::filesystem::is_empty(folder_.GetPath()));
+}
+
+TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
+  const struct {
+    bool isLimited;
+    uint32_t limit;
+    size_t running;
+    const char* order;
+  } cases[] = {
+      {false, 1, 5, "abcde"}, {true, 1, 1, "abdec"}, {true, 0, 1, "abdec"}, {true, 4, 4, "abcde"}};
+  for (const auto& [isLimited, limit, running, order] : cases) {
+    config_->ConcurrentTriggerActionLimitEnabled.SetValue(isLimited);
+    config_->ConcurrentTriggerActionLimit.SetValue(limit);
+    log_.lines.clear();
+    Fire({Command("true a"), Command("true b"), Command("true c")});
+    Fire({Command("true d")});
+    Fire({Command("true e")});
+    EXPECT_EQ(GetActiveTriggerCount(), 3u);
+    EXPECT_EQ(server_.GetChildCount(), running);
+    while (FinishCommand()) EXPECT_LE(server_.GetChildCount(), running);
+
+    std::string started;
+    for (const std::string& line : log_.lines) {
+      if (line.find("Executed") != line.npos) started += line[line.size() - 3];
+    }
+    EXPECT_EQ(started, order) << limit;
+  }
+}
+
+TEST_F(TriggerTest, WaitsForTheActionsThatSaySo) {
+  Fire({Command(" ", /*wait=*/true), Command("false", /*wait=*/true), Command("true")});
+  EXPECT_EQ(server_.GetChildCount(), 1u);
+  EXPECT_TRUE(FinishCommand());
+  EXPECT_EQ(server_.GetChildCount(), 1u);
+  FinishAll();
+}
+
+TEST_F(TriggerTest, SessionEventsRunWhatIsConfigured) {
+  WriteTestFile(folder_ / "config",
+                "LoginCommand sh -c \"echo $User $SourceIP $NumFilesUploaded > " + output_ +
+                    "\"\nLogoutCommand sh -c \"echo $S $NumFilesUploaded >> " + output_ + "\"\n");
+  VReportMessageParams error;
+  ASSERT_TRUE(session_->config->Load(VUnicodeString((folder_ / "config").c_str()).c_str(), error));
+  session_->transferredFiles.AddUploaded("/a", true);
+
+  VSetLastError(ENOTDIR);
+  FireSessionTriggers(TriggerEvent::AuthenticationFailedMax, *session_, *session_->user);
+  EXPECT_EQ(GetActiveTriggerCount(), 0u);
+  FireSessionTriggers(TriggerEvent::Login, *session_, *session_->user);
+  EXPECT_EQ(VGetLastError(), ENOTDIR);
+  FinishAll();
+  FireSessionTriggers(TriggerEvent::Logout, *session_, *session_->user,
+                      &session_->transferredFiles);
+  FinishAll();
+  EXPECT_EQ(ReadTestFile(output_), "bob 192.0.2.7\n00007 1\n");
+}

@@ -1,0 +1,91 @@
+#include <linux/capability.h>
+#include <sys/syscall.h>
+
+#include <system_error>
+
+#include "server/interfaces/RunAs.h"
+#include "tests/server/users/UserFixture.h"
+#include "tests/support/ChildProcess.h"
+
+namespace {
+
+// What files are made and judged by.
+std::string GetIdentity() {
+  const mode_t mask = umask(0);
+  umask(mask);
+  gid_t groups[64];
+  const int count = getgroups(std::size(groups), groups);
+  std::string text = std::to_string(geteuid()) + ":" + std::to_string(getegid());
+  for (int i = 0; i < count; ++i) text += "," + std::to_string(groups[i]);
+  return text + " " + std::to_string(mask);
+}
+
+struct Identity : UserTest {
+  std::string GetExpected(const IUser& user) {
+    const std::string group = std::to_string(user.GetGid());
+    return std::to_string(user.GetUid()) + ":" + group + "," + group + " " + std::to_string(027);
+  }
+};
+
+TEST_F(Identity, ScopesNestAndReturn) {
+  const TestAccount first, second;
+  const UserPointer a = MakeUser(first.GetName()), b = MakeUser(second.GetName());
+  umask(077);
+  const std::string self = GetIdentity();
+
+  RunAsUser(*a, [&] {
+    EXPECT_EQ(GetIdentity(), GetExpected(*a));
+    RunAsUser(*a, [&] { EXPECT_EQ(GetIdentity(), GetExpected(*a)); });
+    EXPECT_EQ(GetImpersonatedUser(), a.Get());
+    {
+      const Impersonator identity(*b);
+      EXPECT_EQ(GetIdentity(), GetExpected(*b));
+      RunAsSelf([&] {
+        EXPECT_EQ(GetIdentity(), self);
+        EXPECT_THROW(RunAsUser(*a, [] { throw 1; }), int);
+        EXPECT_EQ(GetIdentity(), self);
+      });
+      EXPECT_EQ(GetIdentity(), GetExpected(*b));
+    }
+    EXPECT_EQ(GetIdentity(), GetExpected(*a));
+  });
+  EXPECT_EQ(GetIdentity(), self);
+  EXPECT_FALSE(GetImpersonatedUser());
+}
+
+// Takes the right to become another user away, but not the one to join his groups.
+bool DropUserSwitching() {
+  __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct data[2] = {};
+  if (syscall(SYS_capget, &header, data) != 0) return false;
+  data[0].effective &= ~(1u << CAP_SETUID);
+  data[0].permitted &= ~(1u << CAP_SETUID);
+  return syscall(SYS_capset, &header, data) == 0;
+}
+
+TEST_F(Identity, ASwitchThatFailsHalfWayIsUndone) {
+  const TestAccount account;
+  const UserPointer user = MakeUser(account.GetName());
+  const int status = RunInChild([&] {
+    umask(077);
+    const std::string self = GetIdentity();
+    if (!DropUserSwitching()) return false;
+    try {
+      const Impersonator identity(*user);
+      return false;
+    } catch (const std::system_error& error) {
+      return error.code().value() == EPERM && GetIdentity() == self && !GetImpersonatedUser();
+    }
+  });
+  EXPECT_EQ(status, 0);
+
+  // Where nobody can be told, the process ends.
+  const int end = RunInChild([&] {
+    DropUserSwitching();
+    RunAsUser(*user, [] {});
+    return true;
+  });
+  EXPECT_TRUE(WIFSIGNALED(end));
+}
+
+}  // namespace

@@ -1,0 +1,184 @@
+#include "tests/server/users/UserFixture.h"
+
+namespace {
+
+struct Logon : UserTest {};
+
+TEST_F(Logon, PasswordsAreCheckedByPam) {
+  const TestAccount account("secret");
+  const UserPointer user = MakeUser(account.GetName());
+  EXPECT_TRUE(user->Authenticate("secret", GetService()));
+  EXPECT_FALSE(user->Authenticate("Secret", GetService()));
+  EXPECT_FALSE(user->Authenticate("", GetService()));
+  EXPECT_TRUE(user->Authenticate("secret", GetService()));
+  EXPECT_FALSE(MakeUser("tvx-nobody")->Authenticate("secret", GetService()));
+  EXPECT_FALSE(MakeUser(account.GetName(), "")->Authenticate("secret", GetService()));
+
+  // Where PAM asks nothing, only no password is the right one.
+  SetPamService("", "pam_permit.so");
+  EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("secret", GetService()));
+  EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("", GetService()));
+  config->DisallowBlankPasswords.SetValue(false);
+  EXPECT_TRUE(MakeUser(account.GetName())->Authenticate("", GetService()));
+}
+
+TEST_F(Logon, ANewNameLeavesNothingBehind) {
+  const TestAccount both("unix"), other("other");
+  AddInternalUser(both.GetName(), L"internal");
+  config->UserDatabaseLocalUserName.SetValue(Wide(other.GetName()));
+  WriteTestFile(folder / "denied", both.GetName() + "\n");
+  chmod((folder / "denied").c_str(), 0600);
+
+  // The internal user comes before the account of the same name.
+  const UserPointer user = MakeUser(both.GetName());
+  EXPECT_TRUE(user->IsInternalUser());
+  EXPECT_EQ(user->GetDisplayName(), Wide("<internal>\\" + both.GetName()));
+  EXPECT_EQ(user->GetAccountName(), Wide(other.GetName()));
+  EXPECT_FALSE(user->Authenticate("unix", GetService()));
+  EXPECT_TRUE(user->Authenticate("internal", GetService()));
+
+  VReportMessageParams report;
+  ASSERT_TRUE(user->StartPam(GetService(), report));
+  user->SetAuthenticatedKey(SSH2::CreatePublicKey("ssh-ed25519"));
+  user->SetPamMessage("about him");
+  EXPECT_EQ(user->SetUserName(Wide(both.GetName()), true), UserNameOutcome::Same);
+  EXPECT_TRUE(user->GetAuthenticatedKey());
+
+  EXPECT_EQ(user->SetUserName(Wide(other.GetName()), true), UserNameOutcome::New);
+  EXPECT_FALSE(user->IsInternalUser());
+  EXPECT_FALSE(user->GetPamSession());
+  EXPECT_FALSE(user->GetAuthenticatedKey());
+  EXPECT_TRUE(user->GetPamMessage().IsEmpty());
+  EXPECT_FALSE(user->Authenticate("internal", GetService()));
+  EXPECT_TRUE(user->Authenticate("other", GetService()));
+
+  config->ReloadDenyUsersList(Wide(folder / "denied").c_str());
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(user->SetUserName(Wide(both.GetName()), true), UserNameOutcome::Refused);
+    EXPECT_FALSE(user->Exists());
+    EXPECT_FALSE(user->GetPamSession());
+  }
+  EXPECT_EQ(LogIn(*user, report), LogonOutcome::UnknownError);
+}
+
+TEST_F(Logon, EachAccountAndServiceHasItsOwnPamSession) {
+  const TestAccount account("secret");
+  const UserPointer user = MakeUser(account.GetName());
+  VReportMessageParams report;
+  PamSession* const pam = user->StartPam(GetService(), report);
+  ASSERT_TRUE(pam);
+  EXPECT_EQ(user->StartPam(GetService(), report), pam);
+  EXPECT_TRUE(user->StartPam(L"other", report)->IsFor("other", account.GetName().c_str()));
+}
+
+TEST_F(Logon, AccountRulesSeeTheClientsHost) {
+  const TestAccount account;
+  WriteTestFile(folder / "access", "+:ALL:192.0.2.7 LOCAL\n-:ALL:ALL\n");
+  SetPamService("account required pam_access.so accessfile=" + (folder / "access"));
+  const std::pair<const char*, LogonOutcome> cases[] = {
+      {"192.0.2.7", LogonOutcome::Allowed},
+      {"192.0.2.8", LogonOutcome::PamFailure},
+      {"", LogonOutcome::PamFailure},
+  };
+  for (const auto& [host, outcome] : cases) {
+    VReportMessageParams report;
+    EXPECT_EQ(LogIn(*MakeUser(account.GetName(), host), report), outcome) << host;
+  }
+}
+
+TEST_F(Logon, RefusalsSayWhy) {
+  const TestAccount account, barred;
+  AccessControlList rights;
+  rights.AddAllowEntry("*", false, access_type::kAll);
+  rights.AddDenyEntry(barred.GetName().c_str(), false, access_type::kLogin);
+  config->AccessControl.SetValue(rights);
+  ResolveLists();
+
+  const auto expect = [&](const std::string& name, LogonOutcome outcome, uint32_t message) {
+    VReportMessageParams report;
+    EXPECT_EQ(LogIn(*MakeUser(name), report), outcome) << name;
+    EXPECT_EQ(report.GetMessageId(), message) << name;
+  };
+  expect(account.GetName(), LogonOutcome::Allowed, 0);
+  expect(barred.GetName(), LogonOutcome::AccessDenied, msg::LogonNotAllowed);
+  expect("tvx-nobody", LogonOutcome::UnknownError, msg::UnknownUserError);
+
+  SetNologinFileForTests(folder.GetPath().c_str());  // anything of that name will do
+  expect(account.GetName(), LogonOutcome::LoginsDisabled, msg::LoginsDisabled);
+  expect("root", LogonOutcome::Allowed, 0);
+  SetNologinFileForTests("/etc/nologin");
+
+  config->DenyRoot.SetValue(true);
+  expect("root", LogonOutcome::RootDenied, msg::RootAccessDenied);
+  VReportMessageParams report;
+  EXPECT_FALSE(MakeUser("root")->CheckRootLogon(*session, report));
+  EXPECT_TRUE(MakeUser(account.GetName())->CheckRootLogon(*session, report));
+
+  // Other methods must succeed first, so nothing is decided yet.
+  EXPECT_EQ(MakeUser("root")->CheckLogon(*session, true, "password", GetService(), false, report),
+            LogonOutcome::FurtherAuthenticationNeeded);
+  EXPECT_STREQ(report.GetText(),
+               L"00007: password for user root accepted, further authentication needed\n");
+}
+
+TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
+  const TestAccount local;
+  AddInternalUser("Ann", L"secret");
+  config->UserDatabaseLocalUserName.SetValue(Wide(local.GetName()));
+  config->UserDatabaseHomeDirectory.SetValue(Wide(folder / "$user/files"));
+  chmod(folder.GetPath().c_str(), 0777);
+
+  setenv("TZ", "UTC", 1);
+  const UserPointer user = LogInAs("ann");
+  const std::string home = folder / "Ann/files";
+  EXPECT_EQ(user->GetHomeDirectory(false), Wide(home));
+  struct stat status = {};
+  stat(home.c_str(), &status);
+  EXPECT_EQ(status.st_uid, user->GetUid());
+  EXPECT_EQ(status.st_mode & 07777, 0750u);  // by the default mask
+
+  const EnvironmentTable expected = {
+      {"HOME", home.c_str()},
+      {"LOGIN", "<internal>\\Ann"},
+      {"LOGNAME", "<internal>\\Ann"},
+      {"USER", "<internal>\\Ann"},
+      {"SHELL", "/bin/sh"},
+      {"TZ", "UTC"},
+      {"PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin"},
+  };
+  EXPECT_EQ(user->GetEnvironment(), expected);
+  EXPECT_STREQ(getenv("LOGNAME"), "<internal>\\Ann");
+}
+
+TEST_F(Logon, ListsNameUsersAndTheirGroups) {
+  const TestAccount account("", "-G daemon");
+  const VUnicodeString name = Wide(account.GetName());
+  AddInternalUser("ann", L"secret");
+  config->UserDatabaseLocalUserName.SetValue(name);
+  const UserPointer user = MakeUser(account.GetName()), internal = MakeUser("ann"),
+                    nobody = MakeUser("tvx-nobody");
+
+  EXPECT_TRUE(user->IsInUserOrGroupList({L"x", name.c_str()}, {}));
+  EXPECT_TRUE(user->IsInUserOrGroupList({}, {name.c_str()}));
+  EXPECT_TRUE(user->IsInUserOrGroupList({}, {L"x", L"daemon"}));
+  EXPECT_FALSE(user->IsInUserOrGroupList({L"daemon"}, {L"root"}));
+  EXPECT_TRUE(user->IsInUserOrGroupList({L"*"}, {}));
+  EXPECT_FALSE(nobody->IsInUserOrGroupList({L"*"}, {}));
+
+  AccessControlList byName, byGroup;
+  byName.AddAllowEntry("ann", false, 1);
+  byGroup.AddAllowEntry("daemon", true, 1);
+  VReportMessageParams error;
+  for (AccessControlList* list : {&byName, &byGroup}) {
+    list->ResolveEntries(&config->UserDatabaseFile.GetUserDatabase(), AccessControlList::Scope::All,
+                         error);
+  }
+  EXPECT_TRUE(internal->CheckAccess(byName, 1));
+  EXPECT_FALSE(user->CheckAccess(byName, 1));
+  EXPECT_FALSE(internal->LacksDirectGrant(byName, 1));
+  EXPECT_TRUE(user->CheckAccess(byGroup, 1));
+  EXPECT_TRUE(user->LacksDirectGrant(byGroup, 1));
+  EXPECT_FALSE(nobody->CheckAccess(byGroup, 1));
+}
+
+}  // namespace

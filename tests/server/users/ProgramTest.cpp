@@ -1,0 +1,104 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <csignal>
+
+#include "server/users/ProcessPipes.h"
+#include "tests/server/users/UserFixture.h"
+
+namespace {
+
+std::string ReadAll(int stream) {
+  std::string text;
+  char block[4096];
+  for (ssize_t count; (count = read(stream, block, sizeof block)) > 0;) {
+    text.append(block, static_cast<size_t>(count));
+  }
+  return text;
+}
+
+struct Programs : UserTest {
+  // What a shell command prints, also to its error stream.
+  std::string Run(IUser& user, const char* command) {
+    ProcessPipes pipes;
+    if (!user.StartProcess(pipes, "/bin/sh", {"sh", "-c", command}, user.GetEnvironment())) {
+      return "errno " + std::to_string(errno);
+    }
+    const std::string output = ReadAll(pipes.output) + ReadAll(pipes.error);
+    pipes.Close();
+    return output;
+  }
+};
+
+TEST_F(Programs, BelongToTheUserAndHaveNothingOfTheServer) {
+  const TestAccount account("", "-G daemon -d " + folder.GetPath());
+  WriteSharedFile(".tervoxrc", "umask 026\n");
+  chmod(folder.GetPath().c_str(), 0755);
+  const UserPointer user = LogInAs(account.GetName());
+
+  signal(SIGPIPE, SIG_IGN);
+  const int inherited = open("/", O_RDONLY);
+  const std::string ids = std::to_string(user->GetUid()) + " " + std::to_string(user->GetGid());
+  EXPECT_EQ(Run(*user, "echo $(id -u) $(id -G); umask; pwd; echo $HOME"),
+            ids + " 1\n0026\n" + folder.GetPath() + "\n" + folder.GetPath() + "\n");
+  EXPECT_EQ(Run(*user, "exec ls /proc/self/fd"), "0\n1\n2\n3\n");  // 3: of ls itself
+  EXPECT_EQ(
+      Run(*user, "cat /proc/self/status | grep -E 'Sig(Blk|Ign|Cgt)' | tr -d 'a-zA-Z:\\t\\n'"),
+      std::string(48, '0'));
+  close(inherited);
+  signal(SIGPIPE, SIG_DFL);
+}
+
+TEST_F(Programs, CanUseStreamsOfTheCaller) {
+  const UserPointer user = LogInAs("root");
+  const int file = open((folder / "out").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  ProcessPipes streams{file, file, file};
+  EXPECT_TRUE(user->StartProcess(streams, "/bin/sh", {"sh", "-c", "echo out; echo err >&2"}, {}));
+  EXPECT_TRUE(server.ReapChild());
+  EXPECT_EQ(ReadTestFile(folder / "out"), "out\nerr\n");
+  streams.Close();
+}
+
+TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
+  const TestAccount account("", "-d " + folder.GetPath());
+  config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
+  chmod(folder.GetPath().c_str(), 0777);
+  const UserPointer user = LogInAs(account.GetName());
+  EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(ENOENT));  // no shell in there
+
+  ASSERT_TRUE(RunCommand("for f in /bin/sh $(ldd /bin/sh | grep -o '/[^ ]*'); do install -D $f " +
+                         folder.GetPath() + "$f; done"));
+  EXPECT_EQ(Run(*user, "pwd; echo $HOME /*; echo > /made"), "/\n/ /bin /lib /lib64\n");
+  struct stat status = {};
+  stat((folder / "made").c_str(), &status);
+  EXPECT_EQ(status.st_uid, user->GetUid());
+}
+
+TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
+  const TestAccount account("", "-d " + (folder / "missing"));
+  const UserPointer user = MakeUser(account.GetName());
+  EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(EACCES));  // not logged in
+
+  const auto logIn = [&] {
+    VReportMessageParams report;
+    EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+  };
+  logIn();
+  EXPECT_EQ(Run(*user, "pwd"), "/\n");
+  ProcessPipes pipes;
+  EXPECT_FALSE(user->StartProcess(pipes, "/tvx-missing", {"x"}, {}));
+  EXPECT_EQ(errno, ENOENT);
+  EXPECT_EQ(pipes.output, -1);
+
+  config->ChrootUsers.SetValue({L"*"});
+  logIn();
+  EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(ENOENT));
+
+  AccessControlList rights;
+  rights.AddAllowEntry("*", false, access_type::kLogin);
+  config->AccessControl.SetValue(rights);
+  ResolveLists();
+  EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(EACCES));
+}
+
+}  // namespace

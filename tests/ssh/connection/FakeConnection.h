@@ -1,0 +1,206 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/connection/ConnectionService.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+using Lines = std::vector<std::string>;
+
+// A message from the peer: numbers as uint32, truth values as bytes, texts as strings.
+template <class... Fields>
+SSHPacketPointer MakeMessage(uint8_t number, const Fields&... fields) {
+  const SSHPacketPointer packet = SSHPacket::Message(number);
+  const auto put = [&](const auto& field) {
+    using Field = std::decay_t<decltype(field)>;
+    if constexpr (std::is_same_v<Field, bool>) {
+      packet->PutBoolean(field);
+    } else if constexpr (std::is_integral_v<Field>) {
+      packet->PutUInt32(static_cast<uint32_t>(field));
+    } else {
+      packet->PutString(std::string_view(field));
+    }
+  };
+  (put(fields), ...);
+  return packet;
+}
+
+// A message to the peer in words: "data 7 hello". Long texts appear as their length.
+inline std::string Describe(SSHPacket::Bytes payload) {
+  static constexpr struct {
+    uint8_t number;
+    const char* name;
+    const char* fields;  // u: uint32, s: string, b: truth value
+  } kMessages[] = {
+      {SSH_MSG_GLOBAL_REQUEST, "global", "sb"},
+      {SSH_MSG_REQUEST_SUCCESS, "global success", ""},
+      {SSH_MSG_REQUEST_FAILURE, "global failure", ""},
+      {SSH_MSG_CHANNEL_OPEN, "open", "suuu"},
+      {SSH_MSG_CHANNEL_OPEN_CONFIRMATION, "confirm", "uuuu"},
+      {SSH_MSG_CHANNEL_OPEN_FAILURE, "refuse", "uu"},
+      {SSH_MSG_CHANNEL_WINDOW_ADJUST, "adjust", "uu"},
+      {SSH_MSG_CHANNEL_DATA, "data", "us"},
+      {SSH_MSG_CHANNEL_EXTENDED_DATA, "extended", "uus"},
+      {SSH_MSG_CHANNEL_EOF, "eof", "u"},
+      {SSH_MSG_CHANNEL_CLOSE, "close", "u"},
+      {SSH_MSG_CHANNEL_REQUEST, "request", "usb"},
+      {SSH_MSG_CHANNEL_SUCCESS, "success", "u"},
+      {SSH_MSG_CHANNEL_FAILURE, "failure", "u"},
+  };
+  SSHPacket packet = SSHPacket::View(payload);
+  const auto* message = std::ranges::find(kMessages, packet.GetMessageNumber(),
+                                          [](const auto& known) { return known.number; });
+  if (message == std::end(kMessages)) return "unknown";
+  packet.Skip(1);
+  std::string line = message->name;
+  for (const char* field = message->fields; *field; ++field) {
+    uint32_t number;
+    bool flag;
+    VString text;
+    switch (*field) {
+      case 'u':
+        packet.GetUInt32(&number);
+        line += ' ' + std::to_string(number);
+        break;
+      case 'b':
+        packet.GetBoolean(&flag);
+        line += flag ? " yes" : " no";
+        break;
+      default:
+        packet.GetString(text);
+        line += ' ' + (text.length() > 30 ? '[' + std::to_string(text.length()) + ']'
+                                          : std::string(text.c_str(), text.length()));
+    }
+  }
+  return line;
+}
+
+// The transport below a connection, and whoever owns it.
+class FakeConnection final : public IPacketPump {
+ public:
+  explicit FakeConnection(bool isServer = true)
+      : transport_(isServer ? CreateServerTransport(false) : CreateClientTransport()) {}
+  ~FakeConnection() { service->OnTransportClosed(VReportMessageParams()); }
+
+  // As the transport hands packets over.
+  bool Receive(const SSHPacketPointer& packet) {
+    packet->SetReadPosition(1);
+    try {
+      return service->OnPacket(*packet);
+    } catch (const SSHPacketError&) {
+      OnInvalidPacket(*packet);
+      return true;
+    }
+  }
+  template <class... Fields>
+  bool Receive(uint8_t number, const Fields&... fields) {
+    return Receive(MakeMessage(number, fields...));
+  }
+  // What was sent since the last call.
+  Lines TakeSent() { return std::exchange(sent_, {}); }
+  // Writes what the transport couldn't while it was stuck.
+  void Unstick() {
+    isStuck = false;
+    for (const PacketPointer& packet : std::exchange(waiting_, {})) Write(*packet);
+  }
+
+  bool isStuck = false;
+  std::string data;           // of all channels, joined
+  uint32_t disconnected = 0;  // with this message
+  bool isClosedQuietly = false;
+  uint32_t report = 0;
+  int channelLimit = 0;
+  VString unsupportedType;
+
+  // IPacketPump
+  using IPacketPump::SendPacket;
+  void SendPacket(ISSHPacket* packet) override {
+    if (isStuck) {
+      waiting_.push_back(PacketPointer::Retain(packet));
+    } else {
+      Write(*packet);
+    }
+  }
+  void HoldOutput() override {}
+  void ReleaseOutput() override {}
+  void Disconnect(DisconnectReason, const VReportMessageParams& description,
+                  const VReportMessageParams&, bool) override {
+    disconnected = description.GetMessageId();
+  }
+  void OnInvalidPacket(const SSHPacket&) override { disconnected = msg::PacketInvalid; }
+  void CloseQuietly() override { isClosedQuietly = true; }
+  ITransport& GetTransport() override { return *transport_; }
+  VUnknownPointer<Service> GetService() const override { return service; }
+  void SetService(Service*) override {}
+  void StartDelayedCompression() override {}
+  SSHPacket::Bytes GetSessionId() const override { return {}; }
+  ITransportSink* GetSink() const override { return owner_.Get(); }
+  ITransportConfig* GetConfig() const override { return config_.Get(); }
+  IUnknown* GetClientObject() const override { return nullptr; }
+  void SetClientFlag() override {}
+  uint32_t GetCapabilities() const override { return kDefault; }
+  int GetDebugLevel() const override { return 9; }  // so that all texts are formatted
+  void Output(int, const VUnicodeString&) override {}
+
+ private:
+  class Owner final : public VUnknown<ITransportSink>, public IUnsupportedChannelSink {
+   public:
+    explicit Owner(FakeConnection& connection) : connection_(connection) {}
+    void OnConnected() override {}
+    void OnClosed(const IReportMessageParams&, CloseInitiator, uint32_t,
+                  const VConfigFixupOffer*) override {}
+    void OnStateChange(TransportPhase) override {}
+    void OnReportMessage(const IReportMessageParams& message, int, uint32_t) override {
+      connection_.report = message.GetMessageId();
+    }
+    bool OnDebugText(const VUnicodeString&, int, uint32_t) override { return true; }
+    int GetDebugLevel() override { return 0; }
+    void OnUnsupportedChannel(const char* type) override { connection_.unsupportedType = type; }
+
+   private:
+    FakeConnection& connection_;
+  };
+  class Config final : public VUnknown<ITransportConfig> {
+   public:
+    explicit Config(FakeConnection& connection) : connection_(connection) {}
+    VString GetKexAlgorithms() override { return {}; }
+    VString GetHostKeyAlgorithms() override { return {}; }
+    AlgorithmLists GetAlgorithmLists() override { return {}; }
+    bool IsSshRsaAllowed() override { return false; }
+    VString GetServerSigAlgs() override { return {}; }
+    int GetChannelLimit() override { return connection_.channelLimit; }
+
+   private:
+    FakeConnection& connection_;
+  };
+
+  void Write(ISSHPacket& packet) {
+    packet.Trace(9, L"", *this);
+    std::vector<uint8_t> payload(packet.Prepare());
+    packet.CopyPayload(payload.data());
+    sent_.push_back(Describe(payload));
+    if (packet.GetMessageNumber() == SSH_MSG_CHANNEL_DATA) {
+      data.append(payload.begin() + 9, payload.end());
+    }
+    packet.Send();
+  }
+
+  const TransportPointer transport_;
+  const VUnknownPointer<Owner> owner_ = MakeObject<Owner>(*this);
+  const VUnknownPointer<Config> config_ = MakeObject<Config>(*this);
+  Lines sent_;
+  std::vector<PacketPointer> waiting_;
+
+ public:
+  const VUnknownPointer<ConnectionService> service = MakeObject<ConnectionService>(*this);
+};
+
+}  // namespace SSH2

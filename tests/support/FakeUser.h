@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdlib>
+
+#include "Library/VUtils/objects/VUnknown.h"
+#include "server/interfaces/IUser.h"
+
+// A user who may do everything, as root. A test sets what it needs, and overrides what must answer
+// otherwise.
+class FakeUser : public VUnknown<IUser> {
+ public:
+  explicit FakeUser(const wchar_t* name = L"bob", uint32_t sessionId = 7)
+      : name(name), displayName(name), sessionId(sessionId) {}
+
+  VUnicodeString name, displayName, home = L"/tmp";
+  const uint32_t sessionId;
+  uid_t uid = 0;
+  gid_t gid = 0;
+  EnvironmentTable environment;
+
+  uint32_t GetSessionId() const override { return sessionId; }
+
+  UserNameOutcome SetUserName(const VUnicodeString& newName, bool) override {
+    if (newName == name) return UserNameOutcome::Same;
+    name = displayName = newName;
+    return UserNameOutcome::New;
+  }
+  bool Exists() const override { return true; }
+  bool IsInternalUser() const override { return false; }
+  bool IsRoot() const override { return uid == 0; }
+  VUnicodeString GetUserName() const override { return name; }
+  VUnicodeString GetDisplayName() const override { return displayName; }
+  VUnicodeString GetAccountName() const override { return name; }
+  uid_t GetUid() const override { return uid; }
+  gid_t GetGid() const override { return gid; }
+  bool HasSameUid(const IUser* other) const override { return other && other->GetUid() == uid; }
+  VUnicodeString GetHomeDirectory(bool) override { return home; }
+  VUnicodeString GetShell() const override { return L"/bin/sh"; }
+  const TervoxRc& GetRcSettings() const override { abort(); }
+  void SetClientHost(const VString& host) override { clientHost_ = host; }
+  const VString& GetClientHost() const override { return clientHost_; }
+
+  bool CheckRootLogon(IClientSession&, IReportMessageParams&) override { return true; }
+  bool Authenticate(const VString&, const wchar_t*) override { return true; }
+  LogonOutcome CheckLogon(IClientSession&, bool, const char*, const wchar_t*, bool,
+                          IReportMessageParams&) override {
+    return LogonOutcome::Allowed;
+  }
+  void LogAuthenticationRejected(IClientSession&, const char*) override {}
+  void AuditAuthenticationEvent(IClientSession&) override {}
+  void AuditLogout(IClientSession&) override {}
+  PamSession* StartPam(const wchar_t*, IReportMessageParams&) override { return nullptr; }
+  PamSession* GetPamSession() const override { return nullptr; }
+  void EndPam() override {}
+  const VString& GetPamMessage() const override { return pamMessage_; }
+  void SetPamMessage(const VString& message) override { pamMessage_ = message; }
+  void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey>) override { abort(); }
+  const SSH2::PublicKey* GetAuthenticatedKey() const override { return nullptr; }
+
+  bool CheckAccess(const AccessControlList&, uint32_t) const override { return true; }
+  bool LacksDirectGrant(const AccessControlList&, uint32_t) const override { return false; }
+  VUnicodeString FindSubconfiguration(const KovelConfig&) const override { return {}; }
+  bool IsInUserOrGroupList(const VStringArray&, const VStringArray&) const override {
+    return false;
+  }
+  bool IsRestrictedToHome(const KovelConfig&) const override { return false; }
+
+  bool IsEnvironmentBuilt() const override { return true; }
+  const EnvironmentTable& GetEnvironment() const override { return environment; }
+  void SetEnvironmentValue(const char*, const VString&) override {}
+  bool BecomeUser() override { return true; }
+  bool StartProcess(ProcessPipes&, const VString&, const std::vector<VString>&,
+                    const EnvironmentTable&) override {
+    return false;
+  }
+  bool ImpersonateRaw() override { return true; }
+  bool RevertRaw() override { return true; }
+
+ private:
+  VString clientHost_, pamMessage_;
+};
