@@ -1,5 +1,7 @@
 #pragma once
 
+#include <signal.h>
+
 #include <chrono>
 
 #include "Library/VUtils/text/VBasicString.h"
@@ -7,6 +9,8 @@
 // A file that is written beside another and then takes its place at once: readers see the old
 // content or the new one. Only one process can have created it, so whoever did is also the only one
 // to change the other file meanwhile. It is removed with this object unless it was moved.
+//
+// Signals that end the process wait until then, so that they leave no file behind.
 class ReplacementFile {
  public:
   explicit ReplacementFile(const VUnicodeString& path) : path_(path) {}
@@ -24,4 +28,5 @@ class ReplacementFile {
  private:
   VUnicodeString path_;
   bool isOurs_ = false;
+  sigset_t signalsBefore_;  // that were held back before the file was ours
 };

@@ -5,12 +5,13 @@
 
 class IAuthenticator;
 
-// What a log-in method asks of the service that runs it. A verdict counts only from the method that
-// is at work, and for the user and service for whom it began; any other is ignored.
-class IAuthenticationService : public IUnknown {
+// What a log-in method asks of the service that runs it, until it is cancelled. A verdict counts
+// only from the method that is at work; any other is ignored.
+class IAuthenticationService {
  public:
-  virtual IClientSession& GetClientSession() = 0;
-  virtual SSH2::IPacketPump* GetPacketPump() = 0;  // null once the connection is gone
+  virtual ~IAuthenticationService() = default;
+  virtual IClientSession& GetClientSession() const = 0;
+  virtual SSH2::IPacketPump& GetPacketPump() = 0;
   // `accountChecked`: PAM has allowed the account already.
   virtual void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) = 0;
   virtual void AuthenticationFailed(IAuthenticator& method, bool countFailure) = 0;

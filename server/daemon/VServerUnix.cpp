@@ -8,7 +8,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/system/FileOperations.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/PidFile.h"
 #include "server/daemon/Signals.h"
@@ -65,13 +65,13 @@ uint32_t VServerUnix::Run() {
 
 void VServerUnix::Shutdown() {
   listenSockets_.CloseAll();
+  CloseRemoteSyslog();
   OnStop();
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
   // Another daemon may have written the file since.
   const VUnicodeString pidFile = GetPidFilename();
   if (ReadPidFile(pidFile) == getpid()) VDeleteFile(pidFile.c_str());
   if (masterPid_ == getpid()) Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
-  CloseRemoteSyslog();
   session_.Release();
   RestoreSignals();
 }

@@ -72,7 +72,7 @@ const ConnectionFilterList& CommonClientSession::GetPortForwardFilterList() cons
   return settings ? settings->GetPortForwardFilters() : GetServer()->GetPortForwardFilterList();
 }
 
-bool CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
+void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
                                                  IInternetAddress* local) {
   client_ = client;
   local_ = local;
@@ -81,7 +81,6 @@ bool CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
   isConfigured_ = LoadSubconfiguration(
       networkSettings_, msg::LoadingLocationSubconfig,
       FindLocationSubconfig(GetServerConfig()->SubconfigurationNetworkMap, client));
-  return isConfigured_;
 }
 
 bool CommonClientSession::ApplyUserSubconfiguration() {

@@ -69,9 +69,9 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   void OnTimer(IUnknown* entry, void* data) override;
 
   // ---- What it uses. ----
-  // Keeps the addresses and applies the sub-configuration for them. False: it can't be read, and
-  // CheckConnectionAllowed will end the session.
-  bool SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
+  // Keeps the addresses and applies the sub-configuration for them. Where that can't be read,
+  // CheckConnectionAllowed ends the session.
+  void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
   void ReleaseSocket() { socket_.Release(); }  // it belongs to the protocol now

@@ -34,7 +34,8 @@ void CommonClientSession::CheckConnectionAllowed() {
 // it leads back to the address.
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
-  const auto confirm = [self](const IReportMessageParams& status, const HostnameResolution& client) {
+  const auto confirm = [self](const IReportMessageParams& status,
+                              const HostnameResolution& client) {
     if (status.GetMessageId() != 0) return self->RejectForLookup(status);
     const auto decide = [self, client](const IReportMessageParams& status,
                                        const HostnameResolution& found) {
@@ -91,7 +92,7 @@ void CommonClientSession::EndSessionAfterDelay() {
 }
 
 void CommonClientSession::CloseConnection() {
-  VReportMessageParams message(msg::ConnectionClosed);
+  VReportMessageParams message(msg::SessionClosed);
   InsertSessionId(message);
   DisconnectWithReason(0, message);
 }

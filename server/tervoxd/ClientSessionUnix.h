@@ -14,13 +14,15 @@ class ClientSessionUnix final : public CommonClientSession,
   ClientSessionUnix();
 
   // One count of references for all faces.
-  uint32_t QueryInterface(const InterfaceId& id, void** out) override;
+  uint32_t QueryInterface(const InterfaceId& id, void** out) override {
+    return CommonClientSession::QueryInterface(id, out);
+  }
   int64_t AddRef() override { return CommonClientSession::AddRef(); }
   int64_t Release() override { return CommonClientSession::Release(); }
 
   void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
              IInternetAddress* client) override;
-  SSH2::ITransport* GetTransport() const { return transport_.Get(); }
+  SSH2::ITransport* GetTransport() const { return transport_.Get(); }  // null once it is closed
   uint64_t GetBytesSent() const override;
   uint64_t GetBytesReceived() const override;
   VUnicodeString GetProtocolNames() const override;
@@ -59,8 +61,18 @@ class ClientSessionUnix final : public CommonClientSession,
 
   void OnUnsupportedChannel(const char* type) override;
 
+  void StartTransport();
+  SSH2::ConnectionService* GetConnectionService() const;  // null until the user is logged in
+  void LimitBandwidth();
+  void TellAddressesToPrograms();
+  bool CountConnection();
+  void LogTransportText(const wchar_t* text, uint32_t flags) const;
+  void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;
+  void LogUnmatchedAlgorithms() const;
+
   SSH2::TransportPointer transport_;
   bool isProtocolStarted_ = false;
   VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;
   VTimerQueue::TimerEntry* keepAliveTimer_ = nullptr;
+  VTimerQueue::TimerEntry* closeTimer_ = nullptr;  // for a client that doesn't take the farewell
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "server/daemon/VServerUnix.h"
+#include "server/tervoxd/PrimesFile.h"
 
 // The SSH daemon: its host keys, its services, and a ClientSessionUnix for every connection.
 class TervoxServerUnix final : public VServerUnix {
@@ -20,5 +21,6 @@ class TervoxServerUnix final : public VServerUnix {
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const override;
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override;
-  void OnChildForked(pid_t pid) override;
+
+  PrimesFile primes_;
 };

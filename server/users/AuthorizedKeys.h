@@ -6,7 +6,7 @@
 #include "ssh/keys/PublicKey.h"
 
 // An offered key that is to be saved once the user has logged in by password has this attribute.
-inline constexpr char kAutosaveAttribute[] = "x-mvx-autosave-key";
+inline constexpr wchar_t kAutosaveAttribute[] = L"x-mvx-autosave-key";
 
 // Whether the offered key opens the user's account: it is looked for in his key folder, then in the
 // common one. The key that was found takes the place of the offered one, with its options. `usage`

@@ -2,21 +2,27 @@
 
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "server/interfaces/IClientSession.h"
+#include "server/users/UserPaths.h"
 #include "ssh/keys/KeyStore.h"
 
-// How far up group and others may not write to the folders that hold a key folder.
+class VFileStatus;
+
+// Whether a key folder, and the folders that hold it, must be safe as well as its files.
 struct KeyFolderChecks {
-  bool folders = false;         // the folder itself and those that hold it
-  bool stopAtBoundary = false;  // not the boundary, nor what holds it
+  bool folders = false;
+  VUnicodeString boundary = {};  // from there on upwards they needn't; empty: up to the root
 };
 
-// Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. Files and folders
-// that somebody else could change are refused: those that group or others may write to, and those
-// that belong neither to the user nor to root.
+// Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. What somebody else
+// could change is refused, and logged: a file or folder that group or others may write to, or that
+// belongs neither to the user nor to root.
 class PublicKeyFolder {
  public:
-  PublicKeyFolder(const VUnicodeString& folder, const VUnicodeString& boundary,
-                  KeyFolderChecks checks, IClientSession& session);
+  PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
+                  const KeyFolderChecks& checks = {});
+
+  // Reads this file before the others, if there is one.
+  void BeginWith(const VUnicodeString& name);
 
   // The next key. True without a key when a file couldn't be read: GetLastError says why. False at
   // the end, and when the folder is not to be used.
@@ -29,24 +35,27 @@ class PublicKeyFolder {
   const VReportMessageParams& GetLastError() const { return error_; }
 
  private:
-  VUnicodeString folder_;
-  IClientSession& session_;
+  void CheckFolders(const VUnicodeString& boundary);
+  bool MoveToNextFile();
+  bool MoveTo(const VUnicodeString& name);
+  bool IsSafe(const VFileStatus& status) const;
+  void Log(const VReportMessageParams& message) const;
+
+  const VUnicodeString folder_;
+  const UserPointer user_;
   VDirectoryIterator listing_;
+  VUnicodeString first_;
+  bool isFirstNext_ = false;
   VUnicodeString name_, path_;
-  VUnknownPointer<SSH2::KeyStore> store_;
+  SSH2::KeyStorePointer store_;
   bool isUsable_ = true;
   VReportMessageParams error_;
 };
 
+// Whether the user has a key that can be read: in his own folder, in his identity, or in the common
+// one.
 bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folder);
 bool CommonPublicKeyFolderHasKeys(IClientSession& session);
-
-// Puts the user's name and home for the first "$USER" and the first "$HOME", in any case.
-VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user);
-VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
-                              const VUnicodeString& home);
-// The same for a virtual root: its name may hold "$USER", its directory both.
-void ExpandVirtualRootPaths(IUser& user, VUnicodeString& name, VUnicodeString& directory);
 
 // The name of a key's file: the digits of its MD5 fingerprint and «.pub».
 VUnicodeString GetKeyFileName(const SSH2::PublicKey& key);

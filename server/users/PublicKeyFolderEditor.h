@@ -10,6 +10,7 @@ class PublicKeyFolderEditor {
   PublicKeyFolderEditor(const VUnicodeString& folder, IClientSession& session)
       : folder_(folder), session_(session) {}
 
+  // Makes the folder when it is missing. Nobody else can read or change what is made.
   bool AddKey(const SSH2::PublicKey& key);
   bool RemoveKey(const SSH2::PublicKey& key);
 
@@ -17,6 +18,13 @@ class PublicKeyFolderEditor {
   const VReportMessageParams& GetLogMessage() const { return logMessage_; }
 
  private:
+  bool SaveKey(const SSH2::PublicKey& key);
+
+  // Each answers false.
+  bool Fail(const VReportMessageParams& message);
+  bool FailToOpen(const VReportMessageParams& cause);
+  bool FailAtFile(uint32_t logId, const VUnicodeString& path, const VReportMessageParams& cause);
+
   VUnicodeString folder_;
   IClientSession& session_;
   VReportMessageParams clientMessage_, logMessage_;

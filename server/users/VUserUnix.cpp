@@ -31,7 +31,7 @@ void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) c
 // ---- Who it is. ----
 
 void VUserUnix::Begin(const VUnicodeString& name) {
-  who_.emplace();
+  who_ = std::make_unique<Identity>();
   who_->name = name;
 }
 

@@ -124,7 +124,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   const uint32_t sessionId_;
   VString clientHost_;
-  std::optional<Identity> who_{std::in_place};
+  std::unique_ptr<Identity> who_ = std::make_unique<Identity>();
 };
 
 // In place of /etc/nologin, whose presence keeps everybody but root out.

@@ -102,7 +102,7 @@ void PacketChannel::Flush() {
 
 void PacketChannel::OnSent(size_t bytes) {
   unsent_ -= bytes;
-  if (!kept_.empty()) ReadKept();
+  if (HasUnread()) ReadKept();
 }
 
 void PacketChannel::OnWindowAdjust() {
@@ -229,9 +229,12 @@ void PacketChannel::OnInvalidRecord() {
 // Acknowledges what was read, and ends what only waited for that.
 void PacketChannel::FinishReading() {
   if (isReading_) return;
-  if (isClosing_) kept_.clear();
+  if (isClosing_ || !sink_) {
+    kept_.clear();
+    streamLeft_.reset();
+  }
   Acknowledge();
-  if (isPaused_ || !kept_.empty()) return;
+  if (isPaused_ || HasUnread()) return;
   if (isClosed_) {
     channel_.Release();
     if (const auto sink = std::move(sink_)) sink->OnClose(*reason_);

@@ -11,7 +11,8 @@
 
 namespace SSH2 {
 
-// Takes the records out of a channel's bytes: each is a uint32 length and what it counts.
+// Takes the records out of a channel's bytes: each is a uint32 length and what it counts. One that
+// turns out unreadable (SSHPacketError) ends the channel.
 class IPacketChannelSink : public IChannelSink {
  public:
   // One whole record, its length included, to be read from its start.
@@ -73,6 +74,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   void OnSent(size_t bytes);
 
   bool CanRead() const;
+  bool HasUnread() const { return !kept_.empty() || streamLeft_ == 0; }
   void Keep(SSHPacket::Bytes data);
   void ReadKept();
   void Read(SSHPacket::Bytes& data, SSHPacket& holder);
@@ -97,7 +99,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   FrameReader records_;
   size_t headerSize_ = 0;                  // 0: nothing is streamed
   bool wasOffered_ = false;                // the record that begins was, and isn't streamed
-  std::optional<size_t> streamLeft_;       // of the record that is
+  std::optional<size_t> streamLeft_;       // of the record that is; 0: its end is to be told
   std::deque<std::vector<uint8_t>> kept_;  // what came while input had to wait
   size_t readOfFirst_ = 0;
   uint32_t consumed_ = 0;  // and not acknowledged

@@ -3,6 +3,7 @@
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/system/VTime.h"
 #include "ssh/algorithms/AlgorithmTables.h"
+#include "ssh/connection/ConnectionService.h"
 #include "ssh/kex/GexModuli.h"
 #include "ssh/kex/KexMethods.h"
 #include "ssh/keys/KeyStore.h"
@@ -36,6 +37,7 @@ void TerminateSSHLibrary() {
   SetServerIdentification("", "", "");
   SetClientIdentification("", "");
   DropRandomSource();
+  ClearConnectionRegistries();
   ClearGlobalServiceMap();
   ClearKeyStoreOpeners();
   ClearKexMethods();

@@ -23,6 +23,7 @@ void PacketOutput::Open(ISocket* socket, std::string_view identification) {
 void PacketOutput::Close() {
   socket_.Release();
   buffer_.Release();
+  spare_.clear();
   waitingAnswers_ = 0;
   // Whoever hears that its packet is gone may come back here.
   const auto transportPackets = std::exchange(transportQueue_, {});
@@ -53,13 +54,16 @@ void PacketOutput::Release() {
 }
 
 void PacketOutput::OnWritten() {
-  --inFlight_;
+  if (inFlight_.front()->GetCapacity() == GetBufferCapacity()) {
+    spare_.push_back(std::move(inFlight_.front()));
+  }
+  inFlight_.pop_front();
   Pump();
 }
 
 bool PacketOutput::IsIdle() const {
-  return inFlight_ == 0 && (!buffer_ || buffer_->GetDataLength() == 0) && transportQueue_.empty() &&
-         (serviceQueue_.empty() || holdsServices_);
+  return inFlight_.empty() && (!buffer_ || buffer_->GetDataLength() == 0) &&
+         transportQueue_.empty() && (serviceQueue_.empty() || holdsServices_);
 }
 
 // Packets that are sent while this runs, by those who hear that theirs went out, only queue.
@@ -105,8 +109,18 @@ void PacketOutput::Write(ISSHPacket& packet) {
 }
 
 // A packet is never divided: the last one may pass the buffer's size.
+size_t PacketOutput::GetBufferCapacity() const {
+  return bufferSize_ + kStandardPacketSize;
+}
+
+// Memory that was written to lately is the fastest.
 VBasicBuffer& PacketOutput::GetBuffer() {
-  if (!buffer_) buffer_ = MakeObject<VBasicBuffer>(bufferSize_ + kStandardPacketSize);
+  if (!buffer_ && !spare_.empty()) {
+    buffer_ = std::move(spare_.back());
+    spare_.pop_back();
+    buffer_->SetDataLength(0);
+  }
+  if (!buffer_) buffer_ = MakeObject<VBasicBuffer>(GetBufferCapacity());
   return *buffer_;
 }
 
@@ -116,11 +130,10 @@ bool PacketOutput::IsBufferFull() const {
 
 // Small packets share a write when the socket is busy, or more of them are about to come.
 bool PacketOutput::Flush() {
-  if (!buffer_ || buffer_->GetDataLength() == 0 || inFlight_ >= bufferCount_) return false;
-  if (!IsBufferFull() && (holds_ > 0 || inFlight_ > 1)) return false;
-  ++inFlight_;
-  const auto buffer = std::move(buffer_);
-  socket_->Write(nullptr, buffer.Get());
+  if (!buffer_ || buffer_->GetDataLength() == 0 || inFlight_.size() >= bufferCount_) return false;
+  if (!IsBufferFull() && (holds_ > 0 || inFlight_.size() > 1)) return false;
+  inFlight_.push_back(std::move(buffer_));
+  socket_->Write(nullptr, inFlight_.back().Get());
   return true;
 }
 

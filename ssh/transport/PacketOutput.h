@@ -38,7 +38,7 @@ class PacketOutput {
   // Until Release only full buffers are handed to the socket.
   void Hold() { ++holds_; }
   void Release();
-  void OnWritten();  // one write has ended
+  void OnWritten();  // the first write in flight has ended
 
   // Nothing is on its way, nor could go out now.
   bool IsIdle() const;
@@ -57,6 +57,7 @@ class PacketOutput {
   void Pump();
   PacketPointer TakeNext();
   void Write(ISSHPacket& packet);
+  size_t GetBufferCapacity() const;
   VBasicBuffer& GetBuffer();
   bool IsBufferFull() const;
   bool Flush();
@@ -74,8 +75,10 @@ class PacketOutput {
   bool holdsServices_ = false;
   int holds_ = 0;
   bool pumping_ = false;
-  VUnknownPointer<VBasicBuffer> buffer_;  // being filled
-  unsigned inFlight_ = 0;
+  using BufferPointer = VUnknownPointer<VBasicBuffer>;
+  BufferPointer buffer_;  // being filled
+  std::deque<BufferPointer> inFlight_;
+  std::vector<BufferPointer> spare_;
 };
 
 }  // namespace SSH2

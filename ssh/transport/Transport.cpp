@@ -8,7 +8,6 @@
 
 #include "Library/VUtils/log/HexDump.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/net/IWrapperSocket.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "ssh/transport/TransportMessages.h"
@@ -20,7 +19,6 @@ using enum TransportState;
 // Some answers wait until the peer reads them. Above this many we stop reading what it asks.
 static constexpr size_t kMostWaitingAnswers = 4096;
 static constexpr size_t kMostAnswersInKeyExchange = 4 * kMostWaitingAnswers;
-static constexpr size_t kLargestBuffer = 16 << 20;
 
 Transport::Transport(bool loopCheck)
     : loopCheck_(loopCheck),
@@ -399,153 +397,6 @@ uint32_t Transport::ClampMaxPacketSize(uint32_t size) const {
 
 bool Transport::SendsUtf8() const {
   return (config_ && config_->ForceUtf8()) || IPacketPump::SendsUtf8();
-}
-
-// ---- Settings. ----
-
-// 0 stands for the default.
-static size_t LimitBufferSize(size_t bytes) {
-  return bytes == 0 ? 32768 : std::clamp<size_t>(bytes, 256, kLargestBuffer);
-}
-
-static unsigned LimitBufferCount(unsigned count) {
-  return count == 0 ? 6 : std::min(count, 1024u);
-}
-
-size_t Transport::SetWriteBufferSize(size_t bytes) {
-  const size_t taken = LimitBufferSize(bytes);
-  output_.SetBufferSize(taken);
-  return taken;
-}
-
-unsigned Transport::SetWriteBufferCount(unsigned count) {
-  const unsigned taken = LimitBufferCount(count);
-  output_.SetBufferCount(taken);
-  return taken;
-}
-
-size_t Transport::SetReadBufferSize(size_t bytes) {
-  return readBufferSize_ = LimitBufferSize(bytes);
-}
-
-unsigned Transport::SetReadBufferCount(unsigned count) {
-  return readBufferCount_ = LimitBufferCount(count);
-}
-
-void Transport::WrapSocket(IWrapperSocket* wrapper) {
-  if (!socket_) return;
-  ISocket* socket = socket_.Detach();
-  wrapper->Wrap(&socket, this);
-  socket_ = SocketPointer(socket);
-}
-
-// ---- Queries. ----
-
-bool Transport::GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) {
-  return remoteHostName_.Get(socket_.Get(), this, sink, context, name);
-}
-
-void Transport::OnResolved(void*, const IReportMessageParams* status,
-                           const HostnameResolution* result) {
-  remoteHostName_.OnResolved(status, result);
-}
-
-SocketStatus Transport::GetRemoteAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetPeerAddress(out) : ENOTCONN;
-}
-
-SocketStatus Transport::GetLocalAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetLocalAddress(out) : ENOTCONN;
-}
-
-uint64_t Transport::GetIdleSeconds() const {
-  return VGetElapsedSince(lastActivity_) / kFileTimeSecond;
-}
-
-static bool Give(const VString& value, VString& out) {
-  out = value;
-  return !value.IsEmpty();
-}
-
-static bool Give(const VString& sending, const VString& receiving, VString* send,
-                 VString* receive) {
-  if (send) *send = sending;
-  if (receive) *receive = receiving;
-  return !sending.IsEmpty() && !receiving.IsEmpty();
-}
-
-bool Transport::GetRemoteIdentification(VString& out) const {
-  return Give(MakePrintable(remoteLine_), out);
-}
-
-bool Transport::GetRemoteSoftware(VString& name, VString& version) const {
-  if (!remote_) return false;
-  name = remote_->GetSoftwareName();
-  version = remote_->GetSoftwareVersion();
-  return true;
-}
-
-bool Transport::GetServerSigAlgs(VString& out) const {
-  return Give(serverSigAlgs_, out);
-}
-
-bool Transport::GetKexMethod(VString& out) const {
-  return Give(kex_.GetNegotiation().kexMethod, out);
-}
-
-bool Transport::GetHostKeyAlgorithm(VString& out) const {
-  return Give(kex_.GetNegotiation().hostKey, out);
-}
-
-// What goes from here to the peer, and what comes from there.
-template <class Lists>
-static std::pair<const decltype(Lists::toServer)&, const decltype(Lists::toServer)&> Directions(
-    const Lists& lists, bool isServer) {
-  if (isServer) return {lists.toClient, lists.toServer};
-  return {lists.toServer, lists.toClient};
-}
-
-bool Transport::GetCiphers(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
-  return Give(sending.cipher, receiving.cipher, send, receive);
-}
-
-bool Transport::GetMacs(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
-  return Give(sending.mac, receiving.mac, send, receive);
-}
-
-bool Transport::GetCompressions(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetNegotiation(), IsServer());
-  return Give(sending.compression, receiving.compression, send, receive);
-}
-
-bool Transport::GetPeerKexAlgorithms(VString& out) const {
-  return Give(kex_.GetPeerProposal().kexMethods, out);
-}
-
-bool Transport::GetPeerHostKeyAlgorithms(VString& out) const {
-  return Give(kex_.GetPeerProposal().hostKeys, out);
-}
-
-bool Transport::GetPeerCiphers(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
-  return Give(sending.ciphers, receiving.ciphers, send, receive);
-}
-
-bool Transport::GetPeerMacs(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
-  return Give(sending.macs, receiving.macs, send, receive);
-}
-
-bool Transport::GetPeerCompressions(VString* send, VString* receive) const {
-  const auto [sending, receiving] = Directions(kex_.GetPeerProposal(), IsServer());
-  return Give(sending.compressions, receiving.compressions, send, receive);
-}
-
-IUnknown* Transport::GetKexGssapiContext() const {
-  const IKexMethod* method = kex_.GetMethod();
-  return method ? method->GetGssapiContext() : nullptr;
 }
 
 }  // namespace SSH2

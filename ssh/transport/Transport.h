@@ -173,6 +173,9 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   void OnNewKeys(SSHPacket& packet);
   VUnknownPointer<Service> CreateService(const VString& name);
 
+  static constexpr size_t kLargestBuffer = 16 << 20;
+  static size_t LimitBufferSize(size_t bytes);
+
   const bool loopCheck_;
   VUnknownPointer<ITransportSink> sink_;
   VUnknownPointer<ITransportConfig> config_;

@@ -7,6 +7,7 @@
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/Transport.h"
 #include "ssh/transport/TransportMessages.h"
+#include "ssh/transport/UserauthMessages.h"
 
 // What the transport does with the messages that the peer sends.
 
@@ -27,11 +28,11 @@ const Transport::MessageHandler Transport::kMessageHandlers[] = {
 };
 
 void Transport::Dispatch(std::span<uint8_t> payload) {
-  constexpr uint8_t kUserAuthRequest = 50, kUserAuthInfoResponse = 61;
   SSHPacket packet = SSHPacket::View(payload);
   TracePayload(payload, ChannelData::Hide, 9, L"[RECV] : \r\n", *this);
   const uint8_t number = packet.GetMessageNumber();
-  const bool holdsSecret = number == kUserAuthRequest || number == kUserAuthInfoResponse;
+  const bool holdsSecret =
+      number == SSH_MSG_USERAUTH_REQUEST || number == SSH_MSG_USERAUTH_INFO_RESPONSE;
   if (holdsSecret) packet.SetSensitive();
   isDispatching_ = true;
   try {

@@ -27,6 +27,7 @@
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "ssh/transport/Service.h"
+#include "ssh/transport/UserauthMessages.h"
 
 using namespace SSH2;
 
@@ -44,11 +45,10 @@ class HelloService final : public VUnknown<Service>, public IPacketSender {
 
   void Start() override {}
   bool OnPacket(SSHPacket& packet) override {
-    constexpr uint8_t kUserAuthRequest = 50, kUserAuthSuccess = 52, kGlobalRequest = 80,
-                      kChannelOpen = 90, kChannelOpenFailure = 92;
+    constexpr uint8_t kGlobalRequest = 80, kChannelOpen = 90, kChannelOpenFailure = 92;
     switch (packet.GetMessageNumber()) {
-      case kUserAuthRequest: {
-        const SSHPacketPointer success = SSHPacket::Message(kUserAuthSuccess);
+      case SSH_MSG_USERAUTH_REQUEST: {
+        const SSHPacketPointer success = SSHPacket::Message(SSH_MSG_USERAUTH_SUCCESS);
         success->SetSender(this, 0);
         pump_.SendPacket(success);
         return true;

@@ -9,7 +9,8 @@
 // A folder for one test, removed with all that it holds. Paths are the system's bytes.
 class TemporaryFolder {
  public:
-  TemporaryFolder() : path_("/tmp/tervox-test-XXXXXX") {
+  explicit TemporaryFolder(const std::string& parent = "/tmp")
+      : path_(parent + "/tervox-test-XXXXXX") {
     if (!mkdtemp(path_.data())) abort();
   }
   ~TemporaryFolder() { std::filesystem::remove_all(path_); }

@@ -125,6 +125,7 @@ TEST_F(TriggerTest, DoesNotRunForAnotherFile) {
   EXPECT_TRUE(std::filesystem::is_empty(folder_.GetPath()));
 }
 
+// A trigger whose next action must wait, too, goes behind the others.
 TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
   const struct {
     bool isLimited;

@@ -1,5 +1,7 @@
 #include "ssh/connection/ConnectionService.h"
 
+#include <gtest/gtest.h>
+
 #include "tests/ssh/connection/FakeConnection.h"
 
 using namespace SSH2;
@@ -173,7 +175,7 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
   EXPECT_EQ(waiting->heard, (Lines{"refused"}));
   waiting->channel->ConfirmOpen(1, 1000);
   session.OpenFromPeer();
-  EXPECT_EQ(connection.TakeSent(), (Lines{"refuse 7 1", "close 7", "refuse 7 1"}));
+  EXPECT_EQ(connection.TakeSent(), (Lines{"close 7", "refuse 7 1", "refuse 7 1"}));
 }
 
 TEST(ConnectionService, LimitsWhatThePeerOpens) {

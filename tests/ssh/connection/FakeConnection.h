@@ -1,7 +1,5 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <functional>
 #include <string>
@@ -19,7 +17,7 @@ using Lines = std::vector<std::string>;
 template <class... Fields>
 SSHPacketPointer MakeMessage(uint8_t number, const Fields&... fields) {
   const SSHPacketPointer packet = SSHPacket::Message(number);
-  const auto put = [&](const auto& field) {
+  [[maybe_unused]] const auto put = [&](const auto& field) {
     using Field = std::decay_t<decltype(field)>;
     if constexpr (std::is_same_v<Field, bool>) {
       packet->PutBoolean(field);
@@ -118,6 +116,7 @@ class FakeConnection final : public IPacketPump {
   bool isClosedQuietly = false;
   uint32_t report = 0;
   int channelLimit = 0;
+  int debugLevel = 9;  // so that all texts are formatted
   VString unsupportedType;
 
   // IPacketPump
@@ -147,7 +146,7 @@ class FakeConnection final : public IPacketPump {
   IUnknown* GetClientObject() const override { return nullptr; }
   void SetClientFlag() override {}
   uint32_t GetCapabilities() const override { return kDefault; }
-  int GetDebugLevel() const override { return 9; }  // so that all texts are formatted
+  int GetDebugLevel() const override { return debugLevel; }
   void Output(int, const VUnicodeString&) override {}
 
  private:

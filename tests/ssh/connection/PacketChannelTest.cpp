@@ -1,5 +1,7 @@
 #include "ssh/connection/PacketChannel.h"
 
+#include <gtest/gtest.h>
+
 #include "tests/ssh/connection/FakeConnection.h"
 
 using namespace SSH2;
@@ -137,13 +139,18 @@ TEST(PacketChannel, PausedInputHoldsBackAllThatFollows) {
 
 TEST(PacketChannel, AcknowledgesAThirdOfTheWindowOnceItIsRead) {
   Session session(1 << 30, /*window=*/30'000);
-  session.Receive(MakeRecord(std::string(9'996, 'x')));
+  const std::string record = MakeRecord(std::string(9'996, 'x'));
+  session.Receive(record);
   EXPECT_EQ(session.connection.TakeSent(), Lines());
+  session.Receive(record.substr(0, 1));
+  EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 10001"}));
+
   session.packets->PauseInput();
-  session.Receive(MakeRecord(std::string(9'996, 'x')));
+  session.Receive(record.substr(1));
+  session.Receive(record);
   EXPECT_EQ(session.connection.TakeSent(), Lines());
   session.packets->ResumeInput();
-  EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 20000"}));
+  EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 19999"}));
 }
 
 TEST(PacketChannel, SendsRecordsAsTheWindowAllows) {
@@ -161,14 +168,19 @@ TEST(PacketChannel, SendsRecordsAsTheWindowAllows) {
 TEST(PacketChannel, LetsRequestsWaitWhileMuchIsUnsent) {
   constexpr size_t kRequests = 100, kAnswerSize = 1 << 20;
   Session session;
+  session.packets->EnableStreaming(kHeaderSize);
   session.user->onRecord = [&] { session.Send(kAnswerSize); };
   session.connection.isStuck = true;
+  session.Receive(MakeRecord("write").substr(0, kHeaderSize));
+  session.Receive("rite");
   for (size_t i = 0; i < kRequests; ++i) session.Receive(MakeRecord("read"));
   EXPECT_GT(session.user->heard.size(), 1u);
   EXPECT_LT(session.packets->GetQueuedBytes(), 10 * kAnswerSize);
+  session.connection.Receive(SSH_MSG_CHANNEL_EOF, 0);
   session.connection.Unstick();
-  EXPECT_EQ(session.user->heard.size(), kRequests);
+  EXPECT_EQ(session.user->heard.size(), 1 + kRequests);
   EXPECT_EQ(session.connection.data.size(), kRequests * kAnswerSize);
+  EXPECT_EQ(session.connection.TakeSent().back(), "close 7");
 }
 
 // After the peer's EOF the channel closes, but not before the last answer has gone out.

@@ -36,7 +36,7 @@ TEST(DamagedKey, PrivateValuesAreRefused) {
   }
 }
 
-// Public values that changed are mostly another key; they must read back as what they say.
+// A public value that changed mostly makes another key, which must be written as it was read.
 TEST(DamagedKey, PublicBlobsAreRefusedOrConsistent) {
   TemporaryFolder folder;
   const std::string path = folder / "key";
@@ -51,7 +51,10 @@ TEST(DamagedKey, PublicBlobsAreRefusedOrConsistent) {
       Damage(Copy(blob), [&](SSHPacket::Bytes bytes) {
         VReportMessageParams error;
         const auto other = ReadPublicKey(bytes, error);
-        return !other || (bytes.size() == blob.GetLength() && other->MatchesBlobCompat(bytes));
+        if (!other) return true;
+        SSHPacket written;
+        other->GetBlob(written);
+        return bytes.size() == blob.GetLength() && other->MatchesBlobCompat(written.GetView());
       });
     }
   }

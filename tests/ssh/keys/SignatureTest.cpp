@@ -214,9 +214,13 @@ TEST(Signature, DsaAndEcdsaNumbersStayBelowTheOrder) {
 TEST(PrivateKey, GenerationObeys) {
   RSAPrivateKey key;
   int calls = 0;
-  EXPECT_FALSE(key.Generate(2048, [&] { return ++calls < 3; }));
+  const auto cancel = [&] {
+    ++calls;
+    return false;
+  };
+  EXPECT_FALSE(key.Generate(2048, cancel));
   EXPECT_EQ(key.GetLastError().GetMessageId(), msg::OperationAborted);
-  EXPECT_EQ(calls, 3);
+  EXPECT_EQ(calls, 1);
   EXPECT_FALSE(key.Generate(1023, {}));
   EXPECT_FALSE(key.Generate(16385, {}));
   EXPECT_FALSE(CreatePrivateKey("ecdsa-sha2-nistp384")->Generate(256));

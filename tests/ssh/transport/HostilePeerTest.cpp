@@ -81,7 +81,7 @@ class HostilePeerTest : public testing::Test {
 
   const VUnknownPointer<VSelector> loop_ = MakeObject<VSelector>();
   const VUnknownPointer<Owner> owner_ = MakeObject<Owner>();
-  const TransportPointer server_ = CreateServerTransport(/*loopCheck=*/false);
+  const TransportPointer server_ = CreateServerTransport(/*loopCheck=*/true);
   int peer_;
   PacketWriter writer_;
 };
@@ -188,6 +188,12 @@ INSTANTIATE_TEST_SUITE_P(Offences, OffenceTest, testing::ValuesIn(kOffences), []
 TEST_F(HostilePeerTest, LineThatIsNoIdentificationEndsTheConnection) {
   Send("GET / HTTP/1.1\r\n");
   EXPECT_EQ(owner_->error, msg::IdentificationInvalid);
+}
+
+TEST_F(HostilePeerTest, ServerDoesNotTalkToItself) {
+  Send("SSH-2.0-Test_1\r\n");
+  EXPECT_EQ(ReadDisconnect(), 1u);
+  EXPECT_EQ(owner_->error, msg::ConnectionLoops);
 }
 
 TEST_F(HostilePeerTest, IdentificationWithoutEndTakesNoMemory) {

@@ -31,17 +31,19 @@ class LibraryEnvironment : public testing::Environment {
     ASSERT_TRUE(InitializeSSHLibrary(/*fips=*/false, error));
     SetServerIdentification("Test", "1", "");
     SetClientIdentification("Test", "2");
+    LoadKey();
+  }
+  void TearDown() override { TerminateSSHLibrary(); }
+
+  static void LoadKey() {
+    const TemporaryFolder folder;
+    const VUnicodeString path = VFileNameFromNative(folder / "key");
     const auto key = CreatePrivateKey("ssh-ed25519");
     ASSERT_TRUE(key->Generate(0));
-    const VUnicodeString path = VFileNameFromNative(folder_ / "key");
     ASSERT_TRUE(CreateKeyFileByFormat(KeyFileFormat::OpenSSHPrivateV1, path.c_str())
                     ->SavePrivateKey(*key, nullptr, nullptr));
     ASSERT_TRUE(LoadHostKey(path.c_str()));
   }
-  void TearDown() override { TerminateSSHLibrary(); }
-
- private:
-  const TemporaryFolder folder_;
 };
 
 // One side's owner: its configuration, and what it heard.
@@ -97,11 +99,13 @@ class HostKeyJudge : public VUnknown<IUnknown>, public IHostKeyVerifier {
   void VerifyHostKey(const PublicKey&, const Host& host, IHostkeyProcessor* processor) override {
     ++questions;
     EXPECT_EQ(host.name, "127.0.0.1");
+    if (onQuestion) onQuestion();
     accepts ? processor->AcceptHostKey() : processor->RejectHostKey();
   }
 
   bool accepts = true;
   int questions = 0;
+  std::function<void()> onQuestion;
 };
 
 // A server and a client that talk over 127.0.0.1, both on one event loop.

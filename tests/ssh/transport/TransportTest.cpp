@@ -1,7 +1,9 @@
 #include "tests/ssh/transport/TransportPair.h"
 
+#include "Library/VUtils/net/ProcessNetwork.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/transport/IKexMethod.h"
+#include "ssh/transport/TransportMessages.h"
 
 namespace SSH2 {
 namespace {
@@ -225,6 +227,71 @@ TEST_F(TransportTest, UnknownHostKeyEndsTheConnection) {
   EXPECT_EQ(clientOwner->error, msg::HostKeyRejectedByUser);
   EXPECT_EQ(serverOwner->error, msg::DisconnectHostKeyNotVerifiable);
   EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
+}
+
+TEST_F(TransportTest, NobodySkipsTheLogIn) {
+  const auto makeService = [](IPacketPump& pump) { return MakeObject<StreamService>(pump, 0); };
+  server->RegisterService("ssh-connection", makeService);
+  judge->onQuestion = [&] {  // this goes out ahead of the client's own request
+    const SSHPacketPointer request = SSHPacket::Message(SSH_MSG_SERVICE_REQUEST);
+    request->PutString("ssh-connection");
+    client->GetPacketPump().SendPacket(request);
+  };
+  Start();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(serverOwner->error, msg::ServiceNotAvailable);
+  EXPECT_EQ(clientOwner->error, msg::DisconnectServiceNotAvailable);
+}
+
+TEST_F(TransportTest, ExtensionsEndWhereThePacketDoes) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_EXT_INFO);
+  packet->PutUInt32(0xFFFFFFFF);
+  packet->PutString("server-sig-algs");
+  packet->PutString("ssh-dss");
+  server->GetPacketPump().SendPacket(packet);
+  VString text;
+  EXPECT_TRUE(RunUntil([&] { return client->GetServerSigAlgs(text) && text == "ssh-dss"; }));
+  EXPECT_EQ(clientOwner->closeCount, 0);
+}
+
+struct HostnameSink final : VUnknown<IHostnameResolverSink> {
+  void OnResolved(void*, const IReportMessageParams*, const HostnameResolution* result) override {
+    names.push_back(std::string(result->name));
+  }
+  std::vector<std::string> names;
+};
+
+struct SlowResolver final : VUnknown<IHostnameResolver> {
+  void ResolveName(IHostnameResolverSink*, void*, const char*, uint16_t, int,
+                   IDeferredProcedureDispatcher*) override {}
+  void ResolveAddress(IHostnameResolverSink* sink, void*, const IInternetAddress*,
+                      IDeferredProcedureDispatcher*) override {
+    ++questions;
+    asker = sink;
+  }
+  int questions = 0;
+  IHostnameResolverSink* asker = nullptr;
+};
+
+TEST_F(TransportTest, HostNameIsLookedUpOnceForAll) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  const auto resolver = MakeObject<SlowResolver>();
+  SetServerHostnameResolver(resolver.Get());
+  const auto sink = MakeObject<HostnameSink>();
+  VString name;
+  EXPECT_FALSE(server->GetRemoteFQDN(sink.Get(), nullptr, name));
+  EXPECT_FALSE(server->GetRemoteFQDN(nullptr, nullptr, name));
+  EXPECT_FALSE(server->GetRemoteFQDN(sink.Get(), nullptr, name));
+  EXPECT_EQ(resolver->questions, 1);
+
+  HostnameResolution result;
+  result.name = "client.example";
+  resolver->asker->OnResolved(nullptr, MakeObject<VReportMessageParams>().Get(), &result);
+  EXPECT_EQ(sink->names, std::vector<std::string>(2, "client.example"));
+  EXPECT_TRUE(server->GetRemoteFQDN(nullptr, nullptr, name));
+  EXPECT_EQ(name, "client.example");
+  SetServerHostnameResolver(nullptr);
 }
 
 // ---- Closing. ----

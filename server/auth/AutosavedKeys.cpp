@@ -1,0 +1,44 @@
+#include "server/auth/AutosavedKeys.h"
+
+#include <system_error>
+
+#include "server/auth/AuthMessages.h"
+#include "server/interfaces/RunAs.h"
+#include "server/users/AuthorizedKeys.h"
+#include "server/users/PublicKeyFolderEditor.h"
+#include "server/users/UserMessages.h"
+#include "server/users/UserPaths.h"
+
+bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
+  VUnicodeString value;
+  return key && key->GetAttribute(kAutosaveAttribute, value) && value == L"YES";
+}
+
+// Another session of the user may have saved the same key meanwhile.
+static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
+                   IClientSession& session, IUser& user, VReportMessageParams& error) try {
+  const Impersonator identity(user);
+  PublicKeyFolderEditor editor(folder, session);
+  if (editor.AddKey(key) || editor.GetLogMessage() == msg::PublicKeyExists) return true;
+  error = editor.GetLogMessage();
+  return false;
+} catch (const std::system_error& failure) {
+  error.Reset(static_cast<uint32_t>(failure.code().value()));
+  return false;
+}
+
+bool SaveAuthenticatedKey(IClientSession& session, IUser& user, const Loggable& log) {
+  const auto key = user.GetAuthenticatedKey()->Clone();
+  key->SetAttribute(kAutosaveAttribute, nullptr);
+  const VUnicodeString folder = ExpandUserPath(GetServerConfig()->PublicKeyFolder, user);
+  VReportMessageParams error;
+  if (!AddKey(*key, folder, session, user, error)) {
+    log.LogMessage(msg::KeyNotAutosaved, user.GetDisplayName(), error.GetSingleLineTextTrimmed());
+    return false;
+  }
+  log.LogMessage(
+      msg::KeyAutosaved,
+      key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal),
+      user.GetDisplayName());
+  return true;
+}

@@ -1,0 +1,327 @@
+#include "server/tervoxd/ClientSessionUnix.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/VThrottleSocket.h"
+#include "Library/VUtils/text/FormatText.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "server/session/ChannelTypeNames.h"
+#include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
+#include "server/tervoxd/LogTopics.h"
+#include "server/tervoxd/TervoxdMessages.h"
+#include "server/users/VUserUnix.h"
+#include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/packet/SshMessages.h"
+
+using SSH2::DisconnectReason;
+
+ClientSessionUnix::ClientSessionUnix() : CommonClientSession(CreateUser) {}
+
+// ---- The beginning. ----
+
+void ClientSessionUnix::Start(void*, ISocket* socket, IInternetAddress* local,
+                              IInternetAddress* client) {
+  SetConnectionAddresses(client, local);
+  SetSocket(socket);
+  const bool isLocal = client && local && client->ToString(false) == local->ToString(false);
+  transport_ = SSH2::CreateServerTransport(/*loopCheck=*/isLocal);
+
+  const auto config = GetServerConfig();
+  transport_->SetWriteBufferSize(config->TransportWriteBufferSize);
+  transport_->SetWriteBufferCount(config->TransportWriteBufferCount);
+  transport_->SetReadBufferSize(config->TransportReceiveBufferSize);
+  transport_->SetReadBufferCount(config->TransportReceiveBufferCount);
+}
+
+void ClientSessionUnix::StartProtocol() {
+  if (!GetClientHostName().IsEmpty()) GetUser()->SetClientHost(GetClientHostName());
+  StartTransport();
+}
+
+void ClientSessionUnix::StartTransport() {
+  StartAuthenticationTimer();
+  transport_->Start(GetSocket(), this, this);
+  ReleaseSocket();
+}
+
+// ---- What the transport may use. ----
+
+VString ClientSessionUnix::GetKexAlgorithms() {
+  return VString(GetConfig()->KeyExchangeMethods);
+}
+
+VString ClientSessionUnix::GetHostKeyAlgorithms() {
+  return VString(GetConfig()->HostKeyAlgorithms);
+}
+
+SSH2::AlgorithmLists ClientSessionUnix::GetAlgorithmLists() {
+  const auto config = GetConfig();
+  return {VString(config->Ciphers), VString(config->MACs), VString(config->Compressions),
+          config->CompressionLevel};
+}
+
+bool ClientSessionUnix::IsSshRsaAllowed() {
+  return GetConfig()->AllowSHA1AlgorithmsForRSAKeys;
+}
+
+VString ClientSessionUnix::GetServerSigAlgs() {
+  return SSH::IntersectAlgorithmList(VString(GetConfig()->PublicKeyAlgorithms),
+                                     SSH2::GetAlgorithmTables().serverUserKey,
+                                     IsSshRsaAllowed() ? SSH::SshRsa::Allow : SSH::SshRsa::Drop);
+}
+
+int ClientSessionUnix::GetChannelLimit() {
+  return static_cast<int>(GetConfig()->SSH2ChannelLimit);
+}
+
+// ---- The user is logged in. ----
+
+SSH2::ConnectionService* ClientSessionUnix::GetConnectionService() const {
+  if (!transport_) return nullptr;
+  return dynamic_cast<SSH2::ConnectionService*>(transport_->GetPacketPump().GetService().Get());
+}
+
+void ClientSessionUnix::OnConnected() {
+  isProtocolStarted_ = true;
+  FireLoginTriggers();
+  CancelAuthenticationTimer();
+  StartIdleTimer();
+  LimitBandwidth();
+  if (const uint32_t seconds = static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout)) {
+    keepAliveTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
+  }
+
+  // The filters of his sub-configuration may have to wait for the client's name.
+  GetConnectionService()->HoldRequests();
+  if (HasUserSubconfiguration()) return CheckConnectionAllowed();
+  OnConnectionAllowed();
+}
+
+void ClientSessionUnix::LimitBandwidth() {
+  const uint32_t limit = GetConfig()->BandwidthLimit;
+  if (limit == 0) return;
+  transport_->WrapSocket(MakeObject<VThrottleSocket>(MakeObject<VThrottleSocketSink>().Get(),
+                                                     nullptr, GetTimerQueue(), limit)
+                             .Get());
+}
+
+void ClientSessionUnix::OnConnectionAllowed() {
+  if (!isProtocolStarted_) return CommonClientSession::OnConnectionAllowed();
+  TellAddressesToPrograms();
+  if (CountConnection()) return GetConnectionService()->ReleaseRequests();
+
+  VReportMessageParams message(msg::UserConnectionLimitExceeded);
+  InsertSessionId(message);
+  message.AddInsert(GetUser()->GetDisplayName());
+  transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, message);
+}
+
+void ClientSessionUnix::TellAddressesToPrograms() {
+  const AddressPointer client = GetClientAddress(), server = GetServerAddress();
+  if (!client || !server) return;
+  const VString clientText = client->ToNarrowString(false);
+  GetUser()->SetEnvironmentValue(
+      "SSH_CLIENT", VString(VFormatText(0, "%1!.50s! %2!d! %3!d!", clientText, client->GetPort(),
+                                        server->GetPort())));
+  GetUser()->SetEnvironmentValue(
+      "SSH_CONNECTION",
+      VString(VFormatText(0, "%1!.50s! %2!d! %3!.50s! %4!d!", clientText, client->GetPort(),
+                          server->ToNarrowString(false), server->GetPort())));
+}
+
+// False when the user has as many connections as he may.
+bool ClientSessionUnix::CountConnection() {
+  const int64_t ownLimit = GetConfig()->ConnectionLimit;
+  const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;
+  if (ownLimit == -1 && commonLimit == 0) return true;
+  const int64_t limit = std::max<int64_t>(0, ownLimit == -1 ? commonLimit : ownLimit);
+  return GetServer()->GetGlobalData().AddUserConnection(GetUser()->GetUserName(), getpid(),
+                                                        static_cast<uint64_t>(limit));
+}
+
+void ClientSessionUnix::OnUnsupportedChannel(const char* type) {
+  Log(topic::kForward, msg::ChannelTypeNotServed, type);
+}
+
+// ---- Timers. ----
+
+void ClientSessionUnix::OnStateChange(SSH2::TransportPhase phase) {
+  if (phase != SSH2::TransportPhase::KeyExchange) return;
+  GetTimerQueue()->CancelTimer(&rekeyTimer_);
+  rekeyTimer_ = GetTimerQueue()->CreateTimerSeconds(
+      static_cast<uint32_t>(GetServerConfig()->KeyReExchangeTimeout), this, nullptr);
+}
+
+void ClientSessionUnix::OnTimer(IUnknown* entry, void* data) {
+  const auto config = GetServerConfig();
+  if (entry == rekeyTimer_) {
+    GetTimerQueue()->SetTimerSeconds(rekeyTimer_,
+                                     static_cast<uint32_t>(config->KeyReExchangeTimeout));
+    const bool sparesPeer = config->EnableKeyReExchangeCompatibility;
+    if (!sparesPeer || transport_->GetPacketPump().CanRekey()) transport_->Rekey();
+  } else if (entry == keepAliveTimer_) {
+    GetTimerQueue()->SetTimerSeconds(keepAliveTimer_,
+                                     static_cast<uint32_t>(config->IdleNOOPTimeout));
+    transport_->SendIgnore(1);
+  } else if (entry == closeTimer_) {
+    transport_->Close(/*force=*/true);
+  } else {
+    CommonClientSession::OnTimer(entry, data);
+  }
+}
+
+void ClientSessionUnix::StopTimers() {
+  CommonClientSession::StopTimers();
+  for (auto* timer : {&rekeyTimer_, &keepAliveTimer_, &closeTimer_}) {
+    GetTimerQueue()->CancelTimer(timer);
+  }
+}
+
+uint64_t ClientSessionUnix::GetIdleSeconds() const {
+  return transport_ ? transport_->GetIdleSeconds() : 0;
+}
+
+CommonClientSession::IdleLimit ClientSessionUnix::GetIdleLimit() const {
+  return {static_cast<uint32_t>(GetConfig()->SSH2IdleTimeout), msg::SessionIdle};
+}
+
+// ---- Facts. ----
+
+uint64_t ClientSessionUnix::GetBytesSent() const {
+  return transport_ ? transport_->GetBytesSent() : 0;
+}
+
+uint64_t ClientSessionUnix::GetBytesReceived() const {
+  return transport_ ? transport_->GetBytesReceived() : 0;
+}
+
+VUnicodeString ClientSessionUnix::GetProtocolNames() const {
+  if (!transport_ || !transport_->GetPacketPump().GetService()) return {};
+  VStringArray names;
+  if (const SSH2::ConnectionService* const service = GetConnectionService()) {
+    for (const SSH2::ChannelPointer& channel : service->GetChannels()) {
+      if (const SSH2::IChannelSink* const sink = channel->GetSink()) {
+        names.Add(GetChannelTypeDisplayName(VUnicodeString(sink->GetChannelType()).c_str()));
+      }
+    }
+  }
+  const VUnicodeString channels = VJoinStrings(names, L",");
+  if (names.Find(L"SSH") != VStringArray::npos) return channels;
+  return names.IsEmpty() ? VUnicodeString(L"SSH") : L"SSH," + channels;
+}
+
+void ClientSessionUnix::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
+  LogTransportText(message.GetSingleLineTextTrimmed(), flags);
+}
+
+bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t flags) {
+  LogTransportText(text.c_str(), flags);
+  return true;
+}
+
+void ClientSessionUnix::LogTransportText(const wchar_t* text, uint32_t flags) const {
+  static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
+                                           msg::TransportError};
+  const uint32_t kind = flags & 3;
+  const bool isForAll = kind == SSH2::kTraceError || flags & SSH2::kAlwaysDisplay;
+  Log(isForAll ? topic::kConnection : topic::kDebug, kMessages[kind], text);
+}
+
+// ---- The end. ----
+
+void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) {
+  if (!transport_) return;
+  const SSH2::OutputHold hold(transport_->GetPacketPump());
+  // The client hears of it after our identification alone.
+  StartTransport();
+  const auto given = static_cast<DisconnectReason>(reason);
+  transport_->GetPacketPump().Disconnect(reason == 0 ? DisconnectReason::HostNotAllowed : given,
+                                         message, VReportMessageParams(), /*force=*/true);
+}
+
+void ClientSessionUnix::DisconnectOnTimeout(const VReportMessageParams& message) {
+  constexpr uint32_t kPatience = 10;
+  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
+  transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, message);
+}
+
+void ClientSessionUnix::EndSessionAfterDelay() {
+  if (!isProtocolStarted_) return CommonClientSession::EndSessionAfterDelay();
+  VReportMessageParams message(msg::FilteredBySubconfiguration);
+  InsertSessionId(message);
+  LogReport(topic::kAuthentication, message);
+  transport_->GetPacketPump().Disconnect(DisconnectReason::HostNotAllowed, message);
+}
+
+void ClientSessionUnix::CloseConnection() {
+  if (isProtocolStarted_) return EndSessionAfterDelay();
+  CommonClientSession::CloseConnection();
+}
+
+void ClientSessionUnix::EndSession() {
+  CloseSocket();
+  transport_.Release();
+  GetServer()->RequestStop(0);
+}
+
+void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
+                                 uint32_t, const VConfigFixupOffer*) {
+  GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+  if (isProtocolStarted_) FireLogoutTriggers();
+  LogClose(error, initiator);
+  StopTimers();
+  transport_.Release();
+  GetServer()->RequestStop(0);
+  if (isProtocolStarted_) GetUser()->AuditLogout(*this);
+}
+
+void ClientSessionUnix::LogClose(const IReportMessageParams& error,
+                                 SSH2::CloseInitiator initiator) const {
+  const wchar_t* const text = error.GetSingleLineTextTrimmed();
+  if (error.GetMessageId() == msg::NoCommonAlgorithms) {
+    LogUnmatchedAlgorithms();
+  } else if (initiator == SSH2::CloseInitiator::ThisSide) {
+    Log(topic::kConnection, msg::DisconnectSent, text);
+  } else if (initiator == SSH2::CloseInitiator::Peer) {
+    Log(topic::kConnection, msg::DisconnectReceived, text);
+  } else if (error.GetMessageId() != 0) {
+    Log(topic::kConnection, msg::ClosedWithError, text);
+  } else {
+    Log(topic::kConnection, msg::SessionClosed);
+  }
+}
+
+// Tells what the client offers where both sides have nothing in common.
+void ClientSessionUnix::LogUnmatchedAlgorithms() const {
+  using SSH2::ITransport;
+  VString chosen, offered;
+  if (!transport_->GetKexMethod(chosen)) {
+    transport_->GetPeerKexAlgorithms(offered);
+    Log(topic::kConnection, msg::NoCommonKexMethod, offered);
+  }
+  if (!transport_->GetHostKeyAlgorithm(chosen)) {
+    transport_->GetPeerHostKeyAlgorithms(offered);
+    Log(topic::kConnection, msg::NoCommonHostKeyAlgorithm, offered);
+  }
+
+  using GetPair = bool (ITransport::*)(VString * send, VString * receive) const;
+  static constexpr struct {
+    GetPair chosen, offered;
+    uint32_t message;
+  } kPairs[] = {
+      {&ITransport::GetCiphers, &ITransport::GetPeerCiphers, msg::NoCommonCipher},
+      {&ITransport::GetMacs, &ITransport::GetPeerMacs, msg::NoCommonMac},
+      {&ITransport::GetCompressions, &ITransport::GetPeerCompressions, msg::NoCommonCompression},
+  };
+  for (const auto& pair : kPairs) {
+    VString sending, receiving, toClient, toServer;
+    if ((transport_.Get()->*pair.chosen)(&sending, &receiving)) continue;
+    (transport_.Get()->*pair.offered)(&toClient, &toServer);
+    Log(topic::kConnection, pair.message, receiving.IsEmpty() ? toServer : toClient);
+  }
+  Log(topic::kConnection, msg::DisconnectingAfterKex);
+}

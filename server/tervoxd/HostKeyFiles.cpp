@@ -1,0 +1,83 @@
+#include "server/tervoxd/HostKeyFiles.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "server/session/RootOnlyFile.h"
+#include "server/tervoxd/TervoxdMessages.h"
+#include "ssh/keys/Fingerprints.h"
+#include "ssh/keys/KeyFileFormats.h"
+#include "ssh/transport/HostKeys.h"
+
+using SSH2::FingerprintType;
+
+// `last` is what was remembered of the file, and becomes what it is now.
+static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
+  const VUnicodeString md5(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::MD5));
+  const VUnicodeString sha1(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::SHA1));
+  if (!last.IsEmpty() && last != md5 && last != sha1) {
+    Report(topic::kWarning, msg::HostKeyChanged, path, sha1, last);
+  } else {
+    if (!md5.IsEmpty()) Report(topic::kInformation, msg::HostKeyFingerprint, L"MD5", path, md5);
+    Report(topic::kInformation, msg::HostKeyFingerprint, L"SHA-1", path, sha1);
+  }
+  last = sha1;
+}
+
+void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
+  const VStringArray& paths = config.HostKeyFilenames;
+  VStringArray& fingerprints = config.HostKeyFingerprints;
+  while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
+
+  SSH2::ClearHostKeys();
+  for (size_t i = 0; i < paths.GetCount(); ++i) {
+    const VUnicodeString& path = paths[i];
+    if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
+      if (i > 0 || !mayGenerate) Report(topic::kWarning, msg::HostKeyNotUsable, path);
+    } else {
+      if (SSH2::IsHostKeyLoaded(path.c_str())) {
+        Report(topic::kWarning, msg::HostKeyNotNeeded, path);
+      } else {
+        SSH2::LoadHostKey(path.c_str());
+      }
+      TellFingerprints(path, fingerprints[i]);
+    }
+    if (VFileStatus(path.c_str()).Exists() && !IsRootOnlyFile(path.c_str())) {
+      Report(topic::kError, msg::HostKeyUnsafe, path);
+    }
+  }
+
+  if (SSH2::GetHostKeys().empty()) {
+    if (mayGenerate) return;
+    if (paths.IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
+    Report(topic::kWarning, msg::NoHostKeys);
+  } else if (!config.HostKeyAlgorithms->IsEmpty()) {
+    Report(topic::kInformation, msg::HostKeyAlgorithmsAllowed, config.HostKeyAlgorithms.GetValue());
+  }
+}
+
+static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key) {
+  const auto secret =
+      SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::MarvossPrivate, path.c_str());
+  const auto open =
+      SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, (path + L".pub").c_str());
+  return secret->SavePrivateKey(key, nullptr, "none") && open->SavePublicKey(key.GetPublicKey());
+}
+
+uint32_t GenerateHostKeyFile(const KovelConfig& config) {
+  const VUnicodeString& path = config.HostKeyFilenames.GetValue()[0];
+  const auto fail = [&] {
+    Report(topic::kWarning, msg::HostKeyNotUsable, path);
+    return msg::HostKeyNotUsable;
+  };
+  if (path.IsEmpty() || VFileStatus(path.c_str(), /*noFollow=*/true).Exists()) return fail();
+
+  Report(topic::kWarning, msg::GeneratingHostKey, path);
+  const auto key = SSH2::CreatePrivateKey(KovelConfig::kHostKeyAlgorithm);
+  if (!key->Generate(KovelConfig::kHostKeyBits)) {
+    Report(topic::kError, msg::HostKeyNotGenerated, key->GetLastError().GetSingleLineTextTrimmed());
+    return msg::HostKeyNotUsable;
+  }
+  if (!WriteKeyFiles(path, *key)) return fail();
+  Report(topic::kInformation, msg::HostKeyGenerated);
+  return 0;
+}

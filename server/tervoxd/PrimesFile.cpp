@@ -1,0 +1,41 @@
+#include "server/tervoxd/PrimesFile.h"
+
+#include <utility>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "server/tervoxd/TervoxdMessages.h"
+#include "ssh/kex/GexModuli.h"
+#include "ssh/transport/KexNegotiation.h"
+
+VFileTime PrimesFile::GetTime() const {
+  const VFileStatus status(path_.c_str());
+  return status.Exists() ? status.GetLastWriteTime() : 0;
+}
+
+void PrimesFile::Load(const VString& kexMethods) {
+  time_ = GetTime();
+  if (time_ != 0) return Read();
+  const bool isMissed = SSH2::HasAlgorithm(kexMethods, "diffie-hellman-group-exchange-sha1");
+  Report(isMissed ? topic::kWarning : topic::kDebug, msg::PrimesFileMissing, path_);
+}
+
+void PrimesFile::Refresh() {
+  const VFileTime last = std::exchange(time_, GetTime());
+  if (time_ == last) return;
+  if (time_ != 0) {
+    Report(topic::kInformation, msg::PrimesFileChanged, path_);
+    return Read();
+  }
+  Report(topic::kInformation, msg::PrimesFileRemoved, path_);
+  VReportMessageParams ignored;
+  SSH2::LoadGexModuliTable(nullptr, ignored);
+}
+
+void PrimesFile::Read() {
+  VReportMessageParams report;
+  const bool isRead = SSH2::LoadGexModuliTable(path_.c_str(), report);
+  if (isRead && report == 0) return Report(topic::kInformation, msg::PrimesFileLoaded, path_);
+  Report(topic::kInformation, isRead ? msg::PrimesFileFaulty : msg::PrimesFileNotLoaded, path_,
+         report.GetSingleLineTextTrimmed());
+}

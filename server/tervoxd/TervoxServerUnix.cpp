@@ -1,0 +1,81 @@
+#include "server/tervoxd/TervoxServerUnix.h"
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/auth/Authentication.h"
+#include "server/daemon/ProcessIdentity.h"
+#include "server/logging/LogSettings.h"
+#include "server/tervoxd/ClientSessionUnix.h"
+#include "server/tervoxd/HostKeyFiles.h"
+#include "server/tervoxd/LogTopics.h"
+#include "ssh/transport/HostKeys.h"
+#include "ssh/transport/LibrarySettings.h"
+
+TervoxServerUnix::TervoxServerUnix()
+    : primes_(VCombinePath(GetConfigFolder(), L"tervoxd_primes.txt")) {}
+
+VUnicodeString TervoxServerUnix::GetPidFilename() const {
+  return GetServerConfig()->PidFilename;
+}
+
+void TervoxServerUnix::AddLogTopics(const KovelConfig& config,
+                                    VReportMessageDestination& destination) const {
+  if (config.LogTopicSFTP) AddPaddedTopic(destination, topic::kSftp, L"sftp");
+  if (config.LogTopicForward) AddPaddedTopic(destination, topic::kForward, L"fwd");
+}
+
+void TervoxServerUnix::RefreshFilters() {
+  primes_.Refresh();
+  VServerUnix::RefreshFilters();
+}
+
+uint32_t TervoxServerUnix::RegisterServices() {
+  ReportNormalMode();
+  primes_.Load(VString(GetServerConfig()->KeyExchangeMethods));
+  RegisterAuthenticationService();
+  RegisterAuthenticators();
+  return 0;
+}
+
+uint32_t TervoxServerUnix::PrepareDaemon() {
+  KovelConfig& config = GetOwnConfig();
+  const bool isKeyWanted = SSH2::GetHostKeys().empty() && config.AutoGenerateHostKey;
+  if (!isKeyWanted || config.HostKeyFilenames->IsEmpty()) return 0;
+  if (const uint32_t error = GenerateHostKeyFile(config)) return error;
+  LoadHostKeyFiles(config, /*mayGenerate=*/false);
+  return 0;
+}
+
+static void SetIdentification(const KovelConfig& config) {
+  if (!config.RevealVersionInfo) return SSH2::SetServerIdentification("", "0.0", "");
+  VString product(config.IdentProduct), version(config.IdentVersion), comment(config.IdentComment);
+  if (product.IsEmpty() && version.IsEmpty()) {
+    product = VString(GetProductName());
+    version = VString(VReplaceCharacters(SSH2::GetLibraryVersionText(), L"."));
+    if (comment.IsEmpty()) comment = product;
+  }
+  SSH2::SetServerIdentification(product.c_str(), version.c_str(), comment.c_str());
+}
+
+void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
+  const bool isStarting = listenSockets_.IsEmpty();
+  LoadHostKeyFiles(config, /*mayGenerate=*/isStarting && config.AutoGenerateHostKey);
+  SetIdentification(config);
+  SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
+}
+
+std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& config) const {
+  std::vector<ListenEntry> entries;
+  for (const VUnicodeString& address : config.ListenAddresses.GetValue()) {
+    entries.push_back({VString(address)});
+  }
+  return entries;
+}
+
+VUnknownPointer<CommonClientSession> TervoxServerUnix::CreateClientSession(
+    const VReportMessageParams& refusal) {
+  const auto session = MakeObject<ClientSessionUnix>();
+  if (refusal.GetMessageId() != 0) {
+    session->SetRefusal(static_cast<uint32_t>(SSH2::DisconnectReason::TooManyConnections), refusal);
+  }
+  return session;
+}

@@ -1,0 +1,32 @@
+// The SSH daemon.
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "Library/VUtils/log/LogMessages.h"
+#include "Library/VUtils/net/NetMessages.h"
+#include "Library/VUtils/system/SystemMessages.h"
+#include "config/ConfigMessages.h"
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileMessages.h"
+#include "server/accounts/AccountMessages.h"
+#include "server/actions/ActionMessages.h"
+#include "server/auth/AuthMessages.h"
+#include "server/daemon/DaemonMain.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/filters/FilterMessages.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/session/SessionMessages.h"
+#include "server/tervoxd/TervoxServerUnix.h"
+#include "server/tervoxd/TervoxdMessages.h"
+#include "server/users/UserMessages.h"
+#include "ssh/algorithms/AlgorithmMessages.h"
+#include "ssh/packet/SshMessages.h"
+
+int main(int argc, char** argv) {
+  CarryMessages({kCryptoMessages, kLogMessages, kNetMessages, kSystemMessages, kConfigMessages,
+                 kItemMessages, kProfileMessages, kAccountMessages, kActionMessages, kAuthMessages,
+                 kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages,
+                 kTervoxdMessages, kUserMessages, kAlgorithmMessages, kSshMessages});
+  return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", [] -> VUnknownPointer<VServerUnix> {
+                                   return MakeObject<TervoxServerUnix>();
+                                 }});
+}

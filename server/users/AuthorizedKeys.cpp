@@ -1,0 +1,134 @@
+#include "server/users/AuthorizedKeys.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "server/interfaces/RunAs.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/users/PublicKeyFolder.h"
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+
+namespace {
+
+// What a stored key may serve is a list; without one it is for logging in.
+bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
+  VUnicodeString list;
+  if (!key.GetAttribute(L"x-key-usage", list)) list = L"authentication";
+  VArray<VUnicodeString> allowed;
+  VSplitString(list.c_str(), allowed, L',');
+  return std::ranges::any_of(allowed, [&](VUnicodeString item) {
+    item.Trim();
+    return item.CompareNoCase(VUnicodeString(usage)) == 0;
+  });
+}
+
+KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
+  switch (config.PublickeyPathPermissionChecking) {
+    case PublickeyPathPermissionChecking::VeryStrict:
+      return {.folders = true};
+    case PublickeyPathPermissionChecking::Strict:
+      return {.folders = true, .boundary = boundary};
+    case PublickeyPathPermissionChecking::None:
+      break;
+  }
+  return {};
+}
+
+class KeySearch {
+ public:
+  KeySearch(IClientSession& session, std::unique_ptr<SSH2::PublicKey>& key, const char* usage,
+            IReportMessageParams& result)
+      : session_(session),
+        user_(session.GetUser()),
+        displayName_(user_->GetDisplayName()),
+        key_(key),
+        usage_(usage),
+        result_(result) {}
+
+  // Nothing when the key isn't there. One that is there decides, also when it is for another use.
+  std::optional<bool> Search(const VUnicodeString& path, const KeyFolderChecks& checks) {
+    Tell(msg::PublicKeySearched, path, usage_);
+    PublicKeyFolder folder(path, session_, checks);
+    folder.BeginWith(GetKeyFileName(*key_));
+    hasFoundFiles_ = false;
+    for (std::unique_ptr<SSH2::PublicKey> found; folder.Next(found);) {
+      hasFoundFiles_ = true;
+      const VUnicodeString& name = folder.GetCurrentName();
+      if (!found) {
+        Tell(msg::PublicKeyNotLoaded, name, displayName_,
+             folder.GetLastError().GetSingleLineTextTrimmed());
+      } else if (found->Equals(*key_)) {
+        return Decide(std::move(found), name);
+      }
+    }
+    return {};
+  }
+  // Whether the last folder had a key, or a file that couldn't be read.
+  bool HasFoundFiles() const { return hasFoundFiles_; }
+
+  template <class... Inserts>
+  void Tell(uint32_t id, const Inserts&... inserts) {
+    const VReportMessageParams message = MakeUserMessage(*user_, id, inserts...);
+    LogForUser(*user_, displayName_, topic::kAuthentication, message);
+    result_.CopyFrom(&message);
+  }
+
+ private:
+  bool Decide(std::unique_ptr<SSH2::PublicKey> found, const VUnicodeString& name) {
+    if (!AllowsUsage(*found, usage_)) {
+      Tell(msg::PublicKeyNotForUsage, name, displayName_, usage_);
+      return false;
+    }
+    found->SetCompatibilityFlags(key_->GetCompatibilityFlags());
+    key_ = std::move(found);
+    Tell(msg::PublicKeyFound, name, displayName_);
+    return true;
+  }
+
+  IClientSession& session_;
+  const UserPointer user_;
+  const VUnicodeString displayName_;
+  std::unique_ptr<SSH2::PublicKey>& key_;
+  const char* const usage_;
+  IReportMessageParams& result_;
+  bool hasFoundFiles_ = false;
+};
+
+}  // namespace
+
+bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>& key,
+                       const char* usage, IReportMessageParams& result) {
+  const auto config = GetServerConfig();
+  const UserPointer user = session.GetUser();
+  KeySearch search(session, key, usage, result);
+  const VUnicodeString home = user->GetHomeDirectory(/*create=*/true);
+  const VUnicodeString folder = ExpandUserPath(config->PublicKeyFolder, user->GetUserName(), home);
+  try {
+    const Impersonator identity(*user);
+    if (const auto decision = search.Search(folder, GetChecks(*config, home))) return *decision;
+  } catch (const std::system_error& error) {
+    const ErrorText cause{error.code().value()};
+    const auto message = MakeUserMessage(*user, msg::ImpersonationFailed, cause);
+    result.CopyFrom(&message);
+    return false;
+  }
+  const bool hasKeys = search.HasFoundFiles();
+
+  const VUnicodeString common = config->CommonPublicKeyFolder;
+  if (!common.IsEmpty() && VFileStatus(common.c_str()).IsDirectory()) {
+    if (const auto decision = search.Search(common, GetChecks(*config, L""))) return *decision;
+  }
+  if (hasKeys || !config->AllowAutomaticPublicKeySaving) {
+    search.Tell(msg::NoPublicKeyMatches);
+    return false;
+  }
+  key->SetAttribute(kAutosaveAttribute, L"YES");
+  search.Tell(
+      msg::PublicKeyToBeSaved,
+      key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal),
+      user->GetDisplayName());
+  return true;
+}

@@ -1,0 +1,81 @@
+"""The daemon's processes serve on, whatever happens to them."""
+
+import os
+import signal
+import socket
+
+import paramiko
+
+import tervox
+from tervox import Account, run, wait_for
+
+
+def greet(daemon, source="127.0.0.1"):
+    """A connection that the daemon has said hello to."""
+    connection = socket.create_connection(("127.0.0.1", daemon.port), 20, (source, 0))
+    greeting = connection.recv(8)
+    assert greeting == b"SSH-2.0-", greeting
+    return connection
+
+
+class ProcessTest(tervox.DaemonTest):
+    def test_reload_takes_good_files_only(self):
+        user = Account()
+        daemon = self.start()
+        self.assertIn("Unable to process", daemon.reload("Ciphers { aes256-ctr \nNonsense"))
+        greet(daemon).close()
+        self.assertIn("configuration has been changed", daemon.reload("Ciphers { aes256-ctr }"))
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.remote_cipher, "aes256-ctr")
+            client.auth_password(user.name, user.password)
+
+    def test_sessions_outlive_the_master(self):
+        user = Account()
+        daemon = tervox.Daemon()
+        with tervox.connect(daemon) as client:
+            client.auth_password(user.name, user.password)
+            (session,) = daemon.sessions()
+            os.kill(daemon.pid, signal.SIGTERM)
+            self.assertEqual(os.waitpid(daemon.pid, 0)[1], 0)
+            self.assertIsNone(daemon.read_pid())
+            self.assertRaises(OSError, greet, daemon)
+            with self.assertRaises(paramiko.SSHException):  # refused by a process that lives
+                client.open_channel("unknown")
+        self.assertEqual(os.waitpid(session, 0)[1], 0)
+
+    def test_killed_session_gives_its_count_back(self):
+        user = Account()
+        daemon = tervox.Daemon("MaximumConnectionsPerUser 1\nMaximumTotalConnections 2")
+        for _ in range(3):
+            with tervox.connect(daemon) as first, tervox.connect(daemon) as second:
+                first.auth_password(user.name, user.password)
+                (session, _) = daemon.sessions()
+                with self.assertRaises(paramiko.SSHException):
+                    second.auth_password(user.name, user.password)
+                    second.open_channel("unknown", timeout=20)
+                os.kill(session, signal.SIGKILL)
+                wait_for(lambda: not daemon.sessions(), "the end of both")
+        os.kill(daemon.pid, signal.SIGTERM)
+        self.assertEqual(os.waitpid(daemon.pid, 0)[1], 0)
+
+    def test_five_hundred_connections_at_once(self):
+        daemon = self.start()
+        connections = [greet(daemon) for _ in range(500)]
+        self.assertEqual(len(daemon.sessions()), 500)
+        for connection in connections:
+            connection.close()
+
+    def test_exhausted_descriptors_are_waited_for(self):
+        daemon = self.start()
+        greet(daemon).close()
+        run(f"prlimit --pid {daemon.pid} --nofile=3:")
+        waiting = socket.create_connection(("127.0.0.1", daemon.port), 20)
+        daemon.wait_for_log("Error accepting|Too many open files")
+        run(f"prlimit --pid {daemon.pid} --nofile=1024:")
+        self.assertEqual(waiting.recv(8), b"SSH-2.0-")
+        waiting.close()
+        greet(daemon).close()
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,48 @@
+"""Triggers run their commands, and a session's process waits for them."""
+
+import os
+
+import paramiko
+
+import tervox
+from tervox import Account, wait_for
+
+
+class TriggerTest(tervox.DaemonTest):
+    def make_command(self, name, script):
+        path = f"{tervox.FOLDER}/{name}"
+        with open(path, "w") as file:
+            file.write(f"#!/bin/sh\n{script}\n")
+        os.chmod(path, 0o755)
+        return path
+
+    def test_session_triggers(self):
+        notes, gate = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/gate"
+        note = self.make_command("note", f'echo "$*" >> {notes}')
+        last = self.make_command("last", f'while [ ! -e {gate} ]; do sleep 0.01; done; {note} "$@"')
+        user = Account()
+        daemon = self.start(f"""
+            LoginCommand {note} in "$User" $SourceIP $SourcePort
+            LogoutCommand {last} out "$User" $NumFilesUploaded
+            FailedAuthCommand {note} failed "$User"
+            MaximumAuthenticationRetries 1""")
+        with tervox.connect(daemon) as client:
+            client.auth_password(user.name, user.password)
+            port = client.sock.getsockname()[1]
+        wait_for(lambda: " out " in daemon.log(), "the logout")
+        self.assertEqual(len(daemon.sessions()), 1)
+        open(gate, "w").close()
+        wait_for(lambda: not daemon.sessions(), "the end of the session")
+
+        with tervox.connect(daemon) as client, self.assertRaises(paramiko.SSHException):
+            client.auth_password(user.name, "wrong")
+        wait_for(lambda: not daemon.sessions(), "the end of the session")
+        self.assertEqual(open(notes).read().splitlines(), [
+            f"in {user.name} 127.0.0.1 {port}",
+            f"out {user.name} 0",
+            f"failed {user.name}",
+        ])
+
+
+if __name__ == "__main__":
+    tervox.main()

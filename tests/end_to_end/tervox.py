@@ -1,0 +1,203 @@
+"""What the tests of this folder share: the daemon, accounts, and clients.
+
+Each test is a program: `/usr/bin/python3 LoginTest.py BUILD_FOLDER`. It runs as root in a system of
+its own, with copies of /etc and of all that it writes. So accounts, PAM's rules and /etc/nologin
+are its own, and nothing of it is left behind, not even when it is killed.
+"""
+
+import contextlib
+import os
+import re
+import signal
+import socket
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+import paramiko
+
+SOURCES = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
+FOLDER = "/var/tmp"
+SKIPPED = 77
+
+
+def run(command, **options):
+    """Runs a shell command that must succeed. Its output."""
+    return subprocess.run(command, shell=True, check=True, text=True, stdout=subprocess.PIPE,
+                          **options).stdout
+
+
+def main():
+    if "TERVOX_OWN_SYSTEM" not in os.environ:
+        own = ["unshare", "--mount", "--pid", "--fork", "--kill-child", "--mount-proc"]
+        if subprocess.run([*own, "true"]).returncode != 0:
+            print("Only root may run this, in containers only with CAP_SYS_ADMIN.")
+            sys.exit(SKIPPED)
+        os.environ["TERVOX_OWN_SYSTEM"] = "1"
+        os.execvp(own[0], [*own, sys.executable, *sys.argv])
+    run(f"""mount -t tmpfs -o mode=755 none {FOLDER}
+        cp -a /etc {FOLDER}/etc && mount --bind {FOLDER}/etc /etc
+        cp {SOURCES}/packaging/tervoxd.pam /etc/pam.d/tervoxd
+        sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
+        rm -f /etc/nologin""")
+    global BUILD
+    BUILD = os.path.abspath(sys.argv.pop(1))
+    unittest.main(verbosity=0)
+
+
+def wait_for(condition, what, seconds=20):
+    """Until it answers something true, which is returned."""
+    end = time.monotonic() + seconds
+    while not (answer := condition()):
+        if time.monotonic() > end:
+            raise AssertionError(f"{what} didn't happen")
+        time.sleep(0.01)
+    return answer
+
+
+def make_key(kind="ed25519", path=None):
+    path = path or tempfile.mktemp(dir=FOLDER)
+    run(f"ssh-keygen -q -N '' -t {kind} -f {path}")
+    return path
+
+
+class Account:
+    """A user of the system with a home of his own."""
+
+    count = 0
+
+    def __init__(self, password="secret", options=""):
+        Account.count += 1
+        self.name = f"tvx{Account.count}"
+        self.password = password
+        self.home = f"{FOLDER}/home-{self.name}"
+        run(f"useradd -m -d {self.home} -s /bin/sh {options} {self.name}")
+        run("chpasswd", input=f"{self.name}:{password}")
+        self.key_folder = f"{self.home}/.tervox/publickey"
+
+    def add_key(self, text, name="key.pub"):
+        """Puts the text into his folder of public keys."""
+        run(f"install -d -o {self.name} -m 700 {self.home}/.tervox {self.key_folder}")
+        with open(f"{self.key_folder}/{name}", "w") as file:
+            file.write(text)
+        run(f"chown {self.name} {file.name}")
+
+
+class Daemon:
+    """tervoxd on a free port of 127.0.0.1. Its configuration is `options` after some of the test's."""
+
+    def __init__(self, options=""):
+        self.folder = tempfile.mkdtemp(dir=FOLDER)
+        os.chmod(self.folder, 0o755)
+        self.config = f"{self.folder}/config"
+        make_key(path=f"{self.folder}/hostkey")
+        self.configure(options)
+        environment = os.environ | {"ASAN_OPTIONS": f"log_path={self.folder}/sanitizer"}
+        subprocess.run([f"{BUILD}/server/tervoxd/tervoxd", "-f", self.config], env=environment,
+                       check=True)
+        self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
+        self.pid = wait_for(self.read_pid, "the pid file")
+
+    def configure(self, options):
+        with open(self.config, "w") as file:
+            file.write(f"""
+                ListenAddresses {{ 127.0.0.1 }}
+                Port 0
+                PidFilename {self.folder}/pid
+                HostKeyFilenames {{ {self.folder}/hostkey }}
+                LogFolder {self.folder}/log
+                UseW3CLogging no
+                LogTopicDebug yes
+                LogTopicDebugLevel 0
+                EnableUmaskDiscovery no
+                {options}
+                """)
+
+    def reload(self, options):
+        """Answers what the daemon logs of it."""
+        self.configure(options)
+        seen = len(self.log())
+        os.kill(self.pid, signal.SIGHUP)
+        # Last of all the files are looked at.
+        wait_for(lambda: "deny users file is not enabled" in self.log()[seen:].lower(), "the reload")
+        return self.log()[seen:]
+
+    def read_pid(self):
+        with contextlib.suppress(OSError, ValueError), open(f"{self.folder}/pid") as file:
+            return int(file.read())
+
+    def log(self):
+        with contextlib.suppress(OSError):
+            return "".join(open(f"{self.folder}/log/{name}", errors="replace").read()
+                           for name in sorted(os.listdir(f"{self.folder}/log")))
+        return ""
+
+    def wait_for_log(self, pattern):
+        return wait_for(lambda: re.search(pattern, self.log()), f"«{pattern}» in the log")
+
+    def sessions(self):
+        """The processes of connections."""
+        with open(f"/proc/{self.pid}/task/{self.pid}/children") as file:
+            return [int(pid) for pid in file.read().split()]
+
+    def stop(self):
+        """Ends the daemon once all sessions have ended, and makes sure that none has crashed."""
+        wait_for(lambda: not self.sessions(), "the end of all sessions")
+        os.kill(self.pid, signal.SIGTERM)
+        status = os.waitpid(self.pid, 0)[1]
+        failed = [match[0] for match in re.finditer(r"Child (\d+) died with status code (?!0+\b).*",
+                                                    self.log())]
+        reports = run(f"cat {self.folder}/sanitizer* 2>/dev/null || true")
+        assert status == 0 and not failed and not reports, f"{status} {failed}\n{reports}"
+
+
+class DaemonTest(unittest.TestCase):
+    def start(self, options=""):
+        daemon = Daemon(options)
+        self.addCleanup(lambda: self.finish(daemon))
+        return daemon
+
+    def finish(self, daemon):
+        try:
+            daemon.stop()
+        finally:
+            if any(error for _, error in self._outcome.errors):
+                print(f"---- {self.id()}\n{daemon.log()}")
+
+
+def ssh(daemon, user, *options, answers=(), command="true"):
+    """What OpenSSH's client tells. `answers` are pairs: a part of the question, and the answer."""
+    with tempfile.NamedTemporaryFile("w", dir=FOLDER, delete=False) as askpass:
+        cases = "".join(f"*'{question}'*) echo '{answer}';;\n" for question, answer in answers)
+        askpass.write(f"#!/bin/sh\ncase \"$1\" in\n{cases}*) exit 1;;\nesac\n")
+    os.chmod(askpass.name, 0o755)
+    client = subprocess.run(
+        ["ssh", "-F", "/dev/null", "-v", "-o", "GSSAPIAuthentication=no",
+         "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+         "-o", "IdentitiesOnly=yes", "-o", "NumberOfPasswordPrompts=1", *options,
+         "-p", str(daemon.port), f"{user}@127.0.0.1", command],
+        env=os.environ | {"SSH_ASKPASS": askpass.name, "SSH_ASKPASS_REQUIRE": "force"},
+        text=True, capture_output=True, timeout=60)
+    return client.stdout + client.stderr
+
+
+def log_in(daemon, user, *options, **arguments):
+    """The method that let the user in, the last one of several; None when none did."""
+    output = ssh(daemon, user, *options, **arguments)
+    match = re.search(r'Authenticated to 127.0.0.1 .* using "(.*)"', output)
+    return match and match[1]
+
+
+@contextlib.contextmanager
+def connect(daemon, source="127.0.0.1"):
+    """A client of paramiko's that has exchanged keys and isn't logged in yet."""
+    connection = socket.create_connection(("127.0.0.1", daemon.port), source_address=(source, 0))
+    client = paramiko.Transport(connection)
+    client.banner_timeout = client.auth_timeout = 60
+    try:
+        client.start_client(timeout=60)
+        yield client
+    finally:
+        client.close()

@@ -1,0 +1,160 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <string>
+#include <vector>
+
+#include "tests/support/TemporaryFolder.h"
+
+// Whether the condition comes true within a generous time.
+template <class Condition>
+bool WaitFor(Condition condition) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    usleep(5000);
+  }
+  return true;
+}
+
+// A client of the greeter, who hangs up with its end.
+class Client {
+ public:
+  explicit Client(int port) : descriptor_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    connect(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    const timeval limit = {30, 0};
+    setsockopt(descriptor_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+  }
+  Client(Client&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+  ~Client() { close(descriptor_); }
+
+  // A line of the server, or "" when it hangs up.
+  std::string ReadLine() const {
+    std::string line;
+    for (char next; recv(descriptor_, &next, 1, 0) == 1 && next != '\n';) line += next;
+    return line;
+  }
+
+ private:
+  int descriptor_;
+};
+
+struct Greeting {
+  explicit Greeting(const Client& client) {
+    sscanf(client.ReadLine().c_str(), "%d %d", &pid, &count);
+  }
+
+  pid_t pid = 0;
+  int count = 0;  // of the connections there are
+};
+
+// Starts the greeter with a configuration, files and a port of its own. All its processes become
+// children of the test, which waits for them in the end.
+class DaemonTest : public testing::Test {
+ protected:
+  DaemonTest() {
+    prctl(PR_SET_CHILD_SUBREAPER, 1);
+    Configure("");
+  }
+  ~DaemonTest() override {
+    if (master_ != 0) Stop();
+    EXPECT_TRUE(WaitFor([] { return waitpid(-1, nullptr, WNOHANG) == -1; }));
+  }
+
+  void Configure(const std::string& options) {
+    WriteTestFile(folder_ / "config", "PidFilename " + folder_ / "pid" + "\nLogFolder " +
+                                          folder_ / "log" +
+                                          "\nUseW3CLogging no\nLogTopicDebug yes\n" + options);
+  }
+
+  struct Program {
+    pid_t pid;
+    int output;
+  };
+  Program Spawn(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(), GREETER);
+    std::vector<char*> pointers;
+    for (std::string& argument : arguments) pointers.push_back(argument.data());
+    pointers.push_back(nullptr);
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) abort();
+    const pid_t pid = fork();
+    if (pid == 0) {
+      dup2(ends[1], STDERR_FILENO);
+      if (chdir(folder_.GetPath().c_str()) == 0) execv(GREETER, pointers.data());
+      _exit(127);
+    }
+    close(ends[1]);
+    return {pid, ends[0]};
+  }
+
+  // The exit status and what it says: «0 No fatal errors ...». A process left behind that keeps the
+  // error output would hold this up.
+  std::string Run(const std::vector<std::string>& arguments) const {
+    const Program program = Spawn(arguments);
+    std::string output;
+    char block[4096];
+    for (ssize_t count; (count = read(program.output, block, sizeof block)) > 0;) {
+      output.append(block, static_cast<size_t>(count));
+    }
+    close(program.output);
+    return std::to_string(WaitForEnd(program.pid)) + " " + output;
+  }
+  static int WaitForEnd(pid_t pid) {
+    int status = -1;
+    waitpid(pid, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+  void Start() {
+    ASSERT_EQ(Run({"-f", "config"}), "0 ");
+    ASSERT_TRUE(WaitForLog("has started"));
+    master_ = std::stoi(ReadTestFile(folder_ / "pid"));
+    port_ = FindPort(ReadLog());
+  }
+  int Stop() {
+    kill(master_, SIGTERM);
+    return WaitForEnd(std::exchange(master_, 0));
+  }
+
+  std::string ReadLog() const {
+    std::string log;
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator(folder_ / "log", ignored)) {
+      log += ReadTestFile(file.path());
+    }
+    return log;
+  }
+  size_t CountInLog(const std::string& text) const {
+    const std::string log = ReadLog();
+    size_t count = 0;
+    for (size_t at = 0; (at = log.find(text, at)) != log.npos; at += text.size()) ++count;
+    return count;
+  }
+  bool WaitForLog(const std::string& text, size_t times = 1) const {
+    return WaitFor([&] { return CountInLog(text) >= times; });
+  }
+  static int FindPort(const std::string& log) {
+    const std::string before = "listening on port ";
+    const size_t at = log.find(before);
+    return at == log.npos ? 0 : atoi(log.c_str() + at + before.size());
+  }
+
+  const TemporaryFolder folder_;
+  pid_t master_ = 0;
+  int port_ = 0;
+};

@@ -1,0 +1,63 @@
+#include "server/daemon/DaemonMain.h"
+
+#include "tests/server/daemon/DaemonFixture.h"
+
+TEST_F(DaemonTest, AnswersWithoutServing) {
+  WriteTestFile(folder_ / "broken", "PidFilename pid\nNoSuchOption 1\n");
+  WriteTestFile(folder_ / "pid", "0\n");  // kill() would take it for the whole process group
+  const struct {
+    std::vector<std::string> arguments;
+    std::string outcome;  // how it begins
+  } cases[] = {
+      {{"-version", "-f", "broken"}, "0 Tervox Version 2.1.0 (build 17)\n"},
+      {{"-help"}, "70 Usage: greeter [options]\n"},
+      {{"-nonsense"}, "68 The command line specified contained an invalid"},
+      {{"-f", "missing"}, "2 Unable to open the config file: 'missing' : No such file"},
+      {{"-t", "-f", "config"}, "0 No fatal errors found in configuration file: 'config'\n"},
+      {{"-t", "-f", "broken"}, "5"},
+      {{"-reload", "-f", "config"},
+       "22 No fatal errors found in configuration file: 'config'\nUnable to read the pid file"},
+  };
+  for (const auto& [arguments, outcome] : cases) {
+    EXPECT_EQ(Run(arguments).substr(0, outcome.size()), outcome);
+  }
+  EXPECT_NE(Run({"-reload", "-f", "broken"}).find("Did not send HUP to greeter\n"),
+            std::string::npos);
+}
+
+TEST_F(DaemonTest, TestsShowWarnings) {
+  Configure("CompressionLevel 77\n");
+  EXPECT_NE(Run({"-t", "-f", "config"}).find("out of range"), std::string::npos);
+}
+
+TEST_F(DaemonTest, LeavesTheTerminal) {
+  Start();
+  const std::string process = "/proc/" + std::to_string(master_);
+  EXPECT_EQ(getsid(master_), master_);
+  EXPECT_EQ(std::filesystem::read_symlink(process + "/cwd"), "/");
+  for (const char* descriptor : {"/fd/0", "/fd/1", "/fd/2"}) {
+    EXPECT_EQ(std::filesystem::read_symlink(process + descriptor), "/dev/null");
+  }
+  EXPECT_EQ(Stop(), 0);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
+  EXPECT_EQ(CountInLog("The 'Greeter' service has stopped"), 1u);
+}
+
+TEST_F(DaemonTest, EndsWithoutLogFolder) {
+  WriteTestFile(folder_ / "log", "no folder");
+  EXPECT_EQ(Run({"-f", "config"}), "0 ");
+  EXPECT_EQ(WaitForEnd(-1), 0x17);
+}
+
+TEST_F(DaemonTest, DebuggingServesOneConnection) {
+  const Program program = Spawn({"-debug", "-f", "config"});
+  ASSERT_TRUE(WaitForLog("has started"));
+  {
+    const Client client(FindPort(ReadLog()));
+    EXPECT_EQ(Greeting(client).pid, program.pid);
+  }
+  char output[100] = {};
+  EXPECT_GT(read(program.output, output, sizeof output - 1), 0);
+  EXPECT_EQ(WaitForEnd(program.pid), 0);
+  close(program.output);
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <unistd.h>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/daemon/VServerUnix.h"
+#include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
+#include "tests/support/FakeUser.h"
+
+// Tells the client the number of its process and how many connections there are, and after a second
+// that it still is there. It ends when he hangs up.
+class GreetingSession final : public CommonClientSession {
+ public:
+  GreetingSession()
+      : CommonClientSession(
+            [](uint32_t number) -> UserPointer { return MakeObject<FakeUser>(L"bob", number); }) {}
+
+  void Start(void*, ISocket* socket, IInternetAddress* local, IInternetAddress* client) override {
+    SetConnectionAddresses(client, local);
+    SetSocket(socket);
+    socket->SetSink(MakeObject<Conversation>(*this).Get());
+  }
+  uint64_t GetBytesSent() const override { return 0; }
+  uint64_t GetBytesReceived() const override { return 0; }
+  VUnicodeString GetProtocolNames() const override { return L"greeting"; }
+
+ private:
+  struct Conversation final : VUnknown<ISocketSink> {
+    explicit Conversation(GreetingSession& session) : session(session) {}
+    void OnRead(void*, SocketStatus, IBuffer*) override { session.EndSession(); }
+    void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
+      if (session.isLastWord_) session.EndSession();
+    }
+    void OnReadOob(void*, SocketStatus, IBuffer*) override {}
+    void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
+    void OnConnect(void*, SocketStatus) override {}
+
+    GreetingSession& session;
+  };
+
+  void Say(const std::string& text) {
+    GetSocket()->Write(nullptr, MakeObject<VBasicBuffer>(text.data(), text.size()).Get());
+  }
+
+  void StartProtocol() override {
+    VGlobalDataCache& counters = GetServer()->GetGlobalData();
+    counters.AddUserConnection(L"bob", getpid(), 1000);
+    Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
+        "\n");
+    GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
+    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+  }
+  void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
+  bool IsProtocolStarted() const override { return false; }
+  void EndSession() override {
+    if (!GetSocket()) return;
+    GetTimerQueue()->CancelTimer(&timer_);
+    CloseSocket();
+    GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+    GetServer()->RequestStop(0);
+  }
+  void DisconnectWithReason(uint32_t, const VReportMessageParams& message) override {
+    isLastWord_ = true;
+    Say(VWideToLocale(message.GetText()));
+  }
+  void DisconnectOnTimeout(const VReportMessageParams& message) override {
+    DisconnectWithReason(0, message);
+  }
+  uint64_t GetIdleSeconds() const override { return 0; }
+  IdleLimit GetIdleLimit() const override { return {0, 0}; }
+
+  bool isLastWord_ = false;
+  VTimerQueue::TimerEntry* timer_ = nullptr;
+};
+
+// A daemon with nothing but what all daemons have.
+class GreetingServer : public VServerUnix {
+ public:
+  std::vector<ListenEntry> entries = {{"127.0.0.1:0"}};
+
+  VUnicodeString GetProductTitle() const override { return L"Greeter"; }
+  VUnicodeString GetPidFilename() const override { return GetServerConfig()->PidFilename; }
+  void AddLogTopics(const KovelConfig&, VReportMessageDestination&) const override {}
+
+ protected:
+  uint32_t RegisterServices() override { return 0; }
+  std::vector<ListenEntry> GetListenEntries(const KovelConfig&) const override { return entries; }
+  VUnknownPointer<CommonClientSession> CreateClientSession(
+      const VReportMessageParams& refusal) override {
+    const auto session = MakeObject<GreetingSession>();
+    if (refusal.GetMessageId() != 0) session->SetRefusal(12, refusal);
+    return session;
+  }
+};

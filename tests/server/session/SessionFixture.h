@@ -1,0 +1,153 @@
+#pragma once
+
+#include <map>
+#include <utility>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/NetMessages.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/session/CommonClientSession.h"
+#include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
+#include "tests/config/KovelFixture.h"
+#include "tests/support/ChildProcess.h"
+#include "tests/support/FakeServer.h"
+#include "tests/support/FakeUser.h"
+#include "tests/support/TestClock.h"
+
+// Answers at once from its two maps.
+class FakeResolver final : public VUnknown<IHostnameResolver> {
+ public:
+  std::map<std::string, std::string> names, addresses;
+  int lookups = 0;
+
+  void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port, int,
+                   IDeferredProcedureDispatcher*) override {
+    const auto found = addresses.find(host);
+    if (found == addresses.end()) return Answer(sink, context, {});
+    Answer(sink, context, {host, {CreateInternetAddressFromText(found->second.c_str(), port)}, {}});
+  }
+  void ResolveAddress(IHostnameResolverSink* sink, void* context, const IInternetAddress* address,
+                      IDeferredProcedureDispatcher*) override {
+    const auto found = names.find(address->ToNarrowString(false).c_str());
+    if (found == names.end()) return Answer(sink, context, {});
+    Answer(sink, context, {found->second.c_str(), {}, {}});
+  }
+
+ private:
+  void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result) {
+    ++lookups;
+    const VReportMessageParams status(result.name.IsEmpty() ? msg::HostNotFound : 0);
+    sink->OnResolved(context, &status, &result);
+  }
+};
+
+// Keeps all bans for a time.
+class SessionServer final : public FakeServer {
+ public:
+  SessionServer() {
+    VReportMessageParams error;
+    EXPECT_TRUE(globalData.Create(error));
+  }
+
+  FakeResolver resolver;
+  VGlobalDataCache globalData;
+  std::string bannedInFile;
+
+  IHostnameResolver& GetHostnameResolver() override { return resolver; }
+  VGlobalDataCache& GetGlobalData() override { return globalData; }
+  bool CheckDenyHosts(const IClientSession&, const ResolvedHost& client) override {
+    return !globalData.Contains(client.addresses.front()->ToNarrowString(false));
+  }
+  void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override {
+    bannedInFile = address->ToNarrowString(false).c_str() + (" " + std::to_string(failures));
+  }
+  void DenyHostTemporarily(const AddressPointer& address, time_t time) override {
+    globalData.Add(address->ToNarrowString(false), time);
+  }
+};
+
+struct SessionUser final : FakeUser {
+  using FakeUser::FakeUser;
+  VUnicodeString FindSubconfiguration(const KovelConfig&) const override { return subconfig; }
+  VUnicodeString subconfig;
+};
+
+// Writes down what it is told to do.
+class TestSession final : public CommonClientSession {
+ public:
+  TestSession()
+      : CommonClientSession([](uint32_t number) -> UserPointer {
+          return MakeObject<SessionUser>(L"bob", number);
+        }) {}
+
+  std::string events;
+  uint64_t idleSeconds = 0;
+
+  SessionUser& User() const { return static_cast<SessionUser&>(*GetUser()); }
+  void Connect(const char* client = "192.0.2.7") {
+    SetConnectionAddresses(CreateInternetAddressFromText(client, 4321).Get(),
+                           CreateInternetAddressFromText("192.0.2.1", 22).Get());
+  }
+  // What becomes of a new connection.
+  std::string Admit(const char* client = "192.0.2.7") {
+    Connect(client);
+    events.clear();
+    CheckConnectionAllowed();
+    return events;
+  }
+
+  using CommonClientSession::GetClientHostName;
+  using CommonClientSession::GetDebugLevel;
+  using CommonClientSession::HasUserSubconfiguration;
+  using CommonClientSession::Log;
+  using CommonClientSession::StartAuthenticationTimer;
+  using CommonClientSession::StartIdleTimer;
+  using CommonClientSession::StopTimers;
+
+  void Start(void*, ISocket*, IInternetAddress*, IInternetAddress*) override {}
+  uint64_t GetBytesSent() const override { return 0; }
+  uint64_t GetBytesReceived() const override { return 0; }
+  VUnicodeString GetProtocolNames() const override { return L"SSH"; }
+
+ private:
+  void StartProtocol() override { events += "started"; }
+  bool IsProtocolStarted() const override { return false; }
+  void EndSession() override { events += "ended"; }
+  void EndSessionAfterDelay() override { events += "refused"; }
+  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {
+    events += std::to_string(reason) + " " + VWideToLocale(message.GetTextTrimmed());
+  }
+  void DisconnectOnTimeout(const VReportMessageParams& message) override {
+    DisconnectWithReason(11, message);
+  }
+  uint64_t GetIdleSeconds() const override { return idleSeconds; }
+  IdleLimit GetIdleLimit() const override { return {600, msg::SessionIdle}; }
+};
+
+class SessionTest : public KovelTest {
+ protected:
+  static void SetUpTestSuite() {
+    KovelTest::SetUpTestSuite();
+    CarryMessages({kSessionMessages, kServerMessages, kNetMessages});
+  }
+  ~SessionTest() override { SetServerConfig(nullptr); }
+
+  // Puts a configuration in force.
+  void Configure(const std::string& text) {
+    const auto config = std::make_shared<KovelConfig>();
+    EXPECT_EQ(Load(*config, text), "");
+    SetServerConfig(config);
+  }
+  static VUnknownPointer<TestSession> NewSession() { return MakeObject<TestSession>(); }
+
+  // With N for the session's number.
+  static std::string WithoutNumber(const TestSession& session, std::string text) {
+    VUnicodeString number;
+    number.FormatMessage(L"%1!05d!", session.GetSessionId());
+    const size_t at = text.find(VWideToLocale(number));
+    return at == text.npos ? text : text.replace(at, number.length(), "N");
+  }
+
+  SessionServer server_;
+};

@@ -1,0 +1,130 @@
+#include "tests/server/userkeys/KeyFolderFixture.h"
+
+namespace {
+
+using Checking = PublickeyPathPermissionChecking;
+using AuthorizedKeysTest = KeyFolderTest;
+
+TEST_F(AuthorizedKeysTest, TrustsOnlyWhatNobodyElseCanChange) {
+  constexpr uid_t kBob = 54321, kEve = 54322;
+  const struct {
+    Checking checking;
+    std::string path;  // from the home on
+    uid_t owner;
+    mode_t mode;
+    bool isTrusted;
+  } cases[] = {
+      {Checking::Strict, "", kBob, 0775, true},
+      {Checking::Strict, "/.tervox", kBob, 0775, false},
+      {Checking::Strict, "/.tervox", kEve, 0755, false},
+      {Checking::Strict, "/.tervox/publickey", kBob, 0757, false},
+      {Checking::Strict, "/.tervox/publickey", 0, 0755, true},
+      {Checking::VeryStrict, "", kBob, 0755, true},
+      {Checking::VeryStrict, "", kBob, 0775, false},
+      {Checking::VeryStrict, "/..", kEve, 0755, false},
+      {Checking::None, "/.tervox/publickey", kEve, 0777, true},
+      {Checking::None, "/.tervox/publickey/k.pub", kBob, 0644, true},
+      {Checking::None, "/.tervox/publickey/k.pub", 0, 0644, true},
+      {Checking::None, "/.tervox/publickey/k.pub", kBob, 0664, false},
+      {Checking::None, "/.tervox/publickey/k.pub", kEve, 0644, false},
+  };
+  WriteKeyFile("k.pub", kBobsKey);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.path + " " + std::to_string(c.owner) + " " + std::to_string(c.mode));
+    const std::string path = home_ + c.path;
+    struct stat before;
+    ASSERT_EQ(stat(path.c_str(), &before), 0);
+    ASSERT_EQ(chown(path.c_str(), c.owner, c.owner) | chmod(path.c_str(), c.mode), 0);
+    config_->PublickeyPathPermissionChecking.SetValue(c.checking);
+    EXPECT_EQ(Search(c.isTrusted), c.isTrusted ? msg::PublicKeyFound : msg::NoPublicKeyMatches);
+    ASSERT_EQ(chown(path.c_str(), before.st_uid, before.st_gid) |
+                  chmod(path.c_str(), before.st_mode & 07777),
+              0);
+  }
+  EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
+                        "' cannot be used for authentication because the folder '" + home_ +
+                        "/.tervox' is writable to group or other"));
+  EXPECT_TRUE(HasLogged("00007: The public key 'k.pub' in the path '" + folder_ +
+                        "' cannot be used for authentication because it is writable to group or "
+                        "other"));
+}
+
+TEST_F(AuthorizedKeysTest, TakesKeysForTheirUsages) {
+  const std::string common = root_ / "common";
+  std::filesystem::create_directory(common);
+  WriteTestFile(common + "/k.pub", kBobsKey);
+  config_->CommonPublicKeyFolder.SetValue(Wide(common));
+  const std::pair<const wchar_t*, uint32_t> cases[] = {
+      {nullptr, msg::PublicKeyFound},
+      {L"sftp, Authentication ,,", msg::PublicKeyFound},
+      {L"sftp", msg::PublicKeyNotForUsage},  // which the common folder can't mend
+      {L"", msg::PublicKeyNotForUsage},
+  };
+  for (const auto& [usages, expected] : cases) {
+    WriteKeyFile("k.pub", InStandardForm(kBobsKey, L"x-key-usage", usages));
+    EXPECT_EQ(Search(expected == msg::PublicKeyFound), expected);
+  }
+}
+
+TEST_F(AuthorizedKeysTest, ReadsTheFileNamedAfterTheKeyFirst) {
+  for (const char* other : {"a.pub", "authorized_keys", "y.pub", "z.pub"}) {
+    WriteKeyFile(other, kBobsKey + std::string(" other"));
+  }
+  WriteKeyFile(kBobsFile, kBobsKey + std::string(" named"));
+  VUnicodeString comment;
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_TRUE(found_->GetAttribute(L"Comment", comment));
+  EXPECT_EQ(comment, L"named");
+
+  WriteKeyFile(kBobsFile, "damaged");
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_TRUE(found_->GetAttribute(L"Comment", comment));
+  EXPECT_EQ(comment, L"other");
+}
+
+// The user's folder is read as the user, the common one as the daemon.
+TEST_F(AuthorizedKeysTest, SearchesTheCommonFolderForEverybody) {
+  const std::string common = root_ / "common";
+  std::filesystem::create_directory(common);
+  chmod(common.c_str(), 0700);
+  config_->CommonPublicKeyFolder.SetValue(Wide(common));
+  EXPECT_FALSE(CommonPublicKeyFolderHasKeys(*session_));
+  WriteTestFile(common + "/k.pub", "command=\"uptime\" " + std::string(kBobsKey));
+  EXPECT_TRUE(CommonPublicKeyFolderHasKeys(*session_));
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  VUnicodeString command;
+  EXPECT_TRUE(found_->GetAttribute(L"X-Command", command));
+  EXPECT_EQ(command, L"uptime");
+  EXPECT_EQ(Search(false, kOtherKey), msg::NoPublicKeyMatches);
+
+  config_->CommonPublicKeyFolder.SetValue(L"");
+  config_->PublicKeyFolder.SetValue(Wide(common));
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_FALSE(PublicKeyFolderHasKeys(*session_, Wide(common)));
+}
+
+TEST_F(AuthorizedKeysTest, LetsInWhoHasNoKeyToSaveOne) {
+  const auto isMarked = [&] {
+    VUnicodeString mark;
+    return found_->GetAttribute(kAutosaveAttribute, mark) && mark == L"YES";
+  };
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_FALSE(isMarked());
+
+  config_->AllowAutomaticPublicKeySaving.SetValue(true);
+  EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
+  EXPECT_TRUE(isMarked());
+  for (const char* file : {"damaged", kOtherKey}) {
+    WriteKeyFile("k.pub", file);
+    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches) << file;
+    EXPECT_FALSE(isMarked());
+  }
+  std::filesystem::remove_all(folder_);
+  EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
+
+  // Whoever the process can't work as has no keys to be looked for.
+  user_->uid = -1;
+  EXPECT_EQ(Search(false), msg::ImpersonationFailed);
+}
+
+}  // namespace

@@ -1,0 +1,97 @@
+#include <set>
+
+#include "tests/server/userkeys/KeyFolderFixture.h"
+
+namespace {
+
+using PublicKeyFolderTest = KeyFolderTest;
+
+TEST_F(PublicKeyFolderTest, ReadsKeyFilesOfEveryForm) {
+  WriteKeyFile("a.PUB", InStandardForm(kBobsKey, L"Comment", L"standard"));
+  WriteKeyFile("b.pub", kBobsKey + std::string(" one line\n"));
+  WriteKeyFile("Authorized_Keys", std::string("# keys\n") + kBobsKey + " first\nssh-rsa AAAA\n" +
+                                      "command=\"x\" " + kOtherKey + " second\n");
+  for (const char* name : {".hidden.pub", "LoginAttempts.txt", "authorized_keys2", "notes.txt"}) {
+    WriteKeyFile(name, kBobsKey + std::string(" passed over"));
+  }
+  ASSERT_EQ(mkfifo((folder_ + "/pipe.pub").c_str(), 0600), 0);
+  GiveToBob(folder_ + "/pipe.pub");
+  WriteKeyFile("damaged.pub", "damaged");
+
+  std::set<std::string> read;
+  PublicKeyFolder folder(Wide(folder_), *session_);
+  for (std::unique_ptr<SSH2::PublicKey> key; folder.Next(key);) {
+    VUnicodeString comment = L"not read";
+    if (key) key->GetAttribute(L"Comment", comment);
+    EXPECT_EQ(folder.GetLastError() == 0, key != nullptr);
+    read.insert(VWideToLocale(folder.GetCurrentName() + L": " + comment));
+  }
+  EXPECT_EQ(read,
+            (std::set<std::string>{"a.PUB: standard", "b.pub: one line", "Authorized_Keys: first",
+                                   "Authorized_Keys: second", "damaged.pub: not read"}));
+}
+
+TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
+  std::filesystem::remove_all(home_ + "/.tervox");
+  const auto key = MakeKey(kBobsKey), other = MakeKey(kOtherKey);
+  const std::string name = kBobsFile, path = folder_ + "/" + name;
+  PublicKeyFolderEditor editor(Wide(folder_), *session_);
+  const auto run = [&](bool (PublicKeyFolderEditor::*operation)(const SSH2::PublicKey&),
+                       const SSH2::PublicKey& key) {
+    const Impersonator identity(*user_);
+    umask(002);  // as many users have it
+    (editor.*operation)(key);
+    EXPECT_EQ(umask(022), mode_t{002});
+    return std::string(VWideToLocale(editor.GetClientMessage().GetTextTrimmed()));
+  };
+  constexpr auto kAdd = &PublicKeyFolderEditor::AddKey, kRemove = &PublicKeyFolderEditor::RemoveKey;
+
+  EXPECT_EQ(run(kRemove, *key),
+            "Could not open or create the public key folder: No such file or directory");
+  key->SetAttribute(L"Comment", L"of bob");
+  EXPECT_EQ(run(kAdd, *key), "Success");
+  struct stat status;
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  ASSERT_EQ(stat((home_ + "/.tervox").c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0700u);
+  EXPECT_NE(ReadTestFile(path).find("\nComment: \"of bob\"\n"), std::string::npos);
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(run(kAdd, *key), "Public key already exists under the filename '" + name + "'");
+
+  WriteKeyFile("authorized_keys", kOtherKey);
+  EXPECT_EQ(run(kAdd, *other), "Public key already exists under the filename 'authorized_keys'");
+  const std::string refusal = "Operation unsupported.  Cannot delete public-keys of this type.";
+  EXPECT_EQ(run(kRemove, *other), refusal);
+  EXPECT_EQ(VWideToLocale(editor.GetLogMessage().GetTextTrimmed()),
+            "Could not remove the public key file '" + folder_ + "/authorized_keys': " + refusal);
+
+  EXPECT_EQ(run(kRemove, *key), "Success");
+  EXPECT_FALSE(std::filesystem::exists(path));
+  EXPECT_EQ(run(kRemove, *key), "Public key not found");
+
+  // A file that gives no key keeps its name.
+  WriteKeyFile(name, "damaged");
+  EXPECT_EQ(run(kAdd, *key), "Public key filename already exists: '" + name + "'");
+  std::filesystem::remove_all(folder_);
+  WriteTestFile(folder_, "");
+  EXPECT_EQ(run(kAdd, *key), "Could not open or create the public key folder: File exists");
+}
+
+TEST_F(PublicKeyFolderTest, ExpandsPathsForTheUser) {
+  const struct {
+    const wchar_t *path, *name, *home, *expected;
+  } cases[] = {
+      {L"/keys/$user/$Home", L"ann", L"/home/ann", L"/keys/ann//home/ann"},
+      {L"$USER/$USER$HOME$HOME", L"ann", L"/h", L"ann/$USER/h$HOME"},
+      {L"$HOME/.tervox/publickey", L"ann", L"", L"/.tervox/publickey"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ExpandUserPath(c.path, c.name, c.home), c.expected);
+
+  VUnicodeString name = L"$HOME of $USER", directory = L"$HOME/$USER";
+  ExpandVirtualRootPaths(*user_, name, directory);
+  EXPECT_EQ(name, L"$HOME of bob");
+  EXPECT_EQ(directory, Wide(home_ + "/bob"));
+}
+
+}  // namespace

@@ -1,0 +1,217 @@
+// Runs userloom as an administrator would.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "server/accounts/UserDatabaseFile.h"
+#include "tests/support/TemporaryFolder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Answers false when it didn't happen within ten seconds.
+bool WaitFor(const std::function<bool()>& condition) {
+  const auto end = std::chrono::steady_clock::now() + 10s;
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() >= end) return false;
+    usleep(1000);
+  }
+  return true;
+}
+
+class UserloomTest : public testing::Test {
+ protected:
+  UserloomTest() { WriteTestFile(config_, "UserDatabaseFile " + path_ + "\n"); }
+
+  struct Outcome {
+    int status;
+    std::string output;  // of standard error
+  };
+  // The arguments are in the shell's syntax.
+  Outcome Run(const std::string& arguments) const {
+    return RunExactly("--config '" + config_ + "' " + arguments);
+  }
+  static Outcome RunExactly(const std::string& arguments) {
+    FILE* const pipe = popen((USERLOOM " " + arguments + " 2>&1 >/dev/null").c_str(), "r");
+    Outcome outcome;
+    for (int c; (c = fgetc(pipe)) != EOF;) outcome.output += static_cast<char>(c);
+    outcome.status = WEXITSTATUS(pclose(pipe));
+    return outcome;
+  }
+  pid_t Start(const std::vector<const char*>& arguments) const {
+    std::vector<const char*> all = {USERLOOM, "--config", config_.c_str()};
+    all.insert(all.end(), arguments.begin(), arguments.end());
+    all.push_back(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+      execv(USERLOOM, const_cast<char**>(all.data()));
+      _exit(1);
+    }
+    return child;
+  }
+
+  bool IsHeld() const { return access(temporary_.c_str(), F_OK) == 0; }
+
+  UserDatabaseFile Read() const {
+    UserDatabaseFile database;
+    database.SetPath(VFileNameFromNative(path_));
+    VReportMessageParams error;
+    database.Load(error);
+    EXPECT_EQ(error.GetMessageId(), 0u);
+    return database;
+  }
+
+  const TemporaryFolder folder_;
+  const std::string config_ = folder_ / "config", path_ = folder_ / "userdb",
+                    temporary_ = path_ + ".tx_temp", lines_ = folder_ / "lines";
+};
+
+TEST_F(UserloomTest, ChangesTheDatabase) {
+  const struct {
+    const char* arguments;
+    const char* error;  // "" for a success
+  } cases[] = {
+      {"add -u ann -p one -n 'Ann Lee'", ""},
+      {"ADD -u bob -p one", ""},
+      {"add -g staff -d 'All of us'", ""},
+      {"add -g guests", ""},
+      {"add -u Ann -p one", "'Ann' already exists in the internal database.\n"},
+      {"add -u cid -p ''", "The password must not be empty.\n"},
+      {"add -g ' '", "Invalid group name, a group name cannot consist entirely of spaces.\n"},
+      {"mod -a -g staff ann", ""},
+      {"mod -a -g staff cid", "User does not exist.\n"},
+      {"password -u ann -p two", ""},
+      {"password -u cid -p two", "User does not exist.\n"},
+      {"rm -u bob", ""},
+      {"rm -u bob", "The user 'bob' does not exist\n"},
+      {"rm -g guests", ""},
+      {"rm -g ann", "The group 'ann' does not exist\n"},
+  };
+  for (const auto& c : cases) {
+    const Outcome outcome = Run(c.arguments);
+    EXPECT_EQ(outcome.output, c.error) << c.arguments;
+    EXPECT_EQ(outcome.status, *c.error ? 255 : 0) << c.arguments;
+    EXPECT_FALSE(IsHeld()) << c.arguments;
+  }
+  const UserDatabaseFile database = Read();
+  EXPECT_EQ(database.GetEntities().size(), 3u);  // with the built-in group
+  EXPECT_TRUE(database.CheckPassword(L"ann", L"two"));
+  EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
+  EXPECT_EQ(database.GetGroup(L"staff")->GetDescription(), L"All of us");
+  EXPECT_EQ(database.GetMembers(*database.GetGroup(L"staff")).size(), 1u);
+}
+
+TEST_F(UserloomTest, ExplainsItsCommandLine) {
+  const Outcome help = Run("help me");
+  EXPECT_EQ(help.status, 0);
+  EXPECT_EQ(help.output.find("Usage: userloom [options] command\n\nOptions:\n"), 0u);
+  EXPECT_EQ(RunExactly("").output, help.output);
+  EXPECT_EQ(RunExactly("").status, 255);
+
+  const std::string missing = "Missing command line argument after ",
+                    invalid = "Invalid command line argument ",
+                    tooMany = "Too many command line arguments after ";
+  const std::pair<const char*, std::string> cases[] = {
+      {"--config", missing + "'--config'."},
+      {"list", invalid + "'list'."},
+      {"add", missing + "'add'."},
+      {"add -U ann -p one", invalid + "'-U'."},
+      {"add -u ann one", invalid + "'one'."},
+      {"add -u ann -p one -n", missing + "'add'."},
+      {"add -u ann -p one Ann", invalid + "'Ann'."},
+      {"add -u ann -p one -n Ann Lee", tooMany + "'add'."},
+      {"add -g staff -d", missing + "'add'."},
+      {"mod -g staff ann", invalid + "'-g'."},
+      {"RM -u", missing + "'rm'."},
+  };
+  for (const auto& [arguments, error] : cases) {
+    const Outcome outcome = RunExactly(arguments);
+    EXPECT_EQ(outcome.output, error + "\n\n" + help.output) << arguments;
+    EXPECT_EQ(outcome.status, 255) << arguments;
+  }
+  EXPECT_EQ(RunExactly("--CONFIG /none/config help").output,
+            "Unable to open the config file: '/none/config' : No such file or directory\n");
+}
+
+TEST_F(UserloomTest, RunsAFileAsAWhole) {
+  const std::pair<const char*, std::string> cases[] = {
+      {"add -u ann -p one\nmod -a -g staff ann\n", "Invalid command on line 2: mod\n"},
+      {"\nadd -u ann  -p one\n", "Syntax error on line 2: Invalid command line argument ''.\n"},
+      {"add -u ann -p one\n\nadd -g Ann\n",
+       "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
+      {"add -u ann -p one -n Ann\r\n\nADD -g staff", ""},
+  };
+  for (const auto& [lines, error] : cases) {
+    EXPECT_FALSE(std::filesystem::exists(path_));
+    WriteTestFile(lines_, lines);
+    EXPECT_EQ(Run("args -f '" + lines_ + "'").output, error) << lines;
+  }
+  EXPECT_EQ(Read().GetEntities().size(), 3u);
+
+  const std::string failure = "Unable to open args file '";
+  EXPECT_EQ(Run("args -f /none").output, failure + "/none': No such file or directory\n");
+  EXPECT_EQ(Run("args -f /dev/null").output, failure + "/dev/null': Invalid file.\n");
+}
+
+TEST_F(UserloomTest, TwentyRunsAtOnceLoseNoChange) {
+  constexpr int kRuns = 20;
+  std::vector<pid_t> runs;
+  for (int i = 0; i < kRuns; ++i) {
+    runs.push_back(Start({"add", "-u", ("user" + std::to_string(i)).c_str(), "-p", "one"}));
+  }
+  for (const pid_t run : runs) {
+    int status;
+    waitpid(run, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  const UserDatabaseFile database = Read();
+  EXPECT_EQ(database.GetMembers(database.GetAllUsersGroup()).size(), size_t{kRuns});
+}
+
+TEST_F(UserloomTest, HidesPasswordsWhileItWaits) {
+  WriteTestFile(temporary_, "");  // as another run has it
+  const pid_t run = Start({"add", "-u", "ann", "-p", "secret"});
+  const std::string commandLine = "/proc/" + std::to_string(run) + "/cmdline";
+  EXPECT_TRUE(WaitFor([&] {
+    return ReadTestFile(commandLine).ends_with(std::string("add\0-u\0ann\0-p\0XXXXXX\0", 21));
+  }));
+  unlink(temporary_.c_str());
+  int status;
+  waitpid(run, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(Read().CheckPassword(L"ann", L"secret"));
+}
+
+// What a killed run has left stops the next one after ten seconds.
+TEST_F(UserloomTest, RefusesToReplaceATemporaryFile) {
+  WriteTestFile(temporary_, "left");
+  const Outcome outcome = Run("add -g staff");
+  EXPECT_EQ(outcome.status, 255);
+  EXPECT_EQ(outcome.output, "Temporary file '" + temporary_ +
+                                "' already exists; please remove file and try again.\n");
+  EXPECT_EQ(ReadTestFile(temporary_), "left");
+  EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+TEST_F(UserloomTest, InterruptedLeavesNoTemporaryFile) {
+  std::string lines;
+  for (int i = 0; i < 20'000; ++i) lines += "add -g g" + std::to_string(i) + "\n";
+  WriteTestFile(lines_, lines + "end\n");
+  for (const int signal : {SIGINT, SIGTERM}) {
+    const pid_t run = Start({"args", "-f", lines_.c_str()});
+    EXPECT_TRUE(WaitFor([&] { return IsHeld(); }));
+    kill(run, signal);
+    int status;
+    waitpid(run, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == signal);
+    EXPECT_FALSE(IsHeld());
+  }
+}
+
+}  // namespace

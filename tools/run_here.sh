@@ -1,0 +1,72 @@
+#!/bin/bash
+# Runs tervoxd for somebody who wants to try it: on 127.0.0.1, with one user and a new password, and
+# with all its files in one folder. Ctrl-C ends it. `./dev run` calls this.
+#
+#   run_here.sh BUILD_FOLDER FOLDER PORT
+set -euo pipefail
+
+((EUID == 0)) || exec sudo "$0" "$@"
+build=$(realpath "$1")
+mkdir -p "$2"
+folder=$(realpath "$2")
+port=$3
+account=${SUDO_USER:-$(id -un)}
+
+exec 9>"$folder/lock"
+flock --nonblock 9 || { echo "It runs already." && exit 1; }
+
+# All that belongs to one run; the host key stays.
+rm -rf "$folder"/{pid,users,log}
+install -d -o "$account" "$folder/home"
+cat >"$folder/config" <<END
+ListenAddresses { 127.0.0.1 }
+Port $port
+PidFilename "$folder/pid"
+HostKeyFilenames { "$folder/hostkey" }
+LogFolder "$folder/log"
+UseW3CLogging no
+
+# The user «demo» works as the account that started this.
+EnableUserDatabase yes
+UserDatabaseFile "$folder/users"
+UserDatabaseLocalUserName "$account"
+UserDatabaseHomeDirectory "$folder/home"
+END
+password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
+"$build/tools/userloom/userloom" --config "$folder/config" add -u demo -p "$password"
+
+# Sessions would outlive their daemon.
+stop() {
+  local daemon
+  daemon=$(cat "$folder/pid" 2>/dev/null) || return 0
+  # shellcheck disable=SC2046
+  kill "$daemon" $(cat "/proc/$daemon/task/$daemon/children") $(jobs -p)
+}
+trap stop EXIT
+trap exit INT TERM HUP
+
+"$build/server/tervoxd/tervoxd" -f "$folder/config" 9>&-
+for ((i = 0; i < 300; ++i)); do
+  [[ -s $folder/pid ]] && break
+  sleep 0.1
+done
+[[ -s $folder/pid ]] || { cat "$folder"/log/* && exit 1; }
+
+echo "[127.0.0.1]:$port $(ssh-keygen -i -f "$folder/hostkey.pub")" >"$folder/known_hosts"
+cat >"$folder/ssh_config" <<END
+Port $port
+UserKnownHostsFile "$folder/known_hosts"
+PreferredAuthentications password
+END
+cat <<END
+
+tervoxd listens on 127.0.0.1:$port. To log in as «demo» with the password $password, type this in
+another terminal:
+
+  ssh -N -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
+
+What happens is told here. Ctrl-C ends it.
+
+END
+tail -n +1 -F "$folder"/log/* 9>&- &
+wait

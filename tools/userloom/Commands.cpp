@@ -1,0 +1,197 @@
+#include "tools/userloom/Commands.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/system/VTextFile.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "tools/userloom/UserloomMessages.h"
+
+namespace {
+
+template <class Insert>
+bool Fail(IReportMessageParams& error, uint32_t id, const Insert& insert) {
+  VReportMessageParams message(id);
+  message.AddInsert(insert);
+  error.CopyFrom(&message);
+  return false;
+}
+
+// The words behind a command's name, taken one after the other. Each step answers false, with the
+// reason in the error, when what it wants isn't there.
+class Arguments {
+ public:
+  Arguments(const VArray<VUnicodeString>& words, size_t next, const wchar_t* command,
+            IReportMessageParams& error)
+      : words_(words), next_(next), command_(command), error_(error) {}
+
+  bool IsAtEnd() const { return next_ == words_.GetCount(); }
+
+  // Takes the option if it is there; its absence is no error.
+  bool Skip(const wchar_t* option) {
+    if (IsAtEnd() || words_[next_] != option) return false;
+    ++next_;
+    return true;
+  }
+  bool Expect(const wchar_t* option) {
+    if (Skip(option)) return true;
+    return IsAtEnd() ? Fail(error_, msg::ArgumentMissing, command_)
+                     : Fail(error_, msg::ArgumentNotValid, words_[next_]);
+  }
+  bool Take(VUnicodeString& value) {
+    if (IsAtEnd()) return Fail(error_, msg::ArgumentMissing, command_);
+    value = words_[next_++];
+    return true;
+  }
+  bool Finish() { return IsAtEnd() || Fail(error_, msg::TooManyArguments, command_); }
+
+ private:
+  const VArray<VUnicodeString>& words_;
+  size_t next_;
+  const wchar_t* const command_;
+  IReportMessageParams& error_;
+};
+
+Command ParseAdd(Arguments& arguments) {
+  const bool isUser = arguments.Skip(L"-u");
+  if (!isUser && !arguments.Expect(L"-g")) return {};
+  VUnicodeString name, text, password(L"", StringMode::Secure);
+  if (!arguments.Take(name)) return {};
+  if (isUser && !(arguments.Expect(L"-p") && arguments.Take(password))) return {};
+  if (!arguments.IsAtEnd() &&
+      !(arguments.Expect(isUser ? L"-n" : L"-d") && arguments.Take(text) && arguments.Finish())) {
+    return {};
+  }
+  if (isUser) {
+    return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+      UserDatabaseUser user;
+      return user.SetName(name, error) && user.SetPassword(password, error) &&
+             user.SetFullName(text, error) && database.AddUser(user, error);
+    };
+  }
+  return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+    UserDatabaseGroup group;
+    return group.SetName(name, error) && group.SetDescription(text, error) &&
+           database.AddGroup(group, error);
+  };
+}
+
+// One line of a file: only users and groups can be added there.
+bool RunLine(const VUnicodeString& line, uint32_t number, UserDatabaseFile& database,
+             IReportMessageParams& error) {
+  const auto fail = [&](uint32_t id, const wchar_t* text) {
+    VReportMessageParams message(id);
+    message.AddFormattedInsert(L"%1!u!", number);
+    message.AddInsert(text);
+    error.CopyFrom(&message);
+    return false;
+  };
+  VArray<VUnicodeString> words;
+  VSplitString(line.c_str(), words, L' ');
+  if (words[0].CompareNoCase(L"add") != 0) return fail(msg::ArgsCommandNotValid, words[0].c_str());
+
+  VReportMessageParams cause;
+  Arguments arguments(words, 1, L"add", cause);
+  const Command add = ParseAdd(arguments);
+  if (!add) return fail(msg::ArgsLineNotValid, cause.GetSingleLineTextTrimmed());
+  return add(database, cause) || fail(msg::ArgsLineFailed, cause.GetSingleLineTextTrimmed());
+}
+
+bool RunFile(const VUnicodeString& path, UserDatabaseFile& database, IReportMessageParams& error) {
+  const auto fail = [&](uint32_t cause) {
+    VReportMessageParams message(msg::ArgsFileNotOpened);
+    message.AddInsert(path);
+    message.AddInsert(VReportMessageParams(cause).GetSingleLineTextTrimmed());
+    error.CopyFrom(&message);
+    return false;
+  };
+  // Looked at first: opening a pipe would wait for its other end.
+  const VFileStatus status(path.c_str());
+  if (status.Exists() && !status.IsRegularFile()) return fail(msg::FileNotValid);
+  VTextFile file;
+  if (!file.Open(path.c_str(), kGenericRead, FileDisposition::OpenExisting)) {
+    return fail(VGetLastError());
+  }
+  VUnicodeString line;
+  for (uint32_t number = 1; file.ReadLine(line); ++number) {
+    if (!line.IsEmpty() && !RunLine(line, number, database, error)) return false;
+  }
+  const uint32_t end = VGetLastError();
+  return end == msg::EndOfFile || fail(end);
+}
+
+Command ParseArgs(Arguments& arguments) {
+  VUnicodeString path;
+  if (!arguments.Expect(L"-f") || !arguments.Take(path) || !arguments.Finish()) return {};
+  return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+    return RunFile(path, database, error);
+  };
+}
+
+Command ParseHelp(Arguments&) {
+  return [](UserDatabaseFile&, IReportMessageParams&) {
+    ReportMessage(topic::kInformation, MakeUsage());
+    return true;
+  };
+}
+
+Command ParseMod(Arguments& arguments) {
+  VUnicodeString group, user;
+  if (!arguments.Expect(L"-a") || !arguments.Expect(L"-g") || !arguments.Take(group) ||
+      !arguments.Take(user) || !arguments.Finish()) {
+    return {};
+  }
+  return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+    return database.AddGroupMember(group, user, error);
+  };
+}
+
+Command ParsePassword(Arguments& arguments) {
+  VUnicodeString name, password(L"", StringMode::Secure);
+  if (!arguments.Expect(L"-u") || !arguments.Take(name) || !arguments.Expect(L"-p") ||
+      !arguments.Take(password) || !arguments.Finish()) {
+    return {};
+  }
+  return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+    const UserDatabaseUser* const present = database.GetUser(name, &error);
+    if (!present) return false;
+    UserDatabaseUser user = *present;
+    return user.SetPassword(password, error) && database.UpdateUser(name, user, error);
+  };
+}
+
+Command ParseRm(Arguments& arguments) {
+  const bool isUser = arguments.Skip(L"-u");
+  if (!isUser && !arguments.Expect(L"-g")) return {};
+  VUnicodeString name;
+  if (!arguments.Take(name) || !arguments.Finish()) return {};
+  return [=](UserDatabaseFile& database, IReportMessageParams& error) {
+    return isUser ? database.DeleteUser(name) || Fail(error, msg::UserNotFound, name)
+                  : database.DeleteGroup(name) || Fail(error, msg::GroupNotFound, name);
+  };
+}
+
+constexpr struct {
+  const wchar_t* name;
+  Command (*parse)(Arguments& arguments);
+} kCommands[] = {
+    {L"add", ParseAdd}, {L"args", ParseArgs},         {L"help", ParseHelp},
+    {L"mod", ParseMod}, {L"password", ParsePassword}, {L"rm", ParseRm},
+};
+
+}  // namespace
+
+Command ParseCommand(const VArray<VUnicodeString>& words, size_t first,
+                     IReportMessageParams& error) {
+  for (const auto& [name, parse] : kCommands) {
+    if (words[first].CompareNoCase(name) != 0) continue;
+    Arguments arguments(words, first + 1, name, error);
+    return parse(arguments);
+  }
+  Fail(error, msg::ArgumentNotValid, words[first]);
+  return {};
+}
+
+VReportMessageParams MakeUsage() {
+  return VReportMessageParams(msg::Usage).With(FormatVersionText(kProductVersion));
+}

@@ -1,0 +1,112 @@
+// Edits the internal user database from the command line: one command a run.
+
+#include <unistd.h>
+
+#include <cstring>
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VConsoleDestination.h"
+#include "Library/VUtils/net/NetMessages.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/SystemMessages.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "config/ConfigMessages.h"
+#include "config/KovelConfig.h"
+#include "config/items/ItemMessages.h"
+#include "server/accounts/AccountMessages.h"
+#include "server/filters/FilterMessages.h"
+#include "ssh/algorithms/AlgorithmMessages.h"
+#include "tools/userloom/Commands.h"
+#include "tools/userloom/UserloomMessages.h"
+
+namespace {
+
+// Passwords are overwritten where the process list shows them.
+VArray<VUnicodeString> TakeArguments(int argc, char** argv) {
+  VArray<VUnicodeString> words;
+  for (int i = 1; i < argc; ++i) {
+    if (i > 1 && strcmp(argv[i - 1], "-p") == 0) {
+      words.Add(VUnicodeString(argv[i], StringMode::Secure));
+      memset(argv[i], 'X', strlen(argv[i]));
+    } else {
+      words.Add(VFileNameFromNative(argv[i]));
+    }
+  }
+  return words;
+}
+
+VReportMessageParams AddUsage(const VReportMessageParams& error) {
+  return VReportMessageParams(msg::ErrorWithUsage)
+      .With(error.GetSingleLineTextTrimmed())
+      .With(MakeUsage().GetTextTrimmed());
+}
+
+// The option may only come first.
+Command ParseCommandLine(const VArray<VUnicodeString>& words, VUnicodeString& configPath,
+                         VReportMessageParams& error) {
+  size_t first = 0;
+  if (!words.IsEmpty() && words[0].CompareNoCase(L"--config") == 0) {
+    if (words.GetCount() == 1) {
+      error = AddUsage(VReportMessageParams(msg::ArgumentMissing).With(words[0]));
+      return {};
+    }
+    configPath = words[1];
+    first = 2;
+  }
+  if (first == words.GetCount()) {
+    error = MakeUsage();
+    return {};
+  }
+  const Command command = ParseCommand(words, first, error);
+  if (!command) error = AddUsage(error);
+  return command;
+}
+
+bool Run(const Command& command, const VUnicodeString& configPath, VReportMessageParams& error) {
+  VUnicodeString path;
+  if (!VGetRealPath(configPath.c_str(), path, error)) {
+    error = VReportMessageParams(msg::ConfigFileNotOpened)
+                .With(configPath)
+                .With(error.GetSingleLineTextTrimmed());
+    return false;
+  }
+  KovelConfig config;
+  if (!config.Load(path.c_str(), error)) return false;
+
+  UserDatabaseFile& database = config.UserDatabaseFile.GetUserDatabase();
+  if (!database.UseTemporaryFile(error)) {
+    if (error == msg::UserDatabaseNotWritable && database.TemporaryFileExists()) {
+      error = VReportMessageParams(msg::TemporaryFileExists).With(database.GetTemporaryPath());
+    }
+    return false;
+  }
+  if (!command(database, error)) return false;
+  return !database.IsModified() || (database.Save(error) && database.CommitTemporaryFile(error));
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  UseProgramLocale();
+  CarryMessages({kUserloomMessages, kConfigMessages, kProfileMessages, kItemMessages,
+                 kAccountMessages, kFilterMessages, kAlgorithmMessages, kCryptoMessages,
+                 kNetMessages, kSystemMessages});
+  const auto console = MakeObject<VConsoleDestination>();
+  console->AddTopic(topic::kError, L"err ");
+  console->AddTopic(topic::kWarning, L"warn ");
+  console->AddTopic(topic::kInformation, L"info ");
+  GetReportRouter().AddDestination(console.Get());
+
+  constexpr int kFailure = 255;
+  if (geteuid() != 0) {
+    Report(topic::kError, msg::OnlyForRoot);
+    return kFailure;
+  }
+  VReportMessageParams error;
+  VUnicodeString configPath = L"/usr/local/etc/tervoxd_config";
+  const Command command = ParseCommandLine(TakeArguments(argc, argv), configPath, error);
+  if (command && Run(command, configPath, error)) return 0;
+  ReportMessage(topic::kError, error);
+  return kFailure;
+}
