@@ -216,6 +216,7 @@ bool VServerUnix::ForkSession() {
 void VServerUnix::BeginSessionProcess() {
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();
+  nextTick_ = {};  // sessions that tick in step would all wake at once
   SetProcessLoop(selector_.Get(), timers_.Get());
   GetReportRouter().ResetAfterFork();
   children_.clear();

@@ -3,10 +3,10 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/auth/Authentication.h"
 #include "server/daemon/ProcessIdentity.h"
+#include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
 #include "server/tervoxd/ClientSessionUnix.h"
 #include "server/tervoxd/HostKeyFiles.h"
-#include "server/tervoxd/LogTopics.h"
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/LibrarySettings.h"
 

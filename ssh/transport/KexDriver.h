@@ -64,7 +64,6 @@ class KexDriver final : public IKexTransport {
   using Names = KexNegotiation::Direction;
 
   KexProposal MakeProposal();
-  bool IsChosenMethodWithoutHostKey(const VString& name);
   void StartMethod();
   void FinishExchange();
   void Fail(const VReportMessageParams& message,

@@ -136,7 +136,11 @@ bool Transport::MustPeerWait() {
 
 void Transport::ProcessReceived() {
   const OutputHold hold(*this);  // answers to what came together go out together
-  if (!remote_ && !ReadIdentification()) return;
+  if (remote_ || ReadIdentification()) ReadPackets();
+  if (state_ < Closing) received_->Consume(received_->GetUnread().size());
+}
+
+void Transport::ReadPackets() {
   while (state_ >= Closing && !MustPeerWait()) {
     const std::span<uint8_t> unread = received_->GetUnread();
     if (unread.empty()) return;
@@ -146,7 +150,6 @@ void Transport::ProcessReceived() {
     if (result != PacketReader::Result::Packet) return OnUnreadable(result, unread);
     Dispatch(reader_.GetPayload());
   }
-  if (state_ < Closing) received_->Consume(received_->GetUnread().size());
 }
 
 void Transport::OnUnreadable(PacketReader::Result result, std::span<const uint8_t> received) {

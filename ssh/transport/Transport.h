@@ -152,6 +152,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
                   const HostnameResolution* result) override;
 
   void ProcessReceived();
+  void ReadPackets();
   bool MustPeerWait();
   bool ReadIdentification();
   bool TakeIdentificationLine(VString& line);

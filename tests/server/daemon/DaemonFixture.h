@@ -55,11 +55,11 @@ class Client {
 
 struct Greeting {
   explicit Greeting(const Client& client) {
-    sscanf(client.ReadLine().c_str(), "%d %d", &pid, &count);
+    sscanf(client.ReadLine().c_str(), "%d %zu", &pid, &count);
   }
 
   pid_t pid = 0;
-  int count = 0;  // of the connections there are
+  size_t count = 0;  // of the connections there are
 };
 
 // Starts the greeter with a configuration, files and a port of its own. All its processes become
@@ -129,6 +129,14 @@ class DaemonTest : public testing::Test {
   int Stop() {
     kill(master_, SIGTERM);
     return WaitForEnd(std::exchange(master_, 0));
+  }
+
+  // Those whose end the master has not taken note of.
+  size_t CountSessions() const {
+    const std::string process = std::to_string(master_);
+    const std::string children =
+        ReadTestFile("/proc/" + process + "/task/" + process + "/children");
+    return static_cast<size_t>(std::count(children.begin(), children.end(), ' '));
   }
 
   std::string ReadLog() const {

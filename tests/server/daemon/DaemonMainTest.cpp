@@ -14,7 +14,7 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
       {{"-nonsense"}, "68 The command line specified contained an invalid"},
       {{"-f", "missing"}, "2 Unable to open the config file: 'missing' : No such file"},
       {{"-t", "-f", "config"}, "0 No fatal errors found in configuration file: 'config'\n"},
-      {{"-t", "-f", "broken"}, "5"},
+      {{"-t", "-f", "broken"}, "23 Unknown option specified on line 2"},
       {{"-reload", "-f", "config"},
        "22 No fatal errors found in configuration file: 'config'\nUnable to read the pid file"},
   };

@@ -1,6 +1,7 @@
 // The processes of a running daemon.
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include "tests/server/daemon/DaemonFixture.h"
 
@@ -8,7 +9,7 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
   Start();
   Configure("MaximumTotalConnections 1\nNoSuchOption 1\n");
   kill(master_, SIGHUP);
-  EXPECT_TRUE(WaitForLog("NoSuchOption"));
+  EXPECT_TRUE(WaitForLog("Unknown option"));
   const Client first(port_), second(port_);
   EXPECT_NE(Greeting(first).pid, 0);
   EXPECT_NE(Greeting(second).pid, 0);
@@ -21,28 +22,41 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
 }
 
 TEST_F(DaemonTest, CountsManyConnections) {
-  constexpr int kLimit = 500;
-  Configure("MaximumTotalConnections 500\n");
+  constexpr size_t kLimit = 500;
+  Configure("MaximumTotalConnections 500\nLogTopicDebug no\nLogTopicConnection no\n");
   Start();
-  std::vector<Client> clients;
-  for (int i = 0; i < kLimit; ++i) clients.emplace_back(port_);
-  pid_t last = 0;
-  for (const Client& client : clients) {
-    last = Greeting(client).pid;
-    ASSERT_NE(last, 0);
+  for (int round = 0; round < 2; ++round) {
+    std::vector<Client> clients;
+    for (size_t i = 0; i < kLimit; ++i) clients.emplace_back(port_);
+    pid_t last = 0;
+    for (const Client& client : clients) {
+      last = Greeting(client).pid;
+      ASSERT_NE(last, 0);
+    }
+    EXPECT_EQ(Client(port_).ReadLine(), "");
+
+    // A killed session gives its place back.
+    kill(last, SIGKILL);
+    ASSERT_TRUE(WaitFor([&] { return CountSessions() == kLimit - 1; }));
+    clients.pop_back();
+    clients.emplace_back(port_);
+    EXPECT_EQ(Greeting(clients.back()).count, kLimit);
+
+    clients.clear();
+    EXPECT_TRUE(WaitFor([&] { return CountSessions() == 0; }));
   }
+}
+
+TEST_F(DaemonTest, ReadsDeniedHostsBeforeEachConnection) {
+  const std::string denied = folder_ / "denied";
+  Configure("DenyHostAfterFailure yes\nDenyHostsFile " + denied + "\n");
+  Start();
+  EXPECT_NE(Greeting(Client(port_)).pid, 0);
+  WriteTestFile(denied, "127.0.0.1\n");
+  chmod(denied.c_str(), 0600);
   EXPECT_EQ(Client(port_).ReadLine(), "");
-
-  // A killed session gives its place back.
-  kill(last, SIGKILL);
-  ASSERT_TRUE(WaitForLog("Child " + std::to_string(last) + " died with status code 00009"));
-  clients.pop_back();
-  clients.emplace_back(port_);
-  EXPECT_EQ(Greeting(clients.back()).count, kLimit);
-
-  clients.clear();
-  EXPECT_TRUE(WaitForLog(" died with status code ", kLimit + 1));
-  EXPECT_EQ(Greeting(Client(port_)).count, 1);
+  EXPECT_EQ(CountInLog("Connection from 127.0.0.1 rejected by Deny Hosts file '" + denied + "'"),
+            1u);
 }
 
 TEST_F(DaemonTest, SessionsOutliveTheMaster) {

@@ -1,0 +1,152 @@
+#include <sys/wait.h>
+
+#include "Library/VUtils/net/InternetAddress.h"
+#include "config/ConfigMessages.h"
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileMessages.h"
+#include "server/accounts/AccountMessages.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/daemon/ProcessIdentity.h"
+#include "server/filters/FilterMessages.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/server/daemon/GreetingServer.h"
+
+// A daemon in the test's own process.
+class ServerTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    CarryMessages({kConfigMessages, kItemMessages, kProfileMessages, kAccountMessages,
+                   kDaemonMessages, kFilterMessages, kSessionMessages});
+  }
+  ServerTest() { GetReportRouter().AddDestination(log_.Get()); }
+  ~ServerTest() override {
+    server_.Release();
+    GetReportRouter().RemoveAllDestinations();
+  }
+
+  void Configure(const std::string& options) {
+    WriteTestFile(folder_ / "config", "PidFilename " + folder_ / "pid" + "\n" + options);
+    SetConfigPath(VUnicodeString((folder_ / "config").c_str()));
+  }
+  void Start(const std::string& options) {
+    Configure(options);
+    VReportMessageParams error;
+    ASSERT_TRUE(server_->Initialize(error));
+    ASSERT_EQ(server_->Start(), 0u);
+  }
+  bool HasLogged(const std::string& text) const {
+    return std::ranges::any_of(
+        log_->texts, [&](const std::string& line) { return line.find(text) != line.npos; });
+  }
+
+  const TemporaryFolder folder_;
+  const VUnknownPointer<RecordingDestination> log_ = MakeObject<RecordingDestination>();
+  VUnknownPointer<GreetingServer> server_ = MakeObject<GreetingServer>();
+};
+
+static pid_t ForkChild(int status) {
+  const pid_t pid = fork();
+  if (pid == 0) _exit(status);
+  siginfo_t info;
+  waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOWAIT);  // it has ended, unreaped
+  return pid;
+}
+
+struct ChildSink final : VUnknown<IChildNotify> {
+  void OnChildExited(pid_t pid, int status) override {
+    EXPECT_EQ(pid, expected);
+    EXPECT_EQ(WEXITSTATUS(status), 7);
+    GetServer()->RequestStop(0);
+  }
+  pid_t expected = 0;
+};
+
+TEST_F(ServerTest, ReapsOnlyItsOwnChildren) {
+  Start("");
+  const pid_t silent = ForkChild(0), foreign = ForkChild(5);
+  const auto sink = MakeObject<ChildSink>();
+  sink->expected = ForkChild(7);
+  server_->RegisterChild(silent, nullptr);
+  server_->RegisterChild(sink->expected, sink.Get());
+  EXPECT_EQ(server_->Run(), 0u);
+  EXPECT_EQ(waitpid(silent, nullptr, 0), -1);
+  int status = 0;
+  EXPECT_EQ(waitpid(foreign, &status, 0), foreign);
+  EXPECT_EQ(WEXITSTATUS(status), 5);
+}
+
+TEST_F(ServerTest, ListensWhereItCan) {
+  Start("");
+  server_->entries = {{"nowhere"}, {"192.0.2.1:1"}, {"[::]:0"}};
+  GetSelector()->QueueCall([&] { server_->RequestStop(0); });
+  EXPECT_EQ(server_->Run(), 0u);
+  EXPECT_TRUE(HasLogged("address nowhere is not valid"));
+  EXPECT_TRUE(HasLogged("Failed to start listening on address 192.0.2.1:1: "));
+  EXPECT_TRUE(HasLogged("at address ::"));
+
+  server_->entries = {{"192.0.2.1:1"}};
+  EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
+}
+
+TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
+  const std::string path = folder_ / "users";
+  WriteTestFile(path, ":Version 3\nbob:x:S-1-1:u:::\n");
+  chmod(path.c_str(), 0640);
+  Start("EnableUserDatabase yes\nUserDatabaseFile " + path + "\n");
+  const auto hasBob = [&] {
+    server_->RefreshFilters();
+    return GetServerConfig()->UserDatabaseFile.GetUserDatabase().UserExists(L"bob");
+  };
+  EXPECT_FALSE(hasBob());
+  EXPECT_TRUE(HasLogged("limit all access to root."));
+  chmod(path.c_str(), 0600);
+  EXPECT_TRUE(hasBob());
+  std::filesystem::remove(path);
+  EXPECT_FALSE(hasBob());
+}
+
+// A syslog server that answers nothing.
+class SyslogServer {
+ public:
+  SyslogServer() {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    bind(descriptor_, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
+    port_ = ntohs(address.sin_port);
+  }
+  ~SyslogServer() { close(descriptor_); }
+
+  std::string GetOption() const { return "SyslogServer 127.0.0.1:" + std::to_string(port_) + "\n"; }
+  // Whether a line arrives, of those that are written until then.
+  bool Hears(const std::string& text) const {
+    for (int i = 0; i < 1000; ++i) {
+      Report(topic::kError, msg::ConfigurationChanged, text);
+      GetSelector()->RunOnce(nullptr, 10);
+      char line[1000] = {};
+      if (recv(descriptor_, line, sizeof line - 1, MSG_DONTWAIT) > 0) {
+        return std::string(line).find(text) != std::string::npos;
+      }
+    }
+    return false;
+  }
+
+ private:
+  const int descriptor_ = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  int port_;
+};
+
+TEST_F(ServerTest, RemoteSyslogFollowsTheConfiguration) {
+  const SyslogServer first, second;
+  Start(first.GetOption());
+  EXPECT_TRUE(first.Hears("one"));
+  Configure(second.GetOption());
+  EXPECT_EQ(server_->ReloadConfiguration(), 0u);
+  EXPECT_TRUE(second.Hears("two"));
+  const size_t destinations = GetReportRouter().GetDestinationCount();
+  Configure("");
+  EXPECT_EQ(server_->ReloadConfiguration(), 0u);
+  EXPECT_EQ(GetReportRouter().GetDestinationCount(), destinations - 1);
+}
