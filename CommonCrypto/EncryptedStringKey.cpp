@@ -1,6 +1,5 @@
 #include "CommonCrypto/EncryptedStringKey.h"
 
-#include <cryptopp/misc.h>
 #include <cryptopp/secblock.h>
 #include <cryptopp/sha.h>
 #include <string.h>
@@ -97,9 +96,7 @@ bool VEncryptedStringKeyData::Decipher(std::span<const uint8_t> bytes, VString& 
   const size_t length = LoadLittle<uint32_t>(block.data());
   if (length > block.size() - kLengthSize - kCheckSize) return false;
   const uint8_t* text = block + kLengthSize;
-  uint8_t check[kCheckSize];
-  ComputeCheck(check, text, length);
-  if (!CryptoPP::VerifyBufsEqual(check, text + length, kCheckSize)) return false;
+  if (!CryptoPP::SHA256().VerifyDigest(text + length, text, length)) return false;
   secret = VString(reinterpret_cast<const char*>(text), length, StringMode::Secure);
   return true;
 }

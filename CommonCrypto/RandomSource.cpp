@@ -1,6 +1,7 @@
 #include "CommonCrypto/RandomSource.h"
 
 #include <cryptopp/cryptlib.h>
+#include <cryptopp/secblock.h>
 #include <cryptopp/sha.h>
 #include <pthread.h>
 #include <string.h>
@@ -121,14 +122,9 @@ class RandomSource final : public VUnknown<IRandomSource> {
 
   bool Seed(size_t bytes) {
     if (!followsForks_) return false;
-    uint8_t seed[256];
-    for (size_t left = std::max(bytes, kKeySize); left > 0;) {
-      const size_t count = std::min(left, sizeof seed);
-      if (!ReadSystemRandom(seed, count)) return false;
-      pool_.Mix(seed, count);
-      left -= count;
-    }
-    explicit_bzero(seed, sizeof seed);
+    CryptoPP::SecByteBlock seed(std::max(bytes, kKeySize));
+    if (!ReadSystemRandom(seed, seed.size())) return false;
+    pool_.Mix(seed, seed.size());
     seeded_ = true;
     return true;
   }

@@ -21,16 +21,16 @@ install -d -o "$account" "$folder/home"
 cat >"$folder/config" <<END
 ListenAddresses { 127.0.0.1 }
 Port $port
-PidFilename "$folder/pid"
-HostKeyFilenames { "$folder/hostkey" }
-LogFolder "$folder/log"
+PidFilename $folder/pid
+HostKeyFilename $folder/hostkey
+LogFolder $folder/log
 UseW3CLogging no
 
 # The user «demo» works as the account that started this.
 EnableUserDatabase yes
-UserDatabaseFile "$folder/users"
-UserDatabaseLocalUserName "$account"
-UserDatabaseHomeDirectory "$folder/home"
+UserDatabaseFile $folder/users
+UserDatabaseLocalUserName $account
+UserDatabaseHomeDirectory $folder/home
 END
 password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 "$build/tools/userloom/userloom" --config "$folder/config" add -u demo -p "$password"

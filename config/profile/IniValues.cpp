@@ -5,13 +5,16 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
-#include "config/profile/HexDigits.h"
+#include "Library/VUtils/text/Hex.h"
 
 static constexpr size_t kBytesPerLine = 32;
 
-static bool IsOneLine(const VUnicodeString& text) {
+// Names an object of the running process: the file never holds it.
+static constexpr wchar_t kProcessValue[] = L"Proxy ObjectID";
+
+static bool IsOneLine(std::wstring_view text) {
   VString utf8;
-  return text.find_first_of(L"\r\n") == VUnicodeString::npos && VTryUnicodeToUTF8(text, utf8);
+  return text.find_first_of(L"\r\n") == text.npos && VTryUnicodeToUTF8(text, utf8);
 }
 
 bool IsIniStorable(const VUnicodeString& name, const IniValue& value) {
@@ -70,7 +73,9 @@ struct EntryWriter {
 
 VUnicodeString FormatIniValues(const IniValues& values) {
   VUnicodeString text;
-  for (const auto& [name, value] : values) std::visit(EntryWriter{text, name}, value);
+  for (const auto& [name, value] : values) {
+    if (name != kProcessValue) std::visit(EntryWriter{text, name}, value);
+  }
   return text;
 }
 
@@ -101,16 +106,17 @@ class EntryReader {
       value = VUnicodeString(payload);
       return true;
     }
-    const std::optional<uint32_t> number = ParseHexDigits(payload);
-    if (!number || payload.size() != 8) return false;
+    uint8_t bytes[4];
+    if (payload.size() != 8 || !VHexToBytes(payload, bytes)) return false;
+    const uint32_t number = uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
     switch (line[0]) {
       case L'D':
-        value = *number;
+        value = number;
         return true;
       case L'B':
-        return ReadBytes(*number, value.emplace<std::vector<uint8_t>>());
+        return ReadBytes(number, value.emplace<std::vector<uint8_t>>());
       case L'Z':
-        return ReadItems(*number, value.emplace<VStringArray>());
+        return ReadItems(number, value.emplace<VStringArray>());
       default:
         return false;
     }
@@ -125,10 +131,9 @@ class EntryReader {
       const std::wstring_view line = line_;
       for (size_t at = 0; at < line.size(); ++at) {
         if (iswspace(static_cast<wint_t>(line[at]))) continue;
-        const std::wstring_view digits = line.substr(at++, 2);
-        const std::optional<uint32_t> byte = ParseHexDigits(digits);
-        if (!byte || digits.size() != 2 || bytes.size() == count) return false;
-        bytes.push_back(static_cast<uint8_t>(*byte));
+        uint8_t byte;
+        if (bytes.size() == count || !VHexToBytes(line.substr(at++, 2), &byte)) return false;
+        bytes.push_back(byte);
       }
       if (bytes.size() == before) return false;
     }

@@ -1,17 +1,13 @@
 #include "config/profile/ProfileEncodedCharacterList.h"
 
+#include "Library/VUtils/text/Hex.h"
 #include "Library/VUtils/text/Tokenize.h"
-#include "config/profile/HexDigits.h"
 
 // False unless the entry is 0x and two digits for each byte.
 static bool Decode(std::wstring_view entry, std::string& bytes) {
-  if (!entry.starts_with(L"0x") || entry.size() == 2 || entry.size() % 2) return false;
-  for (size_t at = 2; at < entry.size(); at += 2) {
-    const std::optional<uint32_t> byte = ParseHexDigits(entry.substr(at, 2));
-    if (!byte) return false;
-    bytes += static_cast<char>(*byte);
-  }
-  return true;
+  if (!entry.starts_with(L"0x") || entry.size() == 2) return false;
+  bytes.resize(entry.size() / 2 - 1);
+  return VHexToBytes(entry.substr(2), reinterpret_cast<uint8_t*>(bytes.data()));
 }
 
 EncodedCharacterList::EncodedCharacterList(VStringArray entries) : entries_(std::move(entries)) {

@@ -7,7 +7,7 @@
 // The daemon's key store, which takes the place of the text configuration file when it runs with
 // «-store inifile».
 
-// Called once at start-up. The folder is the configuration path, as the command line names it.
+// Called once at start-up. The folder is the configuration path.
 void SetProfileStoreRoot(const wchar_t* folder);
 
 // The root key, or null when the configuration comes from the text file.

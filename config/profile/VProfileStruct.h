@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "config/profile/ProfileMessages.h"
@@ -67,6 +68,17 @@ class VProfileStruct {
   // The items that the key lacks and those that were changed.
   void SaveToKey(VProfileKey& key) {
     for (const Option& option : T::GetOptions()) option.item(Self()).SaveToKey(key);
+  }
+
+  bool IsModified() {
+    return std::ranges::any_of(
+        T::GetOptions(), [this](const Option& option) { return option.item(Self()).IsModified(); });
+  }
+  void Commit() {
+    for (const Option& option : T::GetOptions()) option.item(Self()).Commit();
+  }
+  void Revert() {
+    for (const Option& option : T::GetOptions()) option.item(Self()).Revert();
   }
 
  private:

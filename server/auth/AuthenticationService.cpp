@@ -6,6 +6,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/auth/AuthMessages.h"
 #include "server/auth/AuthenticatorRegistry.h"
+#include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/transport/UserauthMessages.h"
 
@@ -54,6 +55,7 @@ bool AuthenticationService::OnPacket(SSHPacket& packet) try {
 bool AuthenticationService::Dispatch(SSHPacket& packet) {
   static constexpr uint8_t kFirstOfMethods = 54, kLastOfMethods = 79;
   const auto refuse = [this](const std::string& name) {
+    DropMethod();
     pump_.Disconnect(DisconnectReason::ProtocolError,
                      VReportMessageParams(msg::PacketNotForServers).With(name));
     return true;

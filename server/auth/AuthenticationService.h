@@ -47,7 +47,7 @@ class AuthenticationService final : public SSH2::Service,
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
-  void WithdrawSuccess(const VString& method, IUser& user);
+  void RefuseAfterAll(const VString& method, IUser& user);
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void Refuse(bool countFailure);

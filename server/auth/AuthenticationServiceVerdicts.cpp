@@ -39,7 +39,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
                          (!IsPasswordAwaited(*user) || CanContinueWith("password"));
   if (isAllowed) return CheckLogon(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
-  WithdrawSuccess(name, *user);
+  RefuseAfterAll(name, *user);
 }
 
 void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
@@ -52,9 +52,9 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       return SendFailure(/*partialSuccess=*/true);
     case LogonOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());
-      return WithdrawSuccess(method, user);
+      return RefuseAfterAll(method, user);
     case LogonOutcome::PamFailure:
-      return WithdrawSuccess(method, user);
+      return RefuseAfterAll(method, user);
     case LogonOutcome::RootDenied:
     case LogonOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
@@ -80,7 +80,7 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 }
 
 // The method did its part, but it isn't enough; it may be tried again.
-void AuthenticationService::WithdrawSuccess(const VString& method, IUser& user) {
+void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   UpdateContinueList();

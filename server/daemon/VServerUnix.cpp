@@ -60,6 +60,9 @@ uint32_t VServerUnix::Run() {
     RunLoop();
   }
   Shutdown();
+  // What else a session's process has is a copy of the master's. Taking it down would cost as much
+  // as the whole session did.
+  if (masterPid_ != getpid()) _exit(EXIT_SUCCESS);
   return error;
 }
 
@@ -68,10 +71,12 @@ void VServerUnix::Shutdown() {
   CloseRemoteSyslog();
   OnStop();
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
-  // Another daemon may have written the file since.
-  const VUnicodeString pidFile = GetPidFilename();
-  if (ReadPidFile(pidFile) == getpid()) VDeleteFile(pidFile.c_str());
-  if (masterPid_ == getpid()) Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
+  if (masterPid_ == getpid()) {
+    // Another daemon may have written the file since.
+    const VUnicodeString pidFile = GetPidFilename();
+    if (ReadPidFile(pidFile) == masterPid_) VDeleteFile(pidFile.c_str());
+    Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
+  }
   session_.Release();
   RestoreSignals();
 }

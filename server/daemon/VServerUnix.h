@@ -21,8 +21,8 @@ class VServerUnix : public VServer {
   // The event loop, the configuration in force, then what the daemon serves. 0 or the message of
   // the failure.
   uint32_t Start();
-  // Listens and serves until the process is to end: in the master, and returning there in every
-  // session's process too.
+  // Listens and serves until the process is to end. It returns in the master alone: the processes
+  // of sessions end here.
   uint32_t Run();
 
   virtual VUnicodeString GetPidFilename() const = 0;

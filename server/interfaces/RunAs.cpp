@@ -1,5 +1,7 @@
 #include "server/interfaces/RunAs.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 #include <system_error>
 
@@ -43,6 +45,26 @@ void RunAsUser(IUser& user, const std::function<void()>& function) {
 void RunAsSelf(const std::function<void()>& function) {
   const IdentityRestorer restorer;
   SwitchTo(nullptr);
+  function();
+}
+
+void RunAsWriter(IUser& user, const std::function<void()>& function) {
+  static const uid_t own = getuid();
+  const uid_t writer = user.GetUid();
+  if (impersonated) return RunAsUser(user, function);
+  if (writer == own) return function();
+
+  class Scope {
+   public:
+    explicit Scope(uid_t uid) { Become(uid); }
+    ~Scope() { Become(own); }
+
+   private:
+    static void Become(uid_t uid) {
+      if (seteuid(uid) != 0) std::abort();
+    }
+  };
+  const Scope scope(writer);
   function();
 }
 

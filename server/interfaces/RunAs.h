@@ -13,6 +13,11 @@
 void RunAsUser(IUser& user, const std::function<void()>& function);
 void RunAsSelf(const std::function<void()>& function);
 
+// Writes to files that the user has open. Nothing asks for his groups or umask there, but who he is
+// decides on quotas, on blocks kept for root and on what becomes of set-user-id bits. At a quarter
+// of the system calls, this suits every packet of an upload.
+void RunAsWriter(IUser& user, const std::function<void()>& function);
+
 // Null while the process works as itself.
 IUser* GetImpersonatedUser();
 

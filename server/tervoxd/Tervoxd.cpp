@@ -26,7 +26,7 @@ int main(int argc, char** argv) {
                  kItemMessages, kProfileMessages, kAccountMessages, kActionMessages, kAuthMessages,
                  kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages,
                  kTervoxdMessages, kUserMessages, kAlgorithmMessages, kSshMessages});
-  return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", [] -> VUnknownPointer<VServerUnix> {
+  return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", []() -> VUnknownPointer<VServerUnix> {
                                    return MakeObject<TervoxServerUnix>();
                                  }});
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <memory>
 
 #include "server/vfs/Status.h"
 
@@ -26,13 +27,15 @@ class CompletionWaiter {
   template <class T>
   Completion<T> GetCompletion(std::optional<T>& out);
 
-  Status Wait();
+  Status Wait();  // once
 
  private:
   struct State {
     bool isDone = false;
     Status status;
   };
+
+  void TurnRemoteLoop();
 
   std::shared_ptr<State> state_ = std::make_shared<State>();
   std::chrono::seconds longestWait_;
@@ -43,8 +46,7 @@ Completion<T> CompletionWaiter::GetCompletion(std::optional<T>& out) {
   return [state = std::weak_ptr(state_), &out](const Status& status, std::optional<T> value) {
     const auto held = state.lock();
     if (!held) return;  // nobody waits any more
-    held->isDone = true;
-    held->status = status;
+    *held = {true, status};
     out = std::move(value);
   };
 }

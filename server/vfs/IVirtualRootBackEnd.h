@@ -29,6 +29,9 @@ enum : uint32_t {
   kReadAttributes = 0x80,
   kWriteAttributes = 0x100,
   kReadAcl = 0x20000,
+  // All that reading and writing may need, as clients ask for it.
+  kRead = 0x120089,
+  kWrite = 0x120116,
 };
 }  // namespace file_access
 

@@ -13,3 +13,6 @@ struct VirtualDirectory {
   AccessControlList accessList;
   UserPointer connectAs;  // serves it in place of the session's user; null for none
 };
+
+// With the user's name and home in the places that the configuration leaves for them.
+VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user);

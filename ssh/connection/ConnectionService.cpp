@@ -74,10 +74,9 @@ ConnectionService::ConnectionService(IPacketPump& pump) : pump_(pump) {}
 ConnectionService::~ConnectionService() = default;
 
 bool ConnectionService::OnPacket(SSHPacket& packet) {
-  constexpr uint8_t kFirstAuthenticationMessage = 50;
+  constexpr uint8_t kFirstLoginMessage = 50;
   const uint8_t number = packet.GetMessageNumber();
-  if (number >= kFirstAuthenticationMessage && number < SSH_MSG_GLOBAL_REQUEST)
-    return true;  // late
+  if (number >= kFirstLoginMessage && number < SSH_MSG_GLOBAL_REQUEST) return true;  // too late
   if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) {
     OnChannelMessage(packet);
     return true;

@@ -6,11 +6,13 @@
 
 #include "Library/VUtils/system/VSecurityAttributes.h"
 #include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/text/VStringArray.h"
 #include "ssh/packet/SSHPacket.h"
+#include "ssh/sftp/SftpNames.h"
 
 namespace SSH2 {
 
-// Which attributes a record has. The first byte or so also travels.
+// Which attributes a record has, as it says on the wire.
 namespace sftp_attr {
 enum : uint32_t {
   kSize = 0x1,
@@ -82,22 +84,25 @@ class SftpAttrib {
   void SetChangeTime(SftpAttribTime time);
 
   // ---- On the wire. ----
-  // False for a record that isn't whole.
-  bool Decode(SSHPacket& packet);
-  // Leaves out what isn't in the masks; a client gives those that its server supports.
+  // False for one that isn't whole, and its contents don't count then.
+  [[nodiscard]] bool Decode(SSHPacket& packet);
+  // Leaves out what the version lacks, and what isn't in the masks: a client gives those that its
+  // server supports.
   void Encode(SSHPacket& packet, uint32_t attributes = UINT32_MAX,
               uint32_t bitsMask = UINT32_MAX) const;
 
   // ---- Files. ----
   void FromStat(const struct stat& status);
   bool FromFileDescriptor(int fd);
-  // Looks up the accounts that owner and group name. Names that can't be translated are added to
-  // `unknown`; the answer is false then, with the last one's reason in the last error.
+  // Fills `security`: looks up the accounts that owner and group name. Names that can't be
+  // translated are added to `unknown`; the answer is false then, with the last one's reason in the
+  // last error.
   bool ToSecurityAttributes(VStringArray* unknown = nullptr);
-  // Changes the file as far as the record says: size, times, permissions, owner. An `fd` of -1
-  // works by the path alone. False with the first failure in the last error. Versions 3 and 4 try
-  // the steps that are left all the same; later ones refuse what can't be applied before any step.
-  bool ApplyToFile(int fd, const wchar_t* path) const;
+  // Changes a file as far as the record says: size, times, permissions, and the owner and group in
+  // `security`. False with the first failure in the last error. Versions 3 and 4 try the steps that
+  // are left all the same; later ones refuse what can't be applied before any step.
+  bool ApplyToFile(int fd) const;
+  bool ApplyToFile(const char* nativePath) const;
 
   uint32_t version;
   uint32_t flags = 0;  // of sftp_attr
@@ -116,13 +121,16 @@ class SftpAttrib {
   uint32_t linkCount = 0;
   VString untranslatedName;
   std::vector<SftpExtendedPair> extended;
-  VSecurityAttributes security;  // for a file that is created
-};
+  VSecurityAttributes security;  // the same for the system; see ToSecurityAttributes
 
-// Accounts by the names that SFTP has for them: «ann@localhost», «1234@{UID}», «ANONYMOUS@».
-VUnicodeString SftpNameFromId(uint32_t id, bool isGroup);
-bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup);
-VUnicodeString SftpLocalName(const VUnicodeString& name);  // for people: «ann»
+ private:
+  void EncodeVersion3(SSHPacket& packet, uint32_t attributes) const;
+  void PutAcl(SSHPacket& packet) const;
+  void PutExtended(SSHPacket& packet) const;
+  bool GetTimes(SSHPacket& packet);
+  bool GetAcl(SSHPacket& packet);
+  bool GetExtended(SSHPacket& packet);
+};
 
 // What is known about a file system, as statvfs has it.
 struct vfstat {

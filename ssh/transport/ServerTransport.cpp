@@ -1,5 +1,6 @@
 #include "ssh/transport/ServerTransport.h"
 
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/HostKeys.h"
@@ -51,6 +52,21 @@ void ServerTransport::SendExtInfo() {
   packet->PutString("server-sig-algs");
   packet->PutString(algorithms);
   SendPacket(packet);
+}
+
+// A client that still sends would find the connection reset, and might never read why. So it's he
+// who closes it, if he does so soon.
+void ServerTransport::OnDisconnectSent() {
+  constexpr uint32_t kPatience = 3;
+  if (!GetTimerQueue()) return CloseTransport(false, VReportMessageParams());
+  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
+  GetSocket()->Shutdown(SHUT_WR);
+  ContinueReceiving();
+}
+
+void ServerTransport::CloseTransport(bool force, VReportMessageParams error) {
+  if (closeTimer_) GetTimerQueue()->CancelTimer(&closeTimer_);
+  Transport::CloseTransport(force, std::move(error));
 }
 
 }  // namespace SSH2

@@ -262,7 +262,7 @@ void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
 
   output_.OnWritten();
   kex_.CountTraffic(bytes);
-  if (output_.IsIdle() && state_ <= SendDisconnect) return CloseTransport(false);
+  if (output_.IsIdle() && state_ <= SendDisconnect) return OnDisconnectSent();
   if (output_.IsIdle() && state_ == Closing) socket_->Shutdown(SHUT_WR);
   ContinueReceiving();
 }

@@ -123,6 +123,8 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   // The end, however it came. Once only.
   virtual void CloseTransport(bool force, VReportMessageParams error = VReportMessageParams());
 
+  virtual void OnDisconnectSent() { CloseTransport(false); }
+
   // A line before the peer's identification. False: it isn't allowed.
   virtual bool OnPreIdentificationLine(const VString& line) = 0;
   virtual bool AcceptsServiceAccept(const VString& name) = 0;

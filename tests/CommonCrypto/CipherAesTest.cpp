@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/CommonCrypto/curves/Bytes.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 using CryptUtils::CipherAes;
 using CryptUtils::CipherDirection;

@@ -1,9 +1,5 @@
 """How users log in, and who may not."""
 
-import subprocess
-
-import paramiko
-
 import tervox
 from tervox import Account, log_in, run
 
@@ -49,34 +45,27 @@ class LoginTest(tervox.DaemonTest):
         user = Account()
         key = tervox.make_key()
         user.add_key(run(f"cat {key}.pub"))
-        private = paramiko.Ed25519Key.from_private_key_file(key)
         daemon = self.start("AuthenticationsRequired { password, publickey }")
-        methods = {
-            "password": lambda client: client.auth_password(user.name, user.password),
-            "publickey": lambda client: client.auth_publickey(user.name, private),
-        }
-        for first, second in (methods, reversed(methods)):
-            with self.subTest(first), tervox.connect(daemon) as client:
-                self.assertEqual(methods[first](client), [second])
-                self.assertFalse(client.is_authenticated())
-                self.assertEqual(methods[second](client), [])
-                self.assertTrue(client.is_authenticated())
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.try_password(user.name, user.password), "partial: publickey")
+            self.assertEqual(client.try_key(user.name, key), "success")
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.try_key(user.name, key), "partial: password")
+            self.assertEqual(client.try_password(user.name, "wrong"), "failure: password")
+            self.assertEqual(client.try_password(user.name, user.password), "success")
 
     def test_retry_limit_and_banner(self):
         user = Account()
-        daemon = self.start("MaximumAuthenticationRetries 2\nAuthenticationBannerPath /etc/banner")
-        with open("/etc/banner", "w") as file:
+        with open(f"{tervox.FOLDER}/banner", "w") as file:
             file.write("Only for friends.\n")
+        daemon = self.start(f"MaximumAuthenticationRetries 2\nAuthenticationBannerPath {file.name}")
         with tervox.connect(daemon) as client:
-            with self.assertRaises(paramiko.AuthenticationException):
-                client.auth_password(user.name, "wrong")
-            self.assertIn(b"Only for friends.", client.get_banner())
-            self.assertTrue(client.is_active())
-            with self.assertRaises(paramiko.SSHException):
-                client.auth_password(user.name, "wrong")
-            tervox.wait_for(lambda: not client.is_active(), "the disconnect")
+            self.assertEqual(client.try_password(user.name, "wrong"),
+                             "failure: publickey,password")
+            self.assertEqual(client.banner, "Only for friends.\n")
+            self.assertEqual(client.try_password(user.name, "wrong"), "closed")
         with tervox.connect(daemon) as client:
-            client.auth_password(user.name, user.password)
+            self.assertEqual(client.try_password(user.name, user.password), "success")
 
     def test_root_may_be_denied(self):
         run("chpasswd", input="root:secret")
@@ -102,6 +91,23 @@ class LoginTest(tervox.DaemonTest):
                 self.assertEqual(log_in(daemon, user.name, *options, answers=answers), method)
                 self.assertIsNone(
                     log_in(daemon, user.name, *options, "-b", "127.0.0.2", answers=answers))
+
+    def test_users_have_settings_of_their_own(self):
+        user, other = Account(), Account()
+        with open(f"{tervox.FOLDER}/settings", "w") as file:
+            file.write("""
+                ConnectionFilterTableV2 { { ip 127.0.0.1, access allow } }
+                SSH2IdleTimeout 1""")
+        daemon = self.start(
+            f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{file.name}" }} }}')
+        with tervox.connect(daemon, "127.0.0.2") as client:
+            self.assertEqual(client.try_password(other.name, other.password), "success")
+        with tervox.connect(daemon, "127.0.0.2") as client:
+            self.assertEqual(client.try_password(user.name, user.password), "closed")
+        daemon.wait_for_log("Connection filtered by subconfiguration")
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.try_password(user.name, user.password), "success")
+            self.assertIsNone(client.receive()[0])  # nothing happens for too long
 
     def test_nologin_keeps_everybody_but_root_out(self):
         run("chpasswd", input="root:secret")

@@ -22,25 +22,37 @@ class ProcessTest(tervox.DaemonTest):
     def test_reload_takes_good_files_only(self):
         user = Account()
         daemon = self.start()
-        self.assertIn("Unable to process", daemon.reload("Ciphers { aes256-ctr \nNonsense"))
+        self.assertIn("Unexpected end of file", daemon.reload("Ciphers { aes256-ctr \nNonsense"))
         greet(daemon).close()
         self.assertIn("configuration has been changed", daemon.reload("Ciphers { aes256-ctr }"))
         with tervox.connect(daemon) as client:
-            self.assertEqual(client.remote_cipher, "aes256-ctr")
-            client.auth_password(user.name, user.password)
+            self.assertEqual(client.client.remote_cipher, "aes256-ctr")
+            self.assertEqual(client.try_password(user.name, user.password), "success")
+        tervox.ssh(daemon, user.name, "-c", "aes128-ctr")
+        daemon.wait_for_log("Client supports cipher algorithms: aes128-ctr")
+
+    def test_host_key_that_cannot_be_used_is_kept(self):
+        daemon = tervox.Daemon()
+        daemon.stop()
+        with open(f"{daemon.folder}/hostkey", "w") as file:
+            file.write("the only copy of something")
+        daemon.launch()
+        self.assertNotEqual(os.waitpid(-1, 0)[1], 0)
+        self.assertIn("is not a valid key", daemon.log())
+        self.assertEqual(run(f"cat {file.name}"), "the only copy of something")
 
     def test_sessions_outlive_the_master(self):
         user = Account()
         daemon = tervox.Daemon()
         with tervox.connect(daemon) as client:
-            client.auth_password(user.name, user.password)
+            self.assertEqual(client.try_password(user.name, user.password), "success")
             (session,) = daemon.sessions()
             os.kill(daemon.pid, signal.SIGTERM)
             self.assertEqual(os.waitpid(daemon.pid, 0)[1], 0)
             self.assertIsNone(daemon.read_pid())
             self.assertRaises(OSError, greet, daemon)
             with self.assertRaises(paramiko.SSHException):  # refused by a process that lives
-                client.open_channel("unknown")
+                client.client.open_channel("unknown")
         self.assertEqual(os.waitpid(session, 0)[1], 0)
 
     def test_killed_session_gives_its_count_back(self):
@@ -48,13 +60,12 @@ class ProcessTest(tervox.DaemonTest):
         daemon = tervox.Daemon("MaximumConnectionsPerUser 1\nMaximumTotalConnections 2")
         for _ in range(3):
             with tervox.connect(daemon) as first, tervox.connect(daemon) as second:
-                first.auth_password(user.name, user.password)
-                (session, _) = daemon.sessions()
-                with self.assertRaises(paramiko.SSHException):
-                    second.auth_password(user.name, user.password)
-                    second.open_channel("unknown", timeout=20)
+                self.assertEqual(first.try_password(user.name, user.password), "success")
+                self.assertEqual(second.try_password(user.name, user.password), "closed")
+                (session,) = wait_for(lambda: len(daemon.sessions()) == 1 and daemon.sessions(),
+                                      "the end of the second")
                 os.kill(session, signal.SIGKILL)
-                wait_for(lambda: not daemon.sessions(), "the end of both")
+                wait_for(lambda: not daemon.sessions(), "the end of the first")
         os.kill(daemon.pid, signal.SIGTERM)
         self.assertEqual(os.waitpid(daemon.pid, 0)[1], 0)
 
@@ -64,6 +75,12 @@ class ProcessTest(tervox.DaemonTest):
         self.assertEqual(len(daemon.sessions()), 500)
         for connection in connections:
             connection.close()
+
+    def test_client_hears_why_he_is_refused(self):
+        daemon = self.start("MaximumTotalConnections 1\nSendDisconnectErrorsToClient yes")
+        with greet(daemon):
+            for _ in range(20):  # whatever he is just sending
+                self.assertIn("Total connection limit exceeded", tervox.ssh(daemon, "root"))
 
     def test_exhausted_descriptors_are_waited_for(self):
         daemon = self.start()

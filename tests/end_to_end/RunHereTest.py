@@ -40,7 +40,7 @@ class RunHereTest(unittest.TestCase):
 
         server.send_signal(signal.SIGINT)
         client.wait(20)
-        server.wait(20)
+        server.communicate(timeout=20)
         self.assertRaises(OSError, socket.create_connection, ("127.0.0.1", port))
 
 

@@ -2,10 +2,8 @@
 
 import os
 
-import paramiko
-
 import tervox
-from tervox import Account, wait_for
+from tervox import Account, run, wait_for
 
 
 class TriggerTest(tervox.DaemonTest):
@@ -27,17 +25,17 @@ class TriggerTest(tervox.DaemonTest):
             FailedAuthCommand {note} failed "$User"
             MaximumAuthenticationRetries 1""")
         with tervox.connect(daemon) as client:
-            client.auth_password(user.name, user.password)
-            port = client.sock.getsockname()[1]
+            self.assertEqual(client.try_password(user.name, user.password), "success")
+            port = client.client.sock.getsockname()[1]
         wait_for(lambda: " out " in daemon.log(), "the logout")
         self.assertEqual(len(daemon.sessions()), 1)
         open(gate, "w").close()
         wait_for(lambda: not daemon.sessions(), "the end of the session")
 
-        with tervox.connect(daemon) as client, self.assertRaises(paramiko.SSHException):
-            client.auth_password(user.name, "wrong")
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.try_password(user.name, "wrong"), "closed")
         wait_for(lambda: not daemon.sessions(), "the end of the session")
-        self.assertEqual(open(notes).read().splitlines(), [
+        self.assertEqual(run(f"cat {notes}").splitlines(), [
             f"in {user.name} 127.0.0.1 {port}",
             f"out {user.name} 0",
             f"failed {user.name}",

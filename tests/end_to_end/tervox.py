@@ -6,7 +6,10 @@ are its own, and nothing of it is left behind, not even when it is killed.
 """
 
 import contextlib
+import glob
+import logging
 import os
+import queue
 import re
 import signal
 import socket
@@ -21,6 +24,11 @@ import paramiko
 SOURCES = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 FOLDER = "/var/tmp"
 SKIPPED = 77
+logging.getLogger("paramiko").setLevel(logging.CRITICAL)
+
+SERVICE_REQUEST, SERVICE_ACCEPT = 5, 6
+REQUEST, FAILURE, SUCCESS, BANNER = 50, 51, 52, 53
+INFO_REQUEST, INFO_RESPONSE = 60, 61
 
 
 def run(command, **options):
@@ -41,7 +49,8 @@ def main():
         cp -a /etc {FOLDER}/etc && mount --bind {FOLDER}/etc /etc
         cp {SOURCES}/packaging/tervoxd.pam /etc/pam.d/tervoxd
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
-        rm -f /etc/nologin""")
+        rm -f /etc/nologin
+        mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))
     unittest.main(verbosity=0)
@@ -94,11 +103,14 @@ class Daemon:
         self.config = f"{self.folder}/config"
         make_key(path=f"{self.folder}/hostkey")
         self.configure(options)
+        self.launch()
+        self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
+        self.pid = wait_for(self.read_pid, "the pid file")
+
+    def launch(self):
         environment = os.environ | {"ASAN_OPTIONS": f"log_path={self.folder}/sanitizer"}
         subprocess.run([f"{BUILD}/server/tervoxd/tervoxd", "-f", self.config], env=environment,
                        check=True)
-        self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
-        self.pid = wait_for(self.read_pid, "the pid file")
 
     def configure(self, options):
         with open(self.config, "w") as file:
@@ -129,10 +141,11 @@ class Daemon:
             return int(file.read())
 
     def log(self):
-        with contextlib.suppress(OSError):
-            return "".join(open(f"{self.folder}/log/{name}", errors="replace").read()
-                           for name in sorted(os.listdir(f"{self.folder}/log")))
-        return ""
+        text = ""
+        for path in sorted(glob.glob(f"{self.folder}/log/*")):
+            with open(path, errors="replace") as file:
+                text += file.read()
+        return text
 
     def wait_for_log(self, pattern):
         return wait_for(lambda: re.search(pattern, self.log()), f"«{pattern}» in the log")
@@ -154,17 +167,21 @@ class Daemon:
 
 
 class DaemonTest(unittest.TestCase):
+    """Shows what the daemons have logged when it fails."""
+
+    def run(self, result=None):
+        self.daemons = []
+        failures = len(result.errors + result.failures)
+        super().run(result)
+        if len(result.errors + result.failures) > failures:
+            for daemon in self.daemons:
+                print(f"---- {self.id()}\n{daemon.log()}")
+
     def start(self, options=""):
         daemon = Daemon(options)
-        self.addCleanup(lambda: self.finish(daemon))
+        self.daemons.append(daemon)
+        self.addCleanup(daemon.stop)
         return daemon
-
-    def finish(self, daemon):
-        try:
-            daemon.stop()
-        finally:
-            if any(error for _, error in self._outcome.errors):
-                print(f"---- {self.id()}\n{daemon.log()}")
 
 
 def ssh(daemon, user, *options, answers=(), command="true"):
@@ -192,12 +209,82 @@ def log_in(daemon, user, *options, **arguments):
 
 @contextlib.contextmanager
 def connect(daemon, source="127.0.0.1"):
-    """A client of paramiko's that has exchanged keys and isn't logged in yet."""
-    connection = socket.create_connection(("127.0.0.1", daemon.port), source_address=(source, 0))
+    """A log-in of paramiko's, which ends with the connection."""
+    connection = socket.create_connection(("127.0.0.1", daemon.port), 20, (source, 0))
+    connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     client = paramiko.Transport(connection)
-    client.banner_timeout = client.auth_timeout = 60
+    client.banner_timeout = 60
     try:
         client.start_client(timeout=60)
-        yield client
+        yield LogIn(client)
     finally:
         client.close()
+
+
+class LogIn:
+    """A log-in, message by message: paramiko's own asks for the service again with each method, and
+    sends only what makes sense."""
+
+    def __init__(self, client):
+        self.client = client
+        self.replies = queue.Queue()
+        numbers = (SERVICE_ACCEPT, FAILURE, SUCCESS, BANNER, INFO_REQUEST)
+        self._handler_table = {  # what paramiko looks up
+            number: lambda _, message, number=number: self.replies.put((number, message))
+            for number in numbers
+        }
+        client.auth_handler = self
+        self.send(SERVICE_REQUEST, "ssh-userauth")
+        self.receive()
+
+    def abort(self):
+        """paramiko calls this when the connection is gone."""
+        self.replies.put((None, None))
+
+    def is_authenticated(self):
+        return False
+
+    @staticmethod
+    def pack(number, *fields):
+        message = paramiko.Message()
+        message.add_byte(bytes([number]))
+        for field in fields:
+            add = {bool: message.add_boolean, int: message.add_int}.get(type(field),
+                                                                        message.add_string)
+            add(field)
+        return message
+
+    def send(self, number, *fields):
+        self.client._send_message(self.pack(number, *fields))
+
+    def receive(self):
+        """A message's number, which is None at the end, and its contents."""
+        return self.replies.get(timeout=60)
+
+    def request(self, user, method, *fields):
+        self.send(REQUEST, user, "ssh-connection", method, *fields)
+
+    def get_answer(self):
+        """«success», «failure: » or «partial: » with the methods that are left, or «closed»."""
+        number, message = self.receive()
+        while number == BANNER:
+            self.banner = message.get_text()
+            number, message = self.receive()
+        if number != FAILURE:
+            return {SUCCESS: "success", None: "closed"}[number]
+        methods = message.get_text()
+        return ("partial: " if message.get_boolean() else "failure: ") + methods
+
+    def try_password(self, user, password):
+        self.request(user, "password", False, password)
+        return self.get_answer()
+
+    def try_key(self, user, path):
+        """With an Ed25519 key."""
+        key = paramiko.Ed25519Key.from_private_key_file(path)
+        fields = (user, "ssh-connection", "publickey", True, key.get_name(), key.asbytes())
+        signed = paramiko.Message()
+        signed.add_string(self.client.session_id)
+        signed.add_bytes(self.pack(REQUEST, *fields).asbytes())
+        self.send(REQUEST, *fields, key.sign_ssh_data(signed.asbytes()).asbytes())
+        return self.get_answer()

@@ -54,6 +54,7 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
   int flags = GetOpenMode(access) | GetCreationFlags(disposition) | O_CLOEXEC;
   // A file to be locked is emptied once the lock is held: until then it may be in use.
   if (empties && !lock) flags |= O_TRUNC;
+  if (noFollow_) flags |= O_NOFOLLOW;
 
   const auto open = [&] { return ::open(path.c_str(), flags, attributes_.GetMode()); };
   descriptor_ = Retry(open);
@@ -97,13 +98,12 @@ bool VFile::CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint
   return false;
 }
 
-void VFile::Close() {
-  if (descriptor_ != -1) {
-    // Not left to close(): a child process may hold the descriptor, too.
-    Retry([&] { return flock(descriptor_, LOCK_UN); });
-    close(std::exchange(descriptor_, -1));
-  }
+bool VFile::Close() {
   contents_ = {};
+  if (descriptor_ == -1) return true;
+  // Not left to close(): a child process may hold the descriptor, too.
+  Retry([&] { return flock(descriptor_, LOCK_UN); });
+  return close(std::exchange(descriptor_, -1)) == 0;
 }
 
 int VFile::Detach() {
@@ -169,7 +169,7 @@ bool VFile::ReadLine(VString& line) {
 }
 
 bool VFile::CopyTo(VFile& target) {
-  uint8_t block[4096];
+  uint8_t block[64 * 1024];
   for (;;) {
     size_t count;
     if (!Read(block, sizeof block, &count)) return false;

@@ -46,6 +46,7 @@ class VFile {
   // Settings for the next Open.
   void SetShareMode(FileShare share) { share_ = share; }
   void SetDeleteOnOpen(bool on) { deleteOnOpen_ = on; }  // only the open descriptor keeps the file
+  void SetNoFollow(bool on) { noFollow_ = on; }          // a link as the last name fails with ELOOP
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
   void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
 
@@ -57,7 +58,8 @@ class VFile {
   bool CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint32_t number,
                       VUnicodeString* path);
   bool IsOpen() const { return descriptor_ != -1 || !contents_.empty(); }
-  void Close();
+  // False when the system couldn't keep what was written. The file is closed all the same.
+  bool Close();
   int GetDescriptor() const { return descriptor_; }
   // Gives the descriptor to the caller, who closes it, and takes one that Close then closes.
   int Detach();
@@ -105,6 +107,7 @@ class VFile {
   std::string nativePath_;
   FileShare share_ = FileShare::ReadWrite;
   bool deleteOnOpen_ = false;
+  bool noFollow_ = false;
   bool lockWait_ = false;
   VSecurityAttributes attributes_;
   std::vector<uint8_t> contents_;

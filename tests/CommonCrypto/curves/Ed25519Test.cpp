@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "tests/CommonCrypto/curves/Bytes.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
 
@@ -61,10 +61,10 @@ TEST(Ed25519Test, GivesThePublishedKeysAndSignatures) {
 }
 
 TEST(Ed25519Test, AgreesWithOpenssl) {
-  RandomBytes random;
+  RandomInput random;
   EVP_MD_CTX* context = EVP_MD_CTX_new();
   for (size_t i = 0; i < 2000; ++i) {
-    const Bytes seed = random(32), message = random(i % 300);
+    const Bytes seed = random.Bytes(32), message = random.Bytes(i % 300);
     const KeyPair pair(seed);
     const Bytes signature = pair.Sign(message);
 
@@ -85,9 +85,9 @@ TEST(Ed25519Test, AgreesWithOpenssl) {
 }
 
 TEST(Ed25519Test, RefusesWhatWasNotSigned) {
-  RandomBytes random;
-  const KeyPair pair(random(32));
-  const Bytes message = random(20), signature = pair.Sign(message);
+  RandomInput random;
+  const KeyPair pair(random.Bytes(32));
+  const Bytes message = random.Bytes(20), signature = pair.Sign(message);
   ASSERT_EQ(Verify(signature, message, pair.publicKey), 1);
 
   const auto flipped = [](Bytes bytes, size_t bit) {
@@ -104,7 +104,7 @@ TEST(Ed25519Test, RefusesWhatWasNotSigned) {
     EXPECT_EQ(Verify(signature, message, flipped(pair.publicKey, bit)), 0) << bit;
   }
   EXPECT_EQ(Verify(signature, Bytes(message.begin(), message.end() - 1), pair.publicKey), 0);
-  EXPECT_EQ(Verify(signature, message, KeyPair(random(32)).publicKey), 0);
+  EXPECT_EQ(Verify(signature, message, KeyPair(random.Bytes(32)).publicKey), 0);
 
   // S + L satisfies the equation as S does, but is no valid encoding.
   Bytes malleated = signature;

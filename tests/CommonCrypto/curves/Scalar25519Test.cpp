@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "tests/CommonCrypto/curves/Bytes.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
 
@@ -33,8 +33,8 @@ std::vector<Bytes> Scalars() {
       FromHex("ecd3f55c1a631258d69cf7a2def9de1400000000000000000000000000000010"),   // L - 1
       FromHex("edd3f55c1a631258d69cf7a2def9de1400000000000000000000000000000010"),   // L
       FromHex("d9a7ebb934c624b0ac39ef45bdf3bd2900000000000000000000000000000020")};  // 2L - 1
-  RandomBytes random;
-  for (int i = 0; i < 15; ++i) scalars.push_back(random(32));
+  RandomInput random;
+  for (int i = 0; i < 15; ++i) scalars.push_back(random.Bytes(32));
   return scalars;
 }
 

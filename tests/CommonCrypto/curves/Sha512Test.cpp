@@ -5,13 +5,13 @@
 
 #include <algorithm>
 
-#include "tests/CommonCrypto/curves/Bytes.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
 
 // Every length up to three blocks, so every way the padding can fall, in pieces of several sizes.
 TEST(Sha512Test, AgreesWithOpensslForEveryPaddingAndSplit) {
-  const Bytes message = RandomBytes()(3 * 128);
+  const Bytes message = RandomInput().Bytes(3 * 128);
   Sha512 hash;  // starts anew after each digest
   for (size_t size = 0; size <= message.size(); ++size) {
     Bytes expected(64), digest(64);

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-#include "tests/CommonCrypto/curves/Bytes.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
 
@@ -59,10 +59,10 @@ Bytes OpensslMultiply(const Bytes& scalar, const Bytes& u) {
 }
 
 TEST(X25519Test, AgreesWithOpenssl) {
-  RandomBytes random;
+  RandomInput random;
   for (int i = 0; i < 2000; ++i) {
-    const Bytes scalar = random(32);
-    Bytes u = random(32);
+    const Bytes scalar = random.Bytes(32);
+    Bytes u = random.Bytes(32);
     if (i < 17) {  // from p + 2 to 2^255 - 1: numbers that have a smaller encoding too
       u = Bytes(32, 0xff);
       u[0] = static_cast<uint8_t>(0xef + i);
@@ -86,7 +86,8 @@ TEST(X25519Test, ReportsPointsOfLowOrder) {
                         "edffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f",
                         "eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"}) {
     Bytes out(32, 1);
-    EXPECT_NE(X25519ScalarMult(out.data(), RandomBytes()(32).data(), FromHex(u).data()), 0) << u;
+    EXPECT_NE(X25519ScalarMult(out.data(), RandomInput().Bytes(32).data(), FromHex(u).data()), 0)
+        << u;
     EXPECT_EQ(out, Bytes(32, 0)) << u;
   }
 }

@@ -1,37 +1,24 @@
 #include "CommonCrypto/primitives/BcryptPbkdf.h"
 
-#include <cryptopp/hex.h>
 #include <gtest/gtest.h>
 
 #include <string>
 
+#include "tests/CommonCrypto/Bytes.h"
+
 using namespace std::string_literals;
 
-namespace {
-
-std::string Hex(const std::string& bytes) {
-  std::string hex;
-  CryptoPP::StringSource(bytes, true,
-                         new CryptoPP::HexEncoder(new CryptoPP::StringSink(hex), false));
-  return hex;
-}
-
-std::string FromHex(const std::string& hex) {
-  std::string bytes;
-  CryptoPP::StringSource(hex, true, new CryptoPP::HexDecoder(new CryptoPP::StringSink(bytes)));
-  return bytes;
-}
-
-}  // namespace
-
 TEST(BcryptPbkdf, DerivesTheKeysThatOtherImplementationsDerive) {
+  const Bytes fileSalt = FromHex("e657a940dd8c843105d42803a8a6945e");
   const struct {
     std::string password, salt;
     unsigned rounds;
     std::string key;
   } cases[] = {
       // A key file that ssh-keygen protected: 32 bytes of AES key, 16 of initial counter.
-      {"correct horse", FromHex("e657a940dd8c843105d42803a8a6945e"), 4,
+      {"correct horse",
+       {fileSalt.begin(), fileSalt.end()},
+       4,
        "b57a16bed2d161e8476f125bf6e682cf8efbc1b629aecad3c25f1b871150e0df"
        "4348c7183d9faed06720ae92b13e6892"},
       {"password", "salt", 4, "5bbf0cc293587f1c3635555c27796598d47e579071bf427e9d8fbe842aba34d9"},
@@ -44,10 +31,9 @@ TEST(BcryptPbkdf, DerivesTheKeysThatOtherImplementationsDerive) {
       {"password", "salt", 1, ""},
   };
   for (const auto& each : cases) {
-    std::string key(each.key.size() / 2, '\0');
-    EXPECT_TRUE(BcryptPbkdf(each.password, each.salt, reinterpret_cast<uint8_t*>(key.data()),
-                            key.size(), each.rounds));
-    EXPECT_EQ(Hex(key), each.key);
+    Bytes key(each.key.size() / 2);
+    EXPECT_TRUE(BcryptPbkdf(each.password, each.salt, key.data(), key.size(), each.rounds));
+    EXPECT_EQ(key, FromHex(each.key));
   }
 }
 

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
-#include "tests/CommonCrypto/primitives/RandomInput.h"
+#include "tests/CommonCrypto/Bytes.h"
 
 TEST(Blowfish, AgreesWithAnotherImplementation) {
   RandomInput random;

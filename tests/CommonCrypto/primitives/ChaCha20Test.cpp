@@ -4,9 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "CommonCrypto/primitives/ChaCha20Kernels.h"
-#include "tests/CommonCrypto/primitives/RandomInput.h"
-
-using Bytes = std::vector<uint8_t>;
+#include "tests/CommonCrypto/Bytes.h"
 
 TEST(ChaCha20, AgreesWithAnotherImplementationHoweverTheTextIsDivided) {
   RandomInput random;

@@ -1,7 +1,6 @@
 #include "CommonCrypto/primitives/DigestContext.h"
 
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
-#include <cryptopp/hex.h>
 #include <cryptopp/md4.h>
 #include <cryptopp/md5.h>
 #include <cryptopp/sha.h>
@@ -9,9 +8,7 @@
 
 #include <memory>
 
-#include "tests/CommonCrypto/primitives/RandomInput.h"
-
-using Bytes = std::vector<uint8_t>;
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
 
@@ -32,13 +29,6 @@ Bytes Final(const Context& context, const unsigned char* nonce = nullptr) {
   EXPECT_EQ(DigestContextFinal(context.get(), digest.data(), &length, nonce), 0);
   digest.resize(length);
   return digest;
-}
-
-std::string Hex(const Bytes& bytes) {
-  std::string hex;
-  CryptoPP::VectorSource(bytes, true,
-                         new CryptoPP::HexEncoder(new CryptoPP::StringSink(hex), false));
-  return hex;
 }
 
 template <typename Other>
@@ -90,11 +80,11 @@ TEST(DigestContext, UmacTags) {
     for (const Context* context : {&umac64, &umac128}) {
       const char* expected = context == &umac64 ? each.tag64 : each.tag128;
       DigestContextUpdate(context->get(), text.data(), text.size());
-      EXPECT_EQ(Hex(Final(*context, kNonce)), expected) << each.unit << " * " << each.count;
+      EXPECT_EQ(Final(*context, kNonce), FromHex(expected)) << each.unit << " * " << each.count;
       random.Divide(text.size(), [&](size_t offset, size_t piece) {
         DigestContextUpdate(context->get(), text.data() + offset, piece);
       });
-      EXPECT_EQ(Hex(Final(*context, kNonce)), expected) << "in pieces, " << each.count;
+      EXPECT_EQ(Final(*context, kNonce), FromHex(expected)) << "in pieces, " << each.count;
     }
   }
 }
@@ -119,11 +109,11 @@ TEST(DigestContext, RefusedFinalKeepsTheMessage) {
   length = 8;
   EXPECT_EQ(DigestContextFinal(context.get(), tag, &length, nullptr), -1);
   EXPECT_EQ(DigestContextFinal(context.get(), nullptr, &length, kNonce), -1);
-  EXPECT_EQ(Hex(Final(context, kNonce)), "44b5cb542f220104");
+  EXPECT_EQ(Final(context, kNonce), FromHex("44b5cb542f220104"));
 
   DigestContextUpdate(context.get(), "dropped", 7);
   DigestContextReset(context.get());
-  EXPECT_EQ(Hex(Final(context, kNonce)), "6e155fad26900be1");
+  EXPECT_EQ(Final(context, kNonce), FromHex("6e155fad26900be1"));
 }
 
 TEST(DigestContext, WhatCouldNotBeCreatedTakesNothingAndGivesNoDigest) {

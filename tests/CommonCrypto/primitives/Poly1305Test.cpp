@@ -1,20 +1,11 @@
 #include "CommonCrypto/primitives/Poly1305.h"
 
-#include <cryptopp/hex.h>
 #include <cryptopp/poly1305.h>
 #include <gtest/gtest.h>
 
-#include "tests/CommonCrypto/primitives/RandomInput.h"
-
-using Bytes = std::vector<uint8_t>;
+#include "tests/CommonCrypto/Bytes.h"
 
 namespace {
-
-Bytes FromHex(const std::string& hex) {
-  std::string bytes;
-  CryptoPP::StringSource(hex, true, new CryptoPP::HexDecoder(new CryptoPP::StringSink(bytes)));
-  return Bytes(bytes.begin(), bytes.end());
-}
 
 std::string Repeat(const char* hex, int count) {
   std::string text;

@@ -35,6 +35,7 @@ TEST_F(VIniFileKeyTest, KeepsValuesOfEveryType) {
     EXPECT_TRUE(key->WriteMultiString(L"List", list));
     EXPECT_TRUE(key->WriteMultiString(L"Replaced", {}));
     EXPECT_TRUE(key->WriteDword(L"Replaced", 1));
+    EXPECT_TRUE(key->WriteDword(L"Proxy ObjectID", 1));  // stays in memory
     EXPECT_FALSE(std::filesystem::exists(file_));
   }
   EXPECT_EQ(ReadFile(), std::string(kMark) +
@@ -76,6 +77,9 @@ TEST_F(VIniFileKeyTest, RefusesWhatTheFormatCannotHold) {
   EXPECT_TRUE(key->WriteString(L"Text", L"old"));
   EXPECT_FALSE(key->WriteString(L"Text", L"new\nD:\"Port\"=00000001"));
   EXPECT_FALSE(key->WriteMultiString(L"Text", {L"a", L"b\r"}));
+  VStringArray hidden;
+  hidden.Add(VUnicodeString(L"a\0\nb", 4));
+  EXPECT_FALSE(key->WriteMultiString(L"Text", hidden));
   EXPECT_FALSE(key->WriteDword(L"a\"b", 1));
   EXPECT_FALSE(key->WriteDword(L"a\nb", 1));
   EXPECT_FALSE(key->WriteDword(L"", 1));

@@ -55,7 +55,14 @@ TEST_F(VProfileTest, TheKeyStoreReloadsTheSameValues) {
   {
     TestOptions options;
     EXPECT_TRUE(options.ReadKey(*OpenServer(), report));  // stores the defaults
+    EXPECT_FALSE(options.IsModified());
+    options.Port.SetValue(11);
+    EXPECT_TRUE(options.IsModified());
+    options.Revert();
+    EXPECT_EQ(options.Port, 22);
     options.Port.SetValue(12);
+    options.Commit();
+    EXPECT_FALSE(options.IsModified());
     options.Limit.SetValue(-3);
     options.UserDatabase.SetValue(true);
     options.Facility.SetValue(Syslog::Local7);

@@ -1,5 +1,7 @@
 #include <sys/wait.h>
 
+#include <algorithm>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/ConfigMessages.h"
 #include "config/items/ItemMessages.h"
@@ -80,7 +82,7 @@ TEST_F(ServerTest, ListensWhereItCan) {
   server_->entries = {{"nowhere"}, {"192.0.2.1:1"}, {"[::]:0"}};
   GetSelector()->QueueCall([&] { server_->RequestStop(0); });
   EXPECT_EQ(server_->Run(), 0u);
-  EXPECT_TRUE(HasLogged("address nowhere is not valid"));
+  EXPECT_TRUE(HasLogged("address nowhere is not a valid"));
   EXPECT_TRUE(HasLogged("Failed to start listening on address 192.0.2.1:1: "));
   EXPECT_TRUE(HasLogged("at address ::"));
 

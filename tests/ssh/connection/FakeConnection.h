@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <string>
 #include <vector>
@@ -107,7 +108,7 @@ class FakeConnection final : public IPacketPump {
   // Writes what the transport couldn't while it was stuck.
   void Unstick() {
     isStuck = false;
-    for (const PacketPointer& packet : std::exchange(waiting_, {})) Write(*packet);
+    Pump();
   }
 
   bool isStuck = false;
@@ -122,11 +123,8 @@ class FakeConnection final : public IPacketPump {
   // IPacketPump
   using IPacketPump::SendPacket;
   void SendPacket(ISSHPacket* packet) override {
-    if (isStuck) {
-      waiting_.push_back(PacketPointer::Retain(packet));
-    } else {
-      Write(*packet);
-    }
+    waiting_.push_back(PacketPointer::Retain(packet));
+    Pump();
   }
   void HoldOutput() override {}
   void ReleaseOutput() override {}
@@ -181,6 +179,16 @@ class FakeConnection final : public IPacketPump {
     FakeConnection& connection_;
   };
 
+  // What is sent by those who hear that theirs went out waits for its turn.
+  void Pump() {
+    if (std::exchange(isPumping_, true)) return;
+    while (!isStuck && !waiting_.empty()) {
+      const PacketPointer packet = std::move(waiting_.front());
+      waiting_.pop_front();
+      Write(*packet);
+    }
+    isPumping_ = false;
+  }
   void Write(ISSHPacket& packet) {
     packet.Trace(9, L"", *this);
     std::vector<uint8_t> payload(packet.Prepare());
@@ -196,7 +204,8 @@ class FakeConnection final : public IPacketPump {
   const VUnknownPointer<Owner> owner_ = MakeObject<Owner>(*this);
   const VUnknownPointer<Config> config_ = MakeObject<Config>(*this);
   Lines sent_;
-  std::vector<PacketPointer> waiting_;
+  std::deque<PacketPointer> waiting_;
+  bool isPumping_ = false;
 
  public:
   const VUnknownPointer<ConnectionService> service = MakeObject<ConnectionService>(*this);

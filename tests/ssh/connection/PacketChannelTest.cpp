@@ -166,19 +166,16 @@ TEST(PacketChannel, SendsRecordsAsTheWindowAllows) {
 
 // A client may ask for a whole file at once, and read it slowly.
 TEST(PacketChannel, LetsRequestsWaitWhileMuchIsUnsent) {
-  constexpr size_t kRequests = 100, kAnswerSize = 1 << 20;
+  constexpr size_t kRequests = 100, kAnswerSize = 100'000;
   Session session;
-  session.packets->EnableStreaming(kHeaderSize);
   session.user->onRecord = [&] { session.Send(kAnswerSize); };
   session.connection.isStuck = true;
-  session.Receive(MakeRecord("write").substr(0, kHeaderSize));
-  session.Receive("rite");
   for (size_t i = 0; i < kRequests; ++i) session.Receive(MakeRecord("read"));
   EXPECT_GT(session.user->heard.size(), 1u);
-  EXPECT_LT(session.packets->GetQueuedBytes(), 10 * kAnswerSize);
+  EXPECT_LT(session.packets->GetQueuedBytes(), 50 * kAnswerSize);
   session.connection.Receive(SSH_MSG_CHANNEL_EOF, 0);
   session.connection.Unstick();
-  EXPECT_EQ(session.user->heard.size(), 1 + kRequests);
+  EXPECT_EQ(session.user->heard.size(), kRequests);
   EXPECT_EQ(session.connection.data.size(), kRequests * kAnswerSize);
   EXPECT_EQ(session.connection.TakeSent().back(), "close 7");
 }

@@ -1,11 +1,24 @@
-// Random inputs for comparisons with another implementation, the same in every run.
-
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <random>
+#include <string_view>
 #include <vector>
 
+using Bytes = std::vector<uint8_t>;
+
+inline Bytes FromHex(std::string_view hex) {
+  const auto digit = [](char c) { return c <= '9' ? c - '0' : c - 'a' + 10; };
+  Bytes bytes;
+  for (size_t i = 0; i + 1 < hex.size(); i += 2) {
+    bytes.push_back(static_cast<uint8_t>(digit(hex[i]) << 4 | digit(hex[i + 1])));
+  }
+  return bytes;
+}
+
+// Random inputs for comparisons with another implementation, the same in every run.
 class RandomInput {
  public:
   size_t Number(size_t below) { return engine_() % below; }

@@ -1,0 +1,39 @@
+#include "server/vfs/CompletionWaiter.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/interfaces/RunAs.h"
+
+VSelector& GetRemoteLoop() {
+  // For the whole life of the process, as its own loop.
+  static VSelector& loop = *new VSelector(GetSelector());
+  return loop;
+}
+
+CompletionWaiter::CompletionWaiter(std::chrono::seconds longestWait) : longestWait_(longestWait) {}
+
+StatusCompletion CompletionWaiter::GetCompletion() {
+  return [state = std::weak_ptr(state_)](const Status& status) {
+    if (const auto held = state.lock()) *held = {true, status};
+  };
+}
+
+Status CompletionWaiter::Wait() {
+  if (!state_->isDone) RunAsSelf([this] { TurnRemoteLoop(); });
+  const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
+  state_.reset();  // a late answer finds nobody
+  return status;
+}
+
+void CompletionWaiter::TurnRemoteLoop() {
+  using namespace std::chrono;
+  const auto deadline = steady_clock::now() + longestWait_;
+  while (!state_->isDone) {
+    const auto left = ceil<milliseconds>(deadline - steady_clock::now());
+    if (left <= 0ms) return;
+    if (GetRemoteLoop().RunOnce(nullptr, static_cast<int>(left.count())) != LoopResult::Continue) {
+      return;
+    }
+  }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string_view>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// Clients' paths as text, in UTF-8: nothing here looks at files. "/" separates.
+
+// Without empty parts, "." and "..", which takes the part before it. An absolute path never climbs
+// above "/"; a relative one may begin with "..", and become empty. A "/" at the end stays. Bytes
+// that are no UTF-8 become the characters of their values, as from a client that sends Latin-1.
+VString NormalizePath(std::string_view path);
+
+// The path is the directory, or lies below it.
+bool IsPathWithin(std::string_view path, std::string_view directory);
+
+// The same place, seen from another directory: both paths are absolute, and `path` lies within
+// `from`.
+VString MovePath(std::string_view path, std::string_view from, std::string_view to);
+// The same for a directory of another server: whatever is a separator there, no path climbs out.
+VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to);

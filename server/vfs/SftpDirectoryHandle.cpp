@@ -1,0 +1,59 @@
+#include "server/vfs/SftpDirectoryHandle.h"
+
+#include "server/interfaces/RunAs.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+SftpDirectoryHandle::SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
+                                         const VString& path)
+    : IDirectoryHandle(owner),
+      localFiles_(VUnknownPointer<IVirtualRootBackEnd>::Retain(&localFiles)) {
+  SetRealPath(path);
+}
+
+void SftpDirectoryHandle::Open(StatusCompletion done) {
+  TakeUser();
+  std::string native;
+  const bool isOpen = ToSystemPath(GetRealPath(), native) && iterator_.Open(native.c_str()) == 0;
+  const Status status = Status::FromSystemResult(isOpen);
+  RunAsSelf([&] { done(status); });
+}
+
+void SftpDirectoryHandle::GetNextEntries(
+    size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
+  constexpr size_t kUsualCount = 50;
+  Status status;
+  std::vector<DirectoryEntry> entries;
+  RunAsOpener([&] { status = ReadEntries(count ? count : kUsualCount, entries); });
+  RunAsSelf([&] { done(status, std::move(entries)); });
+}
+
+Status SftpDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
+  VString name;
+  while (entries.size() < count) {
+    if (!iterator_.Next(name)) return Status::FromSystemResult(false);
+    const struct stat status = iterator_.GetLinkStat();
+    if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
+    // Who may list a directory but not enter it learns the names alone.
+    SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
+    if (status.st_mode != 0) attributes.FromStat(status);
+    entries.push_back({FromSystemPath(name), std::move(attributes)});
+  }
+  return {};
+}
+
+void SftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
+  RunAsOpener([&] {
+    localFiles_->StatR(GetRealPath(), attributes, [&](const Status& status, auto found) {
+      RunAsSelf([&] { done(status, std::move(found)); });
+    });
+  });
+}
+
+void SftpDirectoryHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+  if (!MayChangeAttributes()) return done(Status(EACCES));
+  RunAsOpener([&] {
+    localFiles_->SetStatR(GetRealPath(), attributes,
+                          [&](const Status& status) { RunAsSelf([&] { done(status); }); });
+  });
+}

@@ -1,0 +1,122 @@
+#include "server/vfs/SftpHandle.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/actions/TriggerFileTransferredList.h"
+#include "server/actions/TriggerSubstitutions.h"
+#include "server/interfaces/LogTopics.h"
+#include "server/interfaces/RunAs.h"
+#include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+SftpHandle::SftpHandle(VirtualFileSystem& owner)
+    : owner_(VUnknownPointer<VirtualFileSystem>::Retain(&owner)) {}
+
+SftpHandle::~SftpHandle() = default;
+
+void SftpHandle::TakeUser() {
+  user_ = GetImpersonatedUser();
+}
+
+void SftpHandle::RunAsOpener(const std::function<void()>& work) const {
+  if (user_) {
+    RunAsUser(*user_, work);
+  } else {
+    work();
+  }
+}
+
+static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
+                                                const IClientSession& session,
+                                                const VString& path) {
+  const bool isUpload = transfer.IsUpload(), isDownload = transfer.IsDownload();
+  VReportMessageParams message(isUpload && isDownload ? msg::FileUploadedAndDownloaded
+                               : isUpload             ? msg::FileUploaded
+                               : isDownload           ? msg::FileDownloaded
+                                                      : msg::FileAttributesAccessed);
+  session.InsertSessionId(message);
+  message.With(session.GetUser()->GetDisplayName()).With(PathToText(path));
+  if (isUpload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesReceived);
+  if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
+  return message;
+}
+
+void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {
+  if (suppressesAccessLog_) return;
+  IClientSession& session = owner_->GetSession();
+  VLogEvent event =
+      owner_->MakeLogEvent(topic::kSftp, realPath_, transfer.bytesReceived, transfer.bytesSent);
+  event.SetReportMessage(MakeTransferMessage(transfer, session, realPath_));
+  PostLogEvent(event);
+  if (suppressesTriggers_) return;
+
+  const bool firesOnError = session.GetConfig()->FireFileTriggersOnError;
+  const auto fire = [&](TriggerEvent which, uint32_t error) {
+    TriggerSubstitutions substitutions;
+    substitutions.SetBytes(transfer.bytesReceived + transfer.bytesSent);
+    substitutions.SetEndOfFile(transfer.reachedEnd);
+    owner_->RunFileEventTriggers({.event = which,
+                                  .path = realPath_,
+                                  .bytesReceived = transfer.bytesReceived,
+                                  .bytesSent = transfer.bytesSent,
+                                  .error = error},
+                                 substitutions);
+  };
+  if (transfer.IsUpload()) {
+    const uint32_t error = transfer.GetUploadError(reason);
+    session.GetTransferredFiles().AddUploaded(realPath_, error == 0);
+    if (error == 0 || firesOnError) fire(TriggerEvent::Upload, error);
+    if (error != 0) fire(TriggerEvent::UploadFailed, error);
+  }
+  if (transfer.IsDownload()) {
+    const uint32_t error = transfer.GetDownloadError(reason);
+    session.GetTransferredFiles().AddDownloaded(realPath_, error == 0);
+    if (error == 0 || firesOnError) fire(TriggerEvent::Download, error);
+    if (error != 0) fire(TriggerEvent::DownloadFailed, error);
+  }
+}
+
+void IFileHandle::Hash(const char*, uint64_t, uint64_t, Completion<std::vector<uint8_t>> done) {
+  done(Status(msg::CallNotImplemented), std::nullopt);
+}
+
+Status SftpHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& config,
+                                      OpenRequest& request) {
+  enum : uint32_t {
+    kReading = 0x1,
+    kWriting = 0x2,
+    kAppending = 0x4,
+    kCreating = 0x8,
+    kTruncating = 0x10,
+    kExclusive = 0x20,
+    kText = 0x40,
+  };
+  const auto has = [&](uint32_t flag) { return (flags & flag) != 0; };
+
+  request.access = 0;
+  if (has(kReading)) request.access |= file_access::kRead;
+  if (has(kWriting | kTruncating)) request.access |= file_access::kWrite;
+  if (has(kAppending)) {
+    request.access = (request.access & ~file_access::kWriteData) | file_access::kAppendData;
+  }
+
+  if (!has(kCreating)) {
+    if (has(kExclusive)) return Status(msg::OpenModeIllegal);
+    request.flags = has(kTruncating) ? open_flag::kTruncateExisting : open_flag::kOpenExisting;
+  } else if (has(kExclusive)) {
+    request.flags = open_flag::kCreateNew;
+  } else {
+    request.flags = has(kTruncating) ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate;
+  }
+
+  enum Sharing { kNever, kAlways, kWithReaders };
+  const int32_t sharing = config.EnableSharingForSFTPOpen;
+  if (sharing != kAlways && !(sharing == kWithReaders && has(kReading))) {
+    request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;
+    if (has(kWriting | kAppending)) request.flags |= open_flag::kBlockRead;
+  }
+  if (has(kText)) request.flags |= open_flag::kTextMode;
+  return {};
+}

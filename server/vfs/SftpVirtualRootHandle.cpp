@@ -1,0 +1,86 @@
+#include "server/vfs/SftpVirtualRootHandle.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+namespace {
+
+// What SFTP knows of a directory that can't be changed.
+constexpr uint32_t kReadOnly = 0x1, kImmutable = 0x200;
+
+// A part of the list whose entries are being looked at.
+struct Batch {
+  std::vector<DirectoryEntry> entries;
+  size_t pending = 0;
+  bool isLast = false;
+  std::function<void(const Status&, std::vector<DirectoryEntry>)> done;
+
+  void OnEntryKnown() {
+    if (--pending > 0) return;
+    done(isLast ? Status(msg::NoMoreFiles) : Status(), std::move(entries));
+  }
+};
+
+}  // namespace
+
+SftpVirtualRootHandle::SftpVirtualRootHandle(VirtualFileSystem& owner) : IDirectoryHandle(owner) {
+  SetRealPath("/");
+}
+
+void SftpVirtualRootHandle::Open(StatusCompletion done) {
+  done({});
+}
+
+void SftpVirtualRootHandle::GetNextEntries(
+    size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
+  const auto& roots = owner_->GetRoots();
+  if (count == 0) count = 50;
+  const size_t first = next_;
+  next_ = std::min(first + count, roots.size());
+
+  const auto batch = std::make_shared<Batch>();
+  batch->done = std::move(done);
+  batch->isLast = next_ < first + count;
+  batch->pending = next_ - first + 1;
+  for (size_t i = first; i < next_; ++i) {
+    VString name;
+    VSplitPath(roots[i].virtualPath, name);
+    batch->entries.push_back({name, MakeDirectoryAttributes()});
+  }
+
+  constexpr uint32_t kAttributes =
+      SSH2::sftp_attr::kSize | SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime;
+  for (size_t i = first; i < next_; ++i) {
+    owner_->Stat(roots[i].virtualPath, kAttributes,
+                 [batch, at = i - first](const Status& status, auto attributes) {
+                   if (status) batch->entries[at].attributes = std::move(*attributes);
+                   batch->OnEntryKnown();
+                 });
+  }
+  batch->OnEntryKnown();
+}
+
+SSH2::SftpAttrib SftpVirtualRootHandle::MakeDirectoryAttributes() const {
+  SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
+  attributes.SetType(SSH2::SftpFileType::Directory);
+  return attributes;
+}
+
+void SftpVirtualRootHandle::Stat(uint32_t, AttribCompletion done) {
+  SSH2::SftpAttrib attributes = MakeDirectoryAttributes();
+  attributes.flags |= SSH2::sftp_attr::kBits;
+  attributes.bits = attributes.validBits = kReadOnly | kImmutable;
+  done({}, std::move(attributes));
+}
+
+void SftpVirtualRootHandle::SetStat(const SSH2::SftpAttrib&, StatusCompletion done) {
+  done(Status(EACCES));
+}
+
+Status SftpVirtualRootHandle::Close(uint32_t) {
+  return {};
+}

@@ -1,0 +1,11 @@
+#include "server/vfs/Status.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/messages/LastError.h"
+
+Status Status::FromSystemResult(bool succeeded) {
+  if (succeeded) return {};
+  const int error = VGetLastError();
+  return Status(static_cast<uint32_t>(error ? error : EIO));  // never a success without a reason
+}

@@ -1,0 +1,34 @@
+#include "server/vfs/SystemPath.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/text/Encoding.h"
+
+// Such text is the same in every encoding.
+static bool IsPlain(std::string_view text) {
+  return std::ranges::all_of(text, [](char ch) { return ch > 0; });
+}
+
+bool ToSystemPath(const VString& path, std::string& native) {
+  if (IsPlain(path)) {
+    native = std::string_view(path);
+    return true;
+  }
+  // Only the one right encoding counts: "/" and "." may hide in longer ones.
+  const VUnicodeString text = PathToText(path);
+  if (VUnicodeToUTF8(text) == path) return VFileNameToNative(text, native);
+  VSetLastError(msg::NoUnicodeMapping);
+  return false;
+}
+
+VString FromSystemPath(std::string_view native) {
+  return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
+}
+
+VUnicodeString PathToText(const VString& path) {
+  VUnicodeString text;
+  VUTF8ToUnicode(text, path.c_str(), path.length());
+  return text;
+}

@@ -1,0 +1,100 @@
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/vfs/SftpVirtualRootHandle.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// What is known about files, links and the volumes that hold them.
+
+void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  if (IsTopDirectory(path)) {
+    return MakeObject<SftpVirtualRootHandle>(*this)->Stat(attributes, std::move(done));
+  }
+  WorkOn(path, Place::Existing, root_right::kReadAttributes,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).StatR(at.path, attributes, done);
+         });
+}
+
+void VirtualFileSystem::LStat(const VString& path, uint32_t attributes, AttribCompletion done) {
+  if (IsTopDirectory(path)) return Stat(path, attributes, std::move(done));
+  done = AnswerAsSelf(std::move(done));
+  WorkOn(path, Place::NameItself, root_right::kReadLinkAttributes,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).LStatR(at.path, attributes, done);
+         });
+}
+
+void VirtualFileSystem::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
+                                StatusCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  WorkOn(path, Place::Existing, root_right::kChangeAttributes,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found);
+           GetBackEnd(at).SetStatR(at.path, attributes, done);
+         });
+}
+
+void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  WorkOn(path, Place::NameItself, root_right::kReadLink,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).ReadLinkR(at.path, done);
+         });
+}
+
+void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {
+  done = AnswerAsSelf(std::move(done));
+  if (IsTopDirectory(path)) return done({}, SSH2::vfstat{.maximumNameLength = 255});
+  WorkOn(path, Place::Existing, root_right::kReadFreeSpace,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).GetSpaceAvailableR(at.path, done);
+         });
+}
+
+void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Volumes> done) {
+  done = AnswerAsSelf(std::move(done));
+  if (path.IsEmpty()) return ListVolumes(done);
+  WorkOn(path, Place::Existing, root_right::kReadVolumeInformation,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           const VirtualDirectory* const root = GetRoot(at);
+           if (root && !root->isLocal) return done(Status(msg::CallNotImplemented), {});
+           Volumes volumes(1);
+           if (!volumes[0].FromPath(PathToText(at.path).c_str())) {
+             return done(Status(volumes[0].error), {});
+           }
+           const Status shown = ShowVolume(volumes[0]);
+           shown ? done(shown, std::move(volumes)) : done(shown, {});
+         });
+}
+
+// Those whose top the user can see.
+void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
+  RunAsUser(*session_.GetUser(), [&] {
+    Volumes volumes;
+    VVolumeIterator iterator;
+    for (VVolumeIterator::VolumeInformation volume; iterator.Next(volume);) {
+      RealPath at;
+      if (ShowVolume(volume) && VirtualToRealPath(VUnicodeToUTF8(volume.directory), at,
+                                                  root_right::kReadVolumeInformation)) {
+        volumes.push_back(volume);
+      }
+    }
+    const VReportMessageParams& error = iterator.GetError();
+    error.GetMessageId() == 0 ? done({}, std::move(volumes)) : done(Status(error), {});
+  });
+}
+
+// Its directory becomes the client's path.
+Status VirtualFileSystem::ShowVolume(VVolumeIterator::VolumeInformation& volume) const {
+  VString directory = VUnicodeToUTF8(volume.directory);
+  const Status status = RealToClientPath(directory);
+  if (status) volume.directory = PathToText(directory);
+  return status;
+}

@@ -1,0 +1,110 @@
+#include <cerrno>
+
+#include "server/vfs/SftpVirtualRootHandle.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// Opening files and directories.
+
+namespace {
+
+using namespace open_flag;
+
+bool IsCreating(uint32_t flags) {
+  const uint32_t disposition = flags & kDispositionMask;
+  return disposition == kCreateNew || disposition == kCreateTruncate ||
+         disposition == kOpenOrCreate;
+}
+
+// What the file will really be opened for. Some bits stand for several others, as clients of old
+// versions of the protocol are translated, and appending is a way of writing.
+uint32_t GetEffectiveAccess(const OpenRequest& request) {
+  static constexpr struct {
+    uint32_t bit, access;
+  } kGenericBits[] = {
+      {0x40000000, file_access::kWrite}, {0x20000000, 0x1200A0}, {0x10000000, 0x1F01FF}};
+  uint32_t access = request.access & 0x0FFFFFFF;
+  for (const auto& generic : kGenericBits) {
+    if (request.access & generic.bit) access |= generic.access;
+  }
+  if (request.flags & (kAppend | kAppendAtomic)) {
+    access = (access & ~file_access::kWriteData) | file_access::kAppendData;
+  }
+  return access;
+}
+
+// Creating is asked for apart: without that right, an existing file may still be opened.
+uint32_t GetNeededRights(const OpenRequest& request) {
+  using namespace file_access;
+  const uint32_t disposition = request.flags & kDispositionMask;
+  uint32_t rights = 0;
+  if (request.access & kReadData) rights |= root_right::kReadFile;
+  if (request.access & kReadAttributes) rights |= root_right::kReadAttributes;
+  if (request.access & (kWriteData | kAppendData)) rights |= root_right::kWriteFile;
+  if (request.access & kWriteAttributes) rights |= root_right::kChangeAttributes;
+  if (disposition == kCreateTruncate || disposition == kTruncateExisting) {
+    rights |= root_right::kWriteFile;
+  }
+  return rights;
+}
+
+}  // namespace
+
+void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
+                                   Completion<HandlePointer> done) {
+  done = AnswerAsSelf(std::move(done));
+  if (IsTopDirectory(path)) return done({}, MakeObject<SftpVirtualRootHandle>(*this));
+
+  request.access = GetEffectiveAccess(request);
+  const bool isCreating = IsCreating(request.flags);
+  const Place place = isCreating ? Place::New : Place::Existing;
+  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
+    if (!found) {
+      const bool isMissing = isCreating && found.GetId() == ENOENT;
+      return done(isMissing ? ExplainMissing(path) : found, {});
+    }
+
+    const bool mayCreate = !isCreating || HasRights(at, root_right::kCreateFile);
+    if (!mayCreate) {
+      if ((request.flags & kDispositionMask) != kOpenOrCreate) return done(Status(EACCES), {});
+      request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
+    }
+    if (isCreating) {
+      Status allowed = CheckExtension(at.path, msg::CreateFile);
+      if (allowed) allowed = CheckCharacters(at.path, msg::CreateFile);
+      if (!allowed) return done(allowed, {});
+    }
+    // What seems to be missing may be a link to a new name outside of the roots.
+    if (at.isNew && !isUnrestricted_) request.flags |= kNoFollow;
+
+    const bool mayChange = HasRights(at, root_right::kChangeAttributes);
+    GetBackEnd(at).CreateFileR(
+        at.path, std::move(request), [done, mayCreate, mayChange](const Status& status, auto file) {
+          if (!status) {
+            return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
+          }
+          if (!mayChange) (*file)->ForbidAttributeChanges();
+          done(status, std::move(*file));
+        });
+  });
+}
+
+void VirtualFileSystem::OpenDirectory(const VString& path,
+                                      Completion<VUnknownPointer<IDirectoryHandle>> done) {
+  done = AnswerAsSelf(std::move(done));
+  if (IsTopDirectory(path)) return done({}, MakeObject<SftpVirtualRootHandle>(*this));
+
+  WorkOn(path, Place::Existing, root_right::kListDirectory,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           const bool mayChange = HasRights(at, root_right::kChangeAttributes);
+           GetBackEnd(at).CreateDirectoryObject(
+               at.path, [done, mayChange](const Status& status, auto directory) {
+                 if (!status) return done(status, {});
+                 if (!mayChange) (*directory)->ForbidAttributeChanges();
+                 (*directory)->Open([done, directory](const Status& opened) {
+                   opened ? done(opened, directory) : done(opened, {});
+                 });
+               });
+         });
+}

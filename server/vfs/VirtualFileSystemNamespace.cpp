@@ -1,0 +1,263 @@
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <thread>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
+
+// Creating, deleting, renaming, copying and linking.
+
+// ---- Directories and files. ----
+
+void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
+                                        StatusCompletion done) {
+  WaitForFolder(path);
+  DropClientTimestamps(attributes, *session_.GetConfig());
+  WorkOn(path, Place::NameItself, root_right::kCreateDirectory,
+         [&](const Status& found, const RealPath& at) {
+           const auto finish = AnswerAsSelf(StatusCompletion(
+               [this, done = std::move(done), where = at.path](const Status& status) {
+                 FireNamespaceTrigger(TriggerEvent::FolderCreate, status, where);
+                 done(status);
+               }));
+           if (IsTopDirectory(path)) return finish(Status(EEXIST));
+           if (found.GetId() == ENOENT) return finish(ExplainMissing(path));
+           if (!found) return finish(found);
+           const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
+           if (!allowed) return finish(allowed);
+           GetBackEnd(at).CreateDirectoryR(at.path, attributes, finish);
+         });
+}
+
+void VirtualFileSystem::WaitForFolder(const VString& path) const {
+  using namespace std::chrono_literals;
+  for (auto delay = 100ms; delay <= 3200ms && IsFolderMissing(path); delay *= 2) {
+    std::this_thread::sleep_for(delay);
+  }
+}
+
+bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
+  VString folder = path;
+  RealPath at;
+  if (!MakeAbsoluteClientPath(folder) || !MapToRoot(VGetDirectoryPart(folder), at)) return false;
+  bool isMissing = false;
+  RunAsServer(at, [&] {
+    // Outside the roots nobody has looked yet.
+    const Status found = at.root ? FollowLinks(at, Place::New) : Canonicalize(at.path, at.target);
+    isMissing = found ? at.isNew : found.GetId() == ENOENT && at.target.IsEmpty();
+  });
+  return isMissing;
+}
+
+void VirtualFileSystem::DeleteFile(
+    const VString& path, std::function<void(const Status&, const std::wstring& reason)> done) {
+  WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+    const bool mayDelete = !found || HasRights(at, root_right::kDeleteFile);
+    const uint32_t whose = mayDelete ? msg::FileSystemPermissions : msg::VirtualRootPermissions;
+    const bool hasReason = !IsTopDirectory(path);
+    const auto finish = AnswerAsSelf(StatusCompletion(
+        [this, done = std::move(done), where = at.path, whose, hasReason](const Status& status) {
+          FireNamespaceTrigger(TriggerEvent::FileDelete, status, where);
+          const bool isExplained = hasReason && status.GetId() == EACCES;
+          done(status, isExplained ? VReportMessageParams::GetMessageTextForId(whose) : L"");
+        }));
+    if (!found) return finish(found);
+    if (!mayDelete) return finish(Status(EACCES));
+    GetBackEnd(at).DeleteFileR(at.path, finish);
+  });
+}
+
+void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion done) {
+  WorkOn(path, Place::NameItself, root_right::kDeleteDirectory,
+         [&](const Status& found, const RealPath& at) {
+           const auto finish = AnswerAsSelf(StatusCompletion(
+               [this, done = std::move(done), where = at.path](const Status& status) {
+                 FireNamespaceTrigger(TriggerEvent::FolderDelete, status, where);
+                 done(status);
+               }));
+           if (!found) return finish(found);
+           if (IsRootItself(at)) return finish(Status(EACCES));
+           GetBackEnd(at).DeleteDirectoryR(at.path, finish);
+         });
+}
+
+// ---- Renaming. ----
+
+struct VirtualFileSystem::Move {
+  RealPath from, to;
+  uint32_t flags;
+  bool isDirectory = false;
+  bool isOverwriteRefused = false;
+};
+
+void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t flags,
+                               StatusCompletion done) {
+  const auto move = std::make_shared<Move>(Move{{from}, {to}, flags});
+  const auto finish =
+      AnswerAsSelf(StatusCompletion([this, move, done = std::move(done)](const Status& status) {
+        FireNamespaceTrigger(
+            move->isDirectory ? TriggerEvent::FolderRename : TriggerEvent::FileRename, status,
+            move->to.path, &move->from.path);
+        const bool isRefused = move->isOverwriteRefused && status.GetId() == EEXIST;
+        done(isRefused ? Status(EACCES) : status);
+      }));
+
+  WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+    if (!found) return finish(found);
+    move->from = at;
+    GetBackEnd(at).LStatR(at.path, 0, [this, move, to, finish](const Status& known, auto source) {
+      move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
+      const Status prepared = PrepareMove(*move, to);
+      if (!prepared) return finish(prepared);
+      RunAsServer(move->from, [&] { FinishMove(*move, finish); });
+    });
+  });
+}
+
+// Finds the new name, and asks for all rights.
+Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
+  const uint32_t deleting =
+      move.isDirectory ? root_right::kDeleteDirectory : root_right::kDeleteFile;
+  const uint32_t creating =
+      move.isDirectory ? root_right::kCreateDirectory : root_right::kCreateFile;
+  if (IsRootItself(move.from) || !HasRights(move.from, deleting)) return Status(EACCES);
+
+  Status status;
+  WorkOn(to, Place::NameItself, creating, [&](const Status& found, const RealPath& at) {
+    status = found;
+    move.to = at;
+  });
+  if (!status) return status;
+  if (IsRootItself(move.to)) return Status(EACCES);
+
+  constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
+  const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
+  if ((move.flags & kReplacing) && !HasRights(move.to, replacing)) {
+    move.flags &= ~kReplacing;
+    move.isOverwriteRefused = true;
+  }
+
+  if (!move.isDirectory) status = CheckExtension(move.to.path, msg::RenameFile);
+  if (status) status = CheckCharacters(move.to.path, msg::RenameFileOrDirectory);
+  if (!status) return status;
+  return AreServedTogether(move.from, move.to) ? Status() : Status(EXDEV);
+}
+
+// Over HTTP a directory that moves replaces whatever has the name, with all that it holds.
+bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
+  return (protocol_ == Protocol::Http || protocol_ == Protocol::Https) && move.isDirectory &&
+         (move.flags & rename_flag::kOverwrite);
+}
+
+void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
+  IVirtualRootBackEnd& files = GetBackEnd(move.from);
+  if (!IsTreeReplaced(move)) return files.RenameR(move.from.path, move.to.path, move.flags, done);
+
+  const VirtualDirectory* const root = GetRoot(move.from);
+  if (!root || root->isLocal) return done(ReplaceTree(move));
+  // Another server deletes only an empty directory.
+  files.DeleteDirectoryR(move.to.path, [&files, move, done](const Status& deleted) {
+    if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
+    files.RenameR(move.from.path, move.to.path, move.flags, done);
+  });
+}
+
+// The old tree is set aside, and comes back when the new one can't take its place.
+Status VirtualFileSystem::ReplaceTree(const Move& move) const {
+  const auto getPlace = [](const RealPath& at) { return at.root ? at.target : at.path; };
+  const VString source = getPlace(move.from), destination = getPlace(move.to);
+  if (IsPathWithin(source, destination) || IsPathWithin(destination, source)) {
+    return Status(EACCES);
+  }
+
+  const auto rename = [this](const VString& from, const VString& to) {
+    Status status;
+    localFiles_->RenameR(from, to, 0, [&status](const Status& renamed) { status = renamed; });
+    return status;
+  };
+  const VString aside =
+      VCombinePath(VGetDirectoryPart(destination), ".replaced-" + std::to_string(getpid()));
+  const Status setAside = rename(destination, aside);
+  if (!setAside && setAside.GetId() != ENOENT) return setAside;
+
+  const Status renamed = rename(source, destination);
+  if (!setAside) return renamed;
+  if (!renamed) {
+    (void)rename(aside, destination);
+    return renamed;
+  }
+  std::string old;
+  return Status::FromSystemResult(ToSystemPath(aside, old) &&
+                                  (VDeleteFile(old.c_str()) || RemoveDirectoryTree(old.c_str())));
+}
+
+// ---- Copies and links. ----
+
+void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
+                                 SSH2::SftpAttrib attributes, StatusCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  const auto copy = [&](const RealPath& source, const RealPath& destination) {
+    const VirtualDirectory* const root = GetRoot(destination);
+    if (!AreServedTogether(source, destination) || (root && !root->isLocal)) {
+      return done(Status(msg::CallNotImplemented));
+    }
+    if (destination.isNew && !HasRights(destination, root_right::kCreateFile)) {
+      return done(Status(EACCES));
+    }
+    Status allowed = CheckExtension(destination.path, msg::CopyFile);
+    if (allowed) allowed = CheckCharacters(destination.path, msg::CopyFile);
+    if (!allowed) return done(allowed);
+    // What seems to be missing may be a link to a new name outside of the roots.
+    if (destination.isNew && !isUnrestricted_) overwrite = false;
+    localFiles_->CopyFileR(source.path, destination.path, overwrite, attributes, done);
+  };
+
+  WorkOn(from, Place::Existing, root_right::kReadFile,
+         [&](const Status& found, const RealPath& source) {
+           if (!found) return done(found);
+           WorkOn(to, Place::New, root_right::kWriteFile,
+                  [&](const Status& reached, const RealPath& destination) {
+                    reached ? copy(source, destination) : done(reached);
+                  });
+         });
+}
+
+void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
+                                   StatusCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  const auto create = [&](const RealPath& name, const RealPath& file) {
+    const Status allowed = CheckCharacters(name.path, msg::CreateLink);
+    if (!allowed) return done(allowed);
+    if (!AreServedTogether(name, file)) return done(Status(EXDEV));
+    // A second name in another root would pass by the rights of the first one.
+    constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
+    if (!symbolic && !AreInOneRoot(name, file) && !HasRights(file, kAllData)) {
+      return done(Status(EACCES));
+    }
+    GetBackEnd(name).CreateLinkR(name.path, file.path, symbolic, done);
+  };
+
+  WorkOn(target, Place::New, 0, [&](const Status& found, const RealPath& file) {
+    if (!found) return done(found);
+    WorkOn(link, Place::NameItself, root_right::kCreateLink,
+           [&](const Status& reached, const RealPath& name) {
+             reached ? create(name, file) : done(reached);
+           });
+  });
+}
+
+bool VirtualFileSystem::AreInOneRoot(const RealPath& a, const RealPath& b) const {
+  if (a.root != b.root) return false;
+  const VirtualDirectory* const root = GetRoot(a);
+  return !root || !root->isLocal ||
+         (IsPathWithin(a.target, root->directory) && IsPathWithin(b.target, root->directory));
+}

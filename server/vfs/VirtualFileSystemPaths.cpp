@@ -1,0 +1,192 @@
+#include <algorithm>
+#include <cerrno>
+
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// ---- Clients' paths. ----
+
+Status VirtualFileSystem::MakeAbsoluteClientPath(VString& path) const {
+  return ComposeClientPath(path, defaultDirectory_);
+}
+
+Status VirtualFileSystem::ComposeClientPath(VString& path, const VString& base) const {
+  // The system would see only the beginning, and another name than the one that was checked.
+  if (std::string_view(path).find('\0') != std::string_view::npos) return Status(EINVAL);
+
+  VString composed = NormalizePath(path);
+  if (composed[0] != '/') {
+    if (base[0] != '/') return Status(ENAMETOOLONG);
+    composed = NormalizePath(composed.IsEmpty() ? base : base + VString("/") + composed);
+  }
+  path = composed;
+  return {};
+}
+
+bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
+  VString absolute = path;
+  return !isUnrestricted_ && MakeAbsoluteClientPath(absolute) && absolute == "/" &&
+         std::ranges::none_of(roots_, [](const auto& root) { return root.virtualPath == "/"; });
+}
+
+// ---- To real paths. ----
+
+Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
+                                            uint32_t rights) const {
+  if (IsTopDirectory(path)) return Status(msg::NoRealPath);
+  Status status;
+  WorkOn(path, Place::New, rights, [&](const Status& found, const RealPath& at) {
+    status = found;
+    if (found) out = at;
+  });
+  return status;
+}
+
+Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
+  VString absolute = path;
+  if (const Status status = MakeAbsoluteClientPath(absolute); !status) return status;
+
+  const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
+    return IsPathWithin(absolute, candidate.virtualPath);
+  });
+  if (root != roots_.end()) {
+    out.root = root - roots_.begin();
+    out.path = root->isLocal ? MovePath(absolute, root->virtualPath, root->directory)
+                             : MovePathToServer(absolute, root->virtualPath, root->directory);
+    return {};
+  }
+  out.path = absolute;
+  if (isUnrestricted_) return {};
+  return Status(absolute == "/" ? EACCES : ENOENT);
+}
+
+Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
+  const VirtualDirectory* const root = GetRoot(at);
+  if (!root || !root->isLocal) return {};
+
+  // The system follows a link before a "/". A root's own name lies outside of it.
+  const bool isName =
+      place == Place::NameItself && !IsRootItself(at) && !std::string_view(at.path).ends_with('/');
+  Status status = isName ? Status(ENOENT) : Canonicalize(at.path, at.target);
+  if (status.GetId() == ENOENT) {
+    at.isNew = !isName;
+    VString name;
+    status = Canonicalize(VSplitPath(at.path, name), at.target);
+    if (status) at.target = VCombinePath(at.target, name);
+  }
+  if (!status) return status;
+  return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+}
+
+Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {
+  std::string native;
+  if (!ToSystemPath(path, native)) return Status::FromSystemResult(false);
+  VString real;
+  VReportMessageParams error;
+  if (!VGetRealPath(native.c_str(), real, error)) return Status(error);
+  out = FromSystemPath(real);
+  return {};
+}
+
+bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
+  return std::ranges::any_of(roots_, [target](const VirtualDirectory& root) {
+    return root.isLocal && IsPathWithin(target, root.directory);
+  });
+}
+
+bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
+  return at.root && IsPathWithin(roots_[*at.root].directory, at.path);
+}
+
+bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
+  const VirtualDirectory* const root = GetRoot(at);
+  if (!root || rights == 0) return true;
+  const UserPointer user = session_.GetUser();
+  if (!user->CheckAccess(root->accessList, rights)) return false;
+  if (isUnrestricted_ || !root->isLocal || IsPathWithin(at.target, root->directory)) return true;
+  // A link led into another root, which has its say too.
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
+    return other.isLocal && IsPathWithin(at.target, other.directory) &&
+           user->CheckAccess(other.accessList, rights);
+  });
+}
+
+// Why a name that was to be created has no place: its folder is missing, or doesn't take it.
+Status VirtualFileSystem::ExplainMissing(const VString& path) const {
+  VString folder = path;
+  if (const Status status = MakeAbsoluteClientPath(folder); !status) return status;
+  folder = VGetDirectoryPart(folder);
+  RealPath at;
+  const bool exists = IsTopDirectory(folder) || (VirtualToRealPath(folder, at) && !at.isNew);
+  return Status(exists ? EACCES : ENOENT);
+}
+
+// ---- And back. ----
+
+Status VirtualFileSystem::RealToClientPath(VString& path,
+                                           std::optional<size_t> preferredRoot) const {
+  const auto holdsPath = [&path](const VirtualDirectory& root) {
+    return root.isLocal && IsPathWithin(path, root.directory);
+  };
+  auto root = roots_.begin() + preferredRoot.value_or(0);
+  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, holdsPath);
+  if (root != roots_.end()) {
+    path = MovePath(path, root->directory, root->virtualPath);
+    return {};
+  }
+  if (!isUnrestricted_) return Status(ENOENT);
+  path = NormalizePath(path);
+  return {};
+}
+
+void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> done) {
+  done = AnswerAsSelf(std::move(done));
+  if (IsTopDirectory(path)) {
+    return Stat(path, SSH2::sftp_attr::kSize, [done](const Status& status, auto attributes) {
+      done(status, CanonicalPath{"/", std::move(attributes)});
+    });
+  }
+
+  const auto answer = [this, done, path](const RealPath& at) {
+    return [this, done, path, at](const Status& status, auto found) {
+      if (!status) return done(status, {});
+      CanonicalPath canonical{found->path, std::move(found->attributes)};
+      const VirtualDirectory* const root = GetRoot(at);
+      // What another server calls it says nothing here.
+      const bool isLocal = !root || root->isLocal;
+      if (!isLocal) canonical.path = path;
+      const Status converted = isLocal ? RealToClientPath(canonical.path, at.root)
+                                       : MakeAbsoluteClientPath(canonical.path);
+      if (!converted) return done(converted, {});
+      done(status, std::move(canonical));
+    };
+  };
+  WorkOn(path, Place::Existing, root_right::kCanonicalizePath,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).RealpathR(at.path, answer(at));
+         });
+}
+
+Status VirtualFileSystem::CheckRealPath(VString& path, SSH2::SftpAttrib& attributes) {
+  // Whoever has roots sees nothing but them.
+  if (!isUnrestricted_) return Status(ENOENT);
+
+  CompletionWaiter canonicalizing;
+  std::optional<CanonicalPath> canonical;
+  Realpath(path, canonicalizing.GetCompletion(canonical));
+  if (const Status status = canonicalizing.Wait(); !status) return status;
+
+  CompletionWaiter opening;
+  std::optional<VUnknownPointer<IDirectoryHandle>> directory;
+  OpenDirectory(canonical->path, opening.GetCompletion(directory));
+  if (const Status status = opening.Wait(); !status) return status;
+  path = canonical->path;
+  attributes = *canonical->attributes;
+  return {};
+}

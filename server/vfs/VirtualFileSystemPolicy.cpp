@@ -1,0 +1,61 @@
+#include <cerrno>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// Which names may be created, whatever the rights.
+
+static VReportMessageParams MakeRefusal(const IClientSession& session, uint32_t id,
+                                        uint32_t operation) {
+  VReportMessageParams refusal(id);
+  session.InsertSessionId(refusal);
+  refusal.AddMessageInsert(operation);
+  return refusal;
+}
+
+static void LogRefusal(const VirtualFileSystem& files, const VReportMessageParams& refusal) {
+  VLogEvent event = files.MakeLogEvent(topic::kDebug);
+  event.SetReportMessage(refusal);
+  PostLogEvent(event);
+}
+
+Status VirtualFileSystem::CheckExtension(const VString& path, uint32_t operation) const {
+  const auto config = session_.GetConfig();
+  const ExtensionList& denied = config->FileExtensionsDenied;
+  const ExtensionList& allowed = config->FileExtensionsAllowed;
+  if (denied.IsEmpty() && allowed.IsEmpty()) return {};
+
+  VString name;
+  VSplitPath(path, name);
+  const std::string_view extension = VGetExtension(name, /*withDot=*/false);
+  // A list of denied ones makes the other one void.
+  const bool isRefused =
+      denied.IsEmpty() ? !allowed.Contains(extension) : denied.Contains(extension);
+  if (!isRefused) return {};
+
+  LogRefusal(*this, MakeRefusal(session_,
+                                denied.IsEmpty() ? msg::ExtensionNotAllowed : msg::ExtensionDenied,
+                                operation)
+                        .With(PathToText(VString(extension)))
+                        .With(PathToText(denied.IsEmpty() ? allowed.Join() : denied.Join())));
+  return Status(EACCES);
+}
+
+Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operation) const {
+  const auto config = session_.GetConfig();
+  const EncodedCharacterList& restricted = config->InvalidFilepathCharacters;
+  VString name;
+  VSplitPath(path, name);
+  VUnicodeString character;
+  if (!restricted.FindFirstIn(name, character)) return {};
+
+  LogRefusal(*this, MakeRefusal(session_, msg::CharacterRejected, operation)
+                        .With(character)
+                        .With(restricted.JoinDisplayForms()));
+  VReportMessageParams refusal(msg::RestrictedCharacter);
+  refusal.AddMessageInsert(operation);
+  return Status(refusal);
+}

@@ -1,0 +1,221 @@
+#include <algorithm>
+#include <cerrno>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "server/actions/SessionTriggers.h"
+#include "server/interfaces/LogTopics.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// What a session sees of the configured roots.
+
+namespace {
+
+template <class... Inserts>
+VReportMessageParams MakeMessage(const IClientSession& session, uint32_t id,
+                                 const Inserts&... inserts) {
+  VReportMessageParams message(id);
+  session.InsertSessionId(message);
+  (message.AddInsert(inserts), ...);
+  return message;
+}
+
+void Log(const VirtualFileSystem& files, int32_t topic, const VReportMessageParams& message) {
+  VLogEvent event = files.MakeLogEvent(topic);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}
+
+void LogProgress(const VirtualFileSystem& files, uint32_t id) {
+  const IClientSession& session = files.GetSession();
+  if (session.GetConfig()->LogTopicDebugLevel <= 2) return;
+  Log(files, topic::kDebug, MakeMessage(session, id));
+}
+
+}  // namespace
+
+// ---- All roots. ----
+
+void VirtualFileSystem::SetupConfiguredRoots(
+    std::function<void(const Status& forLog, const Status& forClient)> done) {
+  done = AnswerAsSelf(std::move(done));
+  LogProgress(*this, msg::RootSetupBegun);
+  const bool isGranted = AddGrantedRoots();
+  if (IsReady()) {
+    LogDefaultDirectory();
+    LogProgress(*this, msg::RootSetupCompleted);
+    return done({}, {});
+  }
+
+  uint32_t forLog = msg::NoDefaultDirectory, forClient = msg::NoDefaultDirectory;
+  if (roots_.empty() && !isUnrestricted_) {
+    forLog = isGranted ? msg::NoRootsAvailable : msg::NoRootsGranted;
+    forClient = isGranted ? msg::NoRootsAvailableForClient : msg::NoRootsGrantedForClient;
+  }
+  const UserPointer user = session_.GetUser();
+  const auto failure = MakeMessage(session_, forLog, user->GetDisplayName());
+  Log(*this, topic::kSftp, failure);
+  FireSessionTriggers(TriggerEvent::NoVirtualRoots, session_, *user);
+  done(Status(failure), Status(MakeMessage(session_, forClient, user->GetDisplayName())));
+}
+
+bool VirtualFileSystem::IsReady() const {
+  return (isUnrestricted_ || !roots_.empty()) && !defaultDirectory_.IsEmpty();
+}
+
+// False when the configuration has none for the user.
+bool VirtualFileSystem::AddGrantedRoots() {
+  const auto config = session_.GetConfig();
+  const UserPointer user = session_.GetUser();
+  std::vector<const VirtualRoot*> granted;
+  for (const VirtualRoot& root : config->SFTPVirtualDirectories.GetValue()) {
+    const bool isServed = root.protocol != VirtualRoot::Protocol::AnonymousFile;
+    if (isServed && user->CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
+  }
+
+  const bool hasNone = config->SFTPVirtualDirectories->empty();
+  if (hasNone && user->IsRestrictedToHome(*config)) {
+    AddHomeAsRoot();
+  } else if (hasNone || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted)) {
+    roots_.clear();
+    isUnrestricted_ = true;
+  } else {
+    isUnrestricted_ = false;
+  }
+
+  // The first home in the order of the configuration. One that is the user's own, or everybody's,
+  // goes before his group's.
+  VString home, groupHome;
+  for (const VirtualRoot* root : granted) {
+    // No account but the session's can be logged on here.
+    if (isUnrestricted_ || root->connectAs || !AddVirtualDirectory(*root)) continue;
+    if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
+    const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
+    VString& first = isGroups ? groupHome : home;
+    if (first.IsEmpty()) first = roots_.back().virtualPath;
+  }
+  ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
+  return !granted.empty();
+}
+
+// Who is kept in his home sees it as "/".
+void VirtualFileSystem::AddHomeAsRoot() {
+  VirtualRoot home;
+  home.directory = session_.GetUser()->GetHomeDirectory(/*create=*/true);
+  home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
+  VReportMessageParams error;
+  home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
+  isUnrestricted_ = false;
+  AddVirtualDirectory(home);
+}
+
+// ---- One root. ----
+
+static VUnicodeString DescribeServer(const IUser& user, const IUser* connectAs) {
+  VReportMessageParams text(connectAs ? msg::RootConnectAsUser : msg::RootUser);
+  text.AddInsert(user.GetDisplayName());
+  if (connectAs) text.AddInsert(connectAs->GetDisplayName());
+  return text.GetSingleLineTextTrimmed();
+}
+
+bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* connectAs) {
+  const VFileTime start = VGetSystemTimeAsFileTime();
+  const UserPointer user = session_.GetUser();
+  VirtualDirectory directory = MakeVirtualDirectory(root, *user);
+  directory.connectAs = connectAs;
+  if (directory.isLocal) directory.backEnd = localFiles_;
+
+  const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
+    const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
+    return MakeMessage(session_, id, alias, directory.name, PathToText(directory.directory), whom);
+  };
+  const bool isVerbose = session_.GetConfig()->LogTopicDebugLevel > 7;
+  const VUnicodeString server = DescribeServer(*user, connectAs);
+  if (isVerbose) Log(*this, topic::kDebug, describe(msg::RootBeingChecked, server));
+
+  uint32_t refusal = FindRefusal(directory);
+  Status opened;
+  if (refusal == 0) {
+    opened = OpenRoot(root, directory);
+    if (!opened) refusal = msg::RootNotAccessible;
+  }
+  if (refusal != 0 || isVerbose) {
+    VReportMessageParams outcome = refusal != 0 ? describe(refusal, user->GetDisplayName())
+                                                : describe(msg::RootAccessible, server);
+    outcome.With(opened.GetReport().GetSingleLineTextTrimmed())
+        .With(std::to_wstring(VFileTimeToSeconds(VGetElapsedSince(start))));
+    Log(*this, refusal != 0 ? topic::kSftp : topic::kDebug, outcome);
+  }
+  return refusal == 0;
+}
+
+// The message that says why the root has no place beside the others; 0 when it has one.
+uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
+  if (!added.isLocal) return msg::RemoteRootRefused;
+  if (added.directory[0] != '/') return msg::RootPathNotAbsolute;
+  const auto same = std::ranges::find(roots_, added.virtualPath, &VirtualDirectory::virtualPath);
+  if (same != roots_.end()) return msg::RootNameInUse;
+  // A root that is "/" leaves no place for any other.
+  const bool isTop = added.virtualPath == "/";
+  const bool isTopTaken = !roots_.empty() && roots_[0].virtualPath == "/";
+  const bool isFirst = roots_.empty() && !isUnrestricted_;
+  return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
+}
+
+// The root is there once its user has been able to list it.
+Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, const VirtualDirectory& directory) {
+  roots_.push_back(directory);
+  RealPath at{directory.directory, roots_.size() - 1};
+  CreatePersonalDirectory(root, at);
+  Status status = FindCanonicalPath(at);
+  if (status) status = TryToList(at);
+  if (status) {
+    roots_.back().directory = at.path;
+  } else {
+    roots_.pop_back();
+  }
+  return status;
+}
+
+// A directory with the user's name in its path may be made when he first comes.
+void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const {
+  VUnicodeString configured = root.directory;
+  const bool isPersonal =
+      ReplaceToken(configured, L"$USER", L"", /*caseSensitive=*/false) != VUnicodeString::npos;
+  if (!isPersonal || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;
+
+  const VUnicodeString path = PathToText(at.path);
+  bool isMissing = false;
+  int error = 0;
+  RunAsServer(at, [&] {
+    isMissing = !VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT;
+    if (isMissing && !CreateDirectoryTree(path.c_str())) error = VGetLastError();
+  });
+  if (!isMissing) return;
+  VReportMessageParams outcome =
+      MakeMessage(session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated, path,
+                  root.alias, GetRoot(at)->name, session_.GetUser()->GetDisplayName());
+  if (error) outcome.AddMessageInsert(static_cast<uint32_t>(error));
+  Log(*this, topic::kSftp, outcome);
+}
+
+// ---- For a session that goes on in another one. ----
+
+VirtualFileSystem::RootSet VirtualFileSystem::GetRootSet() const {
+  return {isUnrestricted_, defaultDirectory_, homeDirectory_, protocol_, roots_};
+}
+
+void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
+  isUnrestricted_ = saved.isUnrestricted;
+  defaultDirectory_ = saved.defaultDirectory;
+  homeDirectory_ = saved.homeDirectory;
+  protocol_ = saved.protocol;
+  roots_ = saved.roots;
+  for (VirtualDirectory& root : roots_) {
+    if (root.isLocal) root.backEnd = localFiles_;  // the other one may have ended with its owner
+  }
+}

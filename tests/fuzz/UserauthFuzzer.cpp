@@ -1,0 +1,33 @@
+#include "server/auth/Authentication.h"
+#include "tests/server/auth/LoginClient.h"
+
+using namespace SSH2;
+
+// Whoever proves a key gets as far as he can without a password.
+static void Configure() {
+  const auto config = std::make_shared<KovelConfig>();
+  config->AuthenticationsAllowed.SetValue(
+      {L"publickey", L"password", L"keyboard-interactive", L"none"});
+  config->AllowAutomaticPublicKeySaving.SetValue(true);
+  config->PublicKeyFolder.SetValue(L"/dev/null/keys");
+  SetServerConfig(config);
+  RegisterAuthenticators();
+}
+
+// The input is a row of strings, each a message of a client that logs in.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static const FakeServer server;
+  static const bool isConfigured = (Configure(), true);
+  (void)isConfigured;
+
+  LoginClient client;
+  SSHPacket input = SSHPacket::View({data, size});
+  const SSHPacketNoThrowScope noThrow(input);
+  SSHPacket::Bytes message;
+  while (!client.isDisconnected && input.GetStringInPlace(&message) && !message.empty()) {
+    const auto packet = MakeObject<SSHPacket>();
+    packet->PutBytes(message);
+    client.Send(packet);
+  }
+  return 0;
+}

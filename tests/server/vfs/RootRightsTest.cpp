@@ -1,0 +1,190 @@
+#include "tests/server/vfs/RootsFixture.h"
+
+using namespace open_flag;
+using file_access::kReadData;
+using namespace root_right;
+
+// Two roots: «open» grants everything, «fixed» what a test says. Every operation is tried on what
+// lies in the second one, and on what lies beside both.
+class RootRightsTest : public RootsTest {
+ protected:
+  struct Operation {
+    const char* name;
+    uint32_t rights;  // that it takes, in the folder that it is for
+    std::function<uint32_t(const VString& folder)> run;
+  };
+
+  void MakeTrees(uint32_t rights) {
+    session->config->SFTPVirtualDirectories.SetValue({});
+    for (const char* name : {"open", "fixed", "beside"}) {
+      std::filesystem::remove_all(folder / name);
+      std::filesystem::create_directories(folder / name + "/empty");
+      WriteTestFile(folder / name + "/file", name);
+      std::filesystem::create_symlink("file", folder / name + "/link");
+    }
+    std::filesystem::create_directory_symlink("../fixed", folder / "open/fixed");
+    std::filesystem::create_directory_symlink("../beside", folder / "open/beside");
+    AddRoot("open");
+    AddRoot("fixed", rights);
+    Begin();
+  }
+
+  uint32_t Rename(const VString& from, const VString& to, uint32_t flags = 0) {
+    return Run([&](auto done) { files->Rename(from, to, flags, done); });
+  }
+  uint32_t Copy(const VString& from, const VString& to) {
+    return Run([&](auto done) { files->CopyFile(from, to, true, SSH2::SftpAttrib(3), done); });
+  }
+  uint32_t Link(const VString& link, const VString& target, bool symbolic) {
+    return Run([&](auto done) { files->CreateLink(link, target, symbolic, done); });
+  }
+  // Through what was opened.
+  template <class Handle>
+  static uint32_t ChangeMode(const Status& opened, const Handle& handle) {
+    if (!opened) return opened.GetId();
+    return Run([&](auto done) { (*handle)->SetStat(MakeMode(0700), done); });
+  }
+  static SSH2::SftpAttrib MakeMode(uint32_t mode) {
+    SSH2::SftpAttrib attributes(3);
+    attributes.SetPermissions(mode);
+    return attributes;
+  }
+
+  const std::vector<Operation> operations = {
+      {"read", kReadFile,
+       [&](auto at) { return Write(at + "file", kOpenExisting, kReadData, ""); }},
+      {"write", kWriteFile, [&](auto at) { return Write(at + "file", kOpenExisting); }},
+      {"write by a generic bit", kWriteFile | kChangeAttributes,
+       [&](auto at) { return Write(at + "file", kOpenExisting, 0x40000000); }},
+      {"append", kWriteFile,
+       [&](auto at) { return Write(at + "file", kOpenExisting | kAppend, 0); }},
+      {"truncate", kWriteFile,
+       [&](auto at) { return Write(at + "file", kTruncateExisting, 0, ""); }},
+      {"create or truncate", kWriteFile | kCreateFile,
+       [&](auto at) { return Write(at + "file", kCreateTruncate, 0, ""); }},
+      {"create", kCreateFile, [&](auto at) { return Write(at + "new", kCreateNew, 0, ""); }},
+      {"open or create", kCreateFile,
+       [&](auto at) { return Write(at + "new", kOpenOrCreate, 0, ""); }},
+      {"change through a file", kReadFile | kChangeAttributes,
+       [&](auto at) {
+         uint32_t id = UINT32_MAX;
+         files->CreateFile(at + "file", {}, [&](const Status& opened, auto handle) {
+           id = ChangeMode(opened, handle);
+         });
+         return id;
+       }},
+      {"change through a directory", kListDirectory | kChangeAttributes,
+       [&](auto at) {
+         uint32_t id = UINT32_MAX;
+         files->OpenDirectory(at + "empty", [&](const Status& opened, auto handle) {
+           id = ChangeMode(opened, handle);
+         });
+         return id;
+       }},
+      {"change", kChangeAttributes,
+       [&](auto at) {
+         return Run([&](auto done) { files->SetStat(at + "link", MakeMode(0700), done); });
+       }},
+      {"stat", kReadAttributes,
+       [&](auto at) { return Run([&](auto done) { files->Stat(at + "link", 0, done); }); }},
+      {"lstat", kReadLinkAttributes,
+       [&](auto at) { return Run([&](auto done) { files->LStat(at + "link", 0, done); }); }},
+      {"read a link", kReadLink,
+       [&](auto at) { return Run([&](auto done) { files->ReadLink(at + "link", done); }); }},
+      {"realpath", kCanonicalizePath,
+       [&](auto at) { return Run([&](auto done) { files->Realpath(at + "link", done); }); }},
+      {"free space", kReadFreeSpace,
+       [&](auto at) { return Run([&](auto done) { files->GetSpaceAvailable(at, done); }); }},
+      {"list", kListDirectory,
+       [&](auto at) { return Run([&](auto done) { files->OpenDirectory(at, done); }); }},
+      {"make a directory", kCreateDirectory,
+       [&](auto at) {
+         return Run(
+             [&](auto done) { files->CreateDirectory(at + "new", SSH2::SftpAttrib(3), done); });
+       }},
+      {"delete", kDeleteFile,
+       [&](auto at) { return Run([&](auto done) { files->DeleteFile(at + "file", done); }); }},
+      {"delete a directory", kDeleteDirectory,
+       [&](auto at) {
+         return Run([&](auto done) { files->DeleteDirectory(at + "empty", done); });
+       }},
+      {"rename", kDeleteFile | kCreateFile,
+       [&](auto at) { return Rename(at + "link", at + "new"); }},
+      {"rename a directory", kDeleteDirectory | kCreateDirectory,
+       [&](auto at) { return Rename(at + "empty", at + "new"); }},
+      {"move away", kDeleteFile, [&](auto at) { return Rename(at + "file", "/open/new"); }},
+      {"replace", kDeleteFile | kCreateFile,
+       [&](auto at) { return Rename("/open/file", at + "file", rename_flag::kOverwrite); }},
+      {"replace natively", kDeleteFile | kCreateFile,
+       [&](auto at) { return Rename("/open/file", at + "file", rename_flag::kNative); }},
+      {"copy away", kReadFile, [&](auto at) { return Copy(at + "file", "/open/new"); }},
+      {"copy", kWriteFile | kCreateFile, [&](auto at) { return Copy("/open/file", at + "new"); }},
+      {"copy over", kWriteFile, [&](auto at) { return Copy("/open/file", at + "file"); }},
+      {"link", kCreateLink, [&](auto at) { return Link(at + "new", "/open/file", true); }},
+      {"link to a file for another root", kReadFile | kWriteFile,
+       [&](auto at) { return Link("/open/new", at + "file", false); }},
+  };
+};
+
+TEST_F(RootRightsTest, EveryOperationAsksTheRootThatItEndsIn) {
+  for (const Operation& operation : operations) {
+    for (const char* way : {"/fixed/", "/open/fixed/"}) {
+      SCOPED_TRACE(std::string(operation.name) + " in " + way);
+      MakeTrees(operation.rights);
+      EXPECT_EQ(operation.run(way), 0u);
+
+      for (uint32_t right = 1; right <= operation.rights; right <<= 1) {
+        if (!(operation.rights & right)) continue;
+        MakeTrees(kAll & ~right);
+        const std::string before = Describe("fixed");
+        EXPECT_EQ(operation.run(way), static_cast<uint32_t>(EACCES)) << right;
+        EXPECT_EQ(Describe("fixed"), before);
+      }
+    }
+  }
+}
+
+TEST_F(RootRightsTest, NothingLeadsOutOfTheRoots) {
+  for (const Operation& operation : operations) {
+    for (const char* way : {"/open/beside/", "/open/../beside/", "/open/fixed/../../beside/"}) {
+      MakeTrees(kAll);
+      const std::string before = Describe("beside");
+      EXPECT_EQ(operation.run(way), static_cast<uint32_t>(ENOENT)) << operation.name << way;
+      EXPECT_EQ(Describe("beside"), before) << operation.name << way;
+    }
+  }
+}
+
+// The last name itself is a link that leads out: to a file, or to a name that is free.
+TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
+  const auto tryAll = [&](const VString& link) {
+    const uint32_t results[] = {
+        Write(link, kOpenExisting),
+        Write(link, kOpenOrCreate),
+        Write(link, kCreateTruncate),
+        Write(link, kOpenOrCreate | kAppend),
+        Write(link, kOpenExisting, kReadData, ""),
+        Copy("/open/file", link),
+        Run([&](auto done) { files->SetStat(link, MakeMode(0700), done); }),
+        Run([&](auto done) { files->CreateDirectory(link, SSH2::SftpAttrib(3), done); }),
+        Run([&](auto done) { files->LStat(link + "/", 0, done); }),
+        Link("/open/new", link, false),
+    };
+    for (const uint32_t result : results) EXPECT_NE(result, 0u) << &result - results;
+  };
+  MakeTrees(kAll);
+  const std::string before = Describe("beside");
+  std::filesystem::create_symlink("../beside/file", folder / "open/full");
+  std::filesystem::create_symlink("../beside/new", folder / "open/free");
+  tryAll("/open/full");
+  tryAll("/open/free");
+  EXPECT_EQ(Rename("/open/full", "/open/free", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(Run([&](auto done) { files->DeleteFile("/open/free", done); }), 0u);
+  EXPECT_EQ(Describe("beside"), before);
+}
+
+TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
+  MakeTrees(kReadFile);
+  EXPECT_EQ(Write("/fixed/file", kOpenOrCreate, kReadData, ""), 0u);
+  EXPECT_EQ(Write("/fixed/new", kOpenOrCreate, kReadData, ""), static_cast<uint32_t>(EACCES));
+}
