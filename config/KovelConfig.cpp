@@ -103,7 +103,7 @@ void KovelConfig::CompleteAddresses() {
   redirected.redirectToHttps = RedirectHTTPListenAddressesToHTTPS;
   HTTPListenAddresses.SetValue(std::move(redirected));
 
-  if (!IsGiven(X11ListenAddresses)) {
+  if (!IsGiven(X11ListenAddresses) || X11ListenAddresses->IsEmpty()) {
     X11ListenAddresses.SetValue({X11UseLocalhost ? L"127.0.0.1" : L"0.0.0.0"});
   }
 }

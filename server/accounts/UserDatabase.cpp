@@ -170,9 +170,10 @@ bool UserDatabase::UpdateUser(const VUnicodeString& oldName, const UserDatabaseU
   const UserDatabaseUser* old = GetUser(oldName, &error);
   if (!old) return false;
   UserDatabaseUser updated = *old;
-  updated.TakeTexts(values);
   updated.SetPasswordHash(values.GetPasswordHash());
-  return Update(oldName, updated, error);
+  return updated.SetName(values.GetName(), error, TextOrigin::File) &&
+         updated.SetFullName(values.GetFullName(), error, TextOrigin::File) &&
+         Update(oldName, updated, error);
 }
 
 bool UserDatabase::UpdateGroup(const VUnicodeString& oldName, const UserDatabaseGroup& values,
@@ -180,8 +181,9 @@ bool UserDatabase::UpdateGroup(const VUnicodeString& oldName, const UserDatabase
   const UserDatabaseGroup* old = GetGroup(oldName, &error);
   if (!old || IsAllUsersGroupName(oldName)) return false;
   UserDatabaseGroup updated = *old;
-  updated.TakeTexts(values);
-  return Update(oldName, updated, error);
+  return updated.SetName(values.GetName(), error, TextOrigin::File) &&
+         updated.SetDescription(values.GetDescription(), error, TextOrigin::File) &&
+         Update(oldName, updated, error);
 }
 
 bool UserDatabase::Update(const VUnicodeString& oldName, const Entity& updated,

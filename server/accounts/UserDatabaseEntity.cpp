@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cwctype>
 
+#include "Library/VUtils/text/Encoding.h"
 #include "server/accounts/AccountMessages.h"
 #include "server/accounts/PasswordHash.h"
 
@@ -17,14 +18,16 @@ static bool IsBlank(const VUnicodeString& text) {
 }
 
 // A line feed would end the entity's line in the file, and what follows would be read as another.
-static bool HasControlCharacter(const VUnicodeString& text) {
-  return std::ranges::any_of(std::wstring_view(text), iswcntrl);
+// Half a character would come back as something else.
+static bool FitsIntoLine(const VUnicodeString& text) {
+  VString utf8;
+  return std::ranges::none_of(std::wstring_view(text), iswcntrl) && VTryUnicodeToUTF8(text, utf8);
 }
 
 // Reading strips leading white space, so such a name could come back as somebody else's. The dots
 // would lead out of the folders that are named after users.
 static bool IsMisleading(const VUnicodeString& name) {
-  return iswspace(name[0]) || HasControlCharacter(name) || name == L"." || name == L"..";
+  return iswspace(name[0]) || !FitsIntoLine(name) || name == L"." || name == L"..";
 }
 
 bool UserDatabaseEntity::SetName(const VUnicodeString& name, IReportMessageParams& error,
@@ -42,7 +45,7 @@ bool UserDatabaseEntity::SetName(const VUnicodeString& name, IReportMessageParam
 
 bool UserDatabaseEntity::SetText(const wchar_t* kind, const VUnicodeString& text,
                                  IReportMessageParams& error, TextOrigin origin) {
-  if (text.find(L':') != text.npos || (origin == TextOrigin::Input && HasControlCharacter(text))) {
+  if (text.find(L':') != text.npos || (origin == TextOrigin::Input && !FitsIntoLine(text))) {
     return Refuse(error, msg::EntityTextIllegal, kind);
   }
   text_ = text;

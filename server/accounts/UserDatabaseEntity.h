@@ -21,12 +21,6 @@ class UserDatabaseEntity {
   const VSecurityIdentifier& GetSecurityIdentifier() const { return identifier_; }
   void SetSecurityIdentifier(const VSecurityIdentifier& identifier) { identifier_ = identifier; }
 
-  // The name and the text of another, which were checked when they were set there.
-  void TakeTexts(const UserDatabaseEntity& other) {
-    name_ = other.name_;
-    text_ = other.text_;
-  }
-
  protected:
   explicit UserDatabaseEntity(bool isUser) : isUser_(isUser) {}
 

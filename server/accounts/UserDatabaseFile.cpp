@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/system/VTextFile.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -139,10 +140,7 @@ void UserDatabaseFile::ReadEntity(const VArray<VUnicodeString>& fields) {
 bool UserDatabaseFile::HasFileChanged() const {
   const VFileStatus present(path_.c_str());
   if (!present.Exists() || !status_) return present.Exists() != status_.has_value();
-  const struct stat& now = present.GetStat();
-  return now.st_dev != status_->st_dev || now.st_ino != status_->st_ino ||
-         now.st_size != status_->st_size || now.st_mtim.tv_sec != status_->st_mtim.tv_sec ||
-         now.st_mtim.tv_nsec != status_->st_mtim.tv_nsec;
+  return !IsSameVersion(present.GetStat(), *status_);
 }
 
 // ---- Writing ----
@@ -195,7 +193,7 @@ bool UserDatabaseFile::CreateTemporaryFile(std::chrono::milliseconds longestWait
   if (path_.IsEmpty()) return Fail(error, msg::UserDatabaseUnnamed);
   auto file = std::make_shared<ReplacementFile>(GetTemporaryPath());
   if (!file->Create(longestWait)) {
-    error.Reset(msg::UserDatabaseNotWritable);
+    error.Reset(msg::FileNotWritable);
     error.AddInsert(file->GetPath().c_str());
     error.AddInsert(L"User Database");
     return false;

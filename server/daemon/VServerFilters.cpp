@@ -5,7 +5,6 @@
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/VServer.h"
 #include "server/filters/FilterMessages.h"
-#include "server/session/RootOnlyFile.h"
 
 void VServer::RefreshFilters() {
   denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");
@@ -14,11 +13,12 @@ void VServer::RefreshFilters() {
 }
 
 static bool IsDatabaseFileUsable(const VUnicodeString& path) {
-  if (!VFileStatus(path.c_str()).Exists()) {
+  const VFileStatus file(path.c_str());
+  if (!file.Exists()) {
     Report(topic::kError, msg::UserDatabaseMissing, path);
     return false;
   }
-  if (!IsRootOnlyFile(path.c_str())) {
+  if (!IsRootOnly(file.GetStat())) {
     Report(topic::kError, msg::UserDatabaseUnsafe, path, L"root");
     return false;
   }

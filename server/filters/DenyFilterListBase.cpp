@@ -3,13 +3,10 @@
 #include <sstream>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/filters/FilterMessages.h"
-
-static bool IsRootOnly(const struct stat& status) {
-  return status.st_uid == 0 && (status.st_mode & 077) == 0;
-}
 
 static bool ReadAll(VFile& file, std::string& contents) {
   char block[0x10000];
@@ -51,12 +48,9 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
   return true;
 }
 
-// To the nanosecond, and by inode: an edit may keep the second and the size.
 bool DenyFilterListBase::IsLoaded(const wchar_t* path, const struct stat& status) const {
   const std::lock_guard lock(lock_);
-  return path_ == path && status_.st_dev == status.st_dev && status_.st_ino == status.st_ino &&
-         status_.st_size == status.st_size && status_.st_mtim.tv_sec == status.st_mtim.tv_sec &&
-         status_.st_mtim.tv_nsec == status.st_mtim.tv_nsec;
+  return path_ == path && IsSameVersion(status_, status);
 }
 
 // Answers the numbers of lines that are no entries.
@@ -108,7 +102,7 @@ void DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path
     isWritten = file.WriteAll(line.c_str(), line.length());
   }
   if (!isWritten) {
-    Report(topic::kInformation, msg::DenyFileNotWritable, path,
+    Report(topic::kInformation, msg::FileNotWritable, path,
            std::wstring(L"Deny ") + kind_.capitalizedName);
   }
 }

@@ -24,7 +24,8 @@ class ITervox {
   virtual IHostnameResolver& GetHostnameResolver() = 0;
   virtual const SocketFactory& GetSocketFactory() const = 0;
 
-  // The end of a child is waited for only when it was registered. The sink may be null.
+  // The end of a child is waited for only when it was registered. The sink may be null; a later one
+  // takes its place.
   virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
   // Ends this process once its triggers have run and its log is sent. The reason is logged unless
   // it is 0.

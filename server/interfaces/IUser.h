@@ -95,8 +95,9 @@ class IUser : public IInsertSessionId {
   // For a child that is about to become the program of a user who is logged in: for good, with a
   // confined user's home as the root of all files. After a failure the child must end.
   virtual bool BecomeUser() = 0;
-  // Starts a program in a session of its own. Pipes of -1 are created. False with the cause in the
-  // last error.
+  // Starts a program in a session of its own, whatever the user's rights, and registers it with the
+  // server. Pipes of -1 are created. False with the cause in the last error, which is also the exit
+  // status when there is a process nevertheless.
   virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
                             const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;

@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/VFileStatus.h"
-#include "server/session/RootOnlyFile.h"
 #include "server/tervoxd/TervoxdMessages.h"
 #include "ssh/keys/Fingerprints.h"
 #include "ssh/keys/KeyFileFormats.h"
@@ -41,7 +40,8 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
       }
       TellFingerprints(path, fingerprints[i]);
     }
-    if (VFileStatus(path.c_str()).Exists() && !IsRootOnlyFile(path.c_str())) {
+    const VFileStatus file(path.c_str());
+    if (file.Exists() && !IsRootOnly(file.GetStat())) {
       Report(topic::kError, msg::HostKeyUnsafe, path);
     }
   }

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/auth/Authentication.h"
+#include "server/channels/SessionChannelUnix.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
@@ -33,6 +34,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
   primes_.Load(VString(GetServerConfig()->KeyExchangeMethods));
   RegisterAuthenticationService();
   RegisterAuthenticators();
+  SSH2::RegisterServerChannelType("session", CreateSessionChannel);
   return 0;
 }
 

@@ -10,6 +10,7 @@
 #include "server/accounts/AccountMessages.h"
 #include "server/actions/ActionMessages.h"
 #include "server/auth/AuthMessages.h"
+#include "server/channels/ChannelMessages.h"
 #include "server/daemon/DaemonMain.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/filters/FilterMessages.h"
@@ -24,8 +25,9 @@
 int main(int argc, char** argv) {
   CarryMessages({kCryptoMessages, kLogMessages, kNetMessages, kSystemMessages, kConfigMessages,
                  kItemMessages, kProfileMessages, kAccountMessages, kActionMessages, kAuthMessages,
-                 kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages,
-                 kTervoxdMessages, kUserMessages, kAlgorithmMessages, kSshMessages});
+                 kChannelMessages, kDaemonMessages, kFilterMessages, kServerMessages,
+                 kSessionMessages, kTervoxdMessages, kUserMessages, kAlgorithmMessages,
+                 kSshMessages});
   return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", []() -> VUnknownPointer<VServerUnix> {
                                    return MakeObject<TervoxServerUnix>();
                                  }});

@@ -1,6 +1,7 @@
 #include "server/users/ChildProgram.h"
 
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -41,14 +42,20 @@ static bool TakeStreams(const ProcessPipes& streams) {
   for (const int stream : {streams.input, streams.output, streams.error}) {
     if (dup2(stream, target++) == -1) return false;
   }
+  if (isatty(STDIN_FILENO) && ioctl(STDIN_FILENO, TIOCSCTTY, 0) != 0) return false;
   // The rest closes when the program begins; until then PAM may need it.
   return close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
 }
 
+// What clients take for a failure of the server's, where the program's own could end alike.
+static constexpr int kNotTheUser = 255;
+
 static void Tell(int reports, uint32_t message) {
   const ChildReport report = {message, errno};
   const bool isTold = write(reports, &report, sizeof report) == sizeof report;
-  if (report.IsFatal() || !isTold) _exit(report.error);
+  if (report.IsFatal() || !isTold) {
+    _exit(message == msg::BecomeUserFailed ? kNotTheUser : report.error);
+  }
 }
 
 void ChildProgram::Run(int reports) const {

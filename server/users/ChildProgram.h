@@ -24,9 +24,10 @@ struct ChildProgram {
   ProcessPipes streams;                      // the child's own ends, none of them 0 to 2
   std::function<uint32_t()> takeOnIdentity;  // 0, or a message with the cause in the last error
 
-  // Runs it in a session of its own, with its three streams, without any other descriptor, and with
-  // all signals at their defaults. Waits until the program has begun, or has failed to, which the
-  // last report tells. -1 when there is no child.
+  // Runs it in a session of its own, which a terminal controls when its input is one, with its
+  // three streams, without any other descriptor, and with all signals at their defaults. Waits
+  // until the program has begun, or has failed to, which the last report tells. -1 when there is no
+  // child.
   pid_t Start(std::vector<ChildReport>& reports) const;
 
  private:

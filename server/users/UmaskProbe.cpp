@@ -20,6 +20,10 @@ static constexpr std::chrono::seconds kLongestRun{5};
 static constexpr size_t kKeptOutput = 4'096;  // its end holds the answer
 
 static bool StartShell(IUser& user, ProcessPipes& pipes) {
+  if (!user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell)) {
+    VSetLastError(EACCES);
+    return false;
+  }
   std::string shell;
   VFileNameToNative(user.GetShell(), shell);
   VString name;

@@ -116,7 +116,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void LogMissingAudit();
 
   uint32_t TakeOnIdentity();
-  void LogChildReport(const ChildReport& report, const VString& program, const VString& home);
+  VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,
+                                      const VString& home) const;
 
   // With the name that the log shows, or with the account's.
   void Log(int32_t topic, const VReportMessageParams& message) const;

@@ -1,4 +1,3 @@
-#include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
 #include "server/users/ChildProgram.h"
 #include "server/users/UserLog.h"
@@ -20,7 +19,7 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs) {
 bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
                              const std::vector<VString>& arguments,
                              const EnvironmentTable& environment) {
-  if (!who_->place || !CheckAccess(GetServerConfig()->AccessControl, access_type::kShell)) {
+  if (!who_->place) {
     VSetLastError(EACCES);
     return false;
   }
@@ -45,8 +44,13 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   if (makesPipes) streams.Close();
 
   for (const ChildReport& report : reports) {
-    LogChildReport(report, program, home);
-    if (report.IsFatal()) error = report.error;
+    const VReportMessageParams message = DescribeReport(report, program, home);
+    LogForUser(*this, GetUserName(), topic::kError, message);
+    if (report.IsFatal()) {
+      error = report.error;
+    } else {
+      pipes.notice = message.GetText();
+    }
   }
   if (error == 0) return true;
   if (makesPipes) pipes.Close();
@@ -54,12 +58,12 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   return false;
 }
 
-void VUserUnix::LogChildReport(const ChildReport& report, const VString& program,
-                               const VString& home) {
+VReportMessageParams VUserUnix::DescribeReport(const ChildReport& report, const VString& program,
+                                               const VString& home) const {
   VReportMessageParams message = MakeUserMessage(*this, report.message);
   if (report.message == msg::RootNotChanged) message.AddInsert(who_->place->home);
   if (report.message == msg::HomeNotEntered) message.AddInsert(home);
   if (report.message == msg::ProgramNotStarted) message.AddInsert(program);
   AddInsert(message, ErrorText{report.error});
-  LogForUser(*this, GetUserName(), topic::kError, message);
+  return message;
 }

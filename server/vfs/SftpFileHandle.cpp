@@ -74,11 +74,11 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
 
 Status SftpFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                               size_t& count) {
+  // Opening asked for the permission: reading needs nobody's identity.
   count = 0;
   Status status;
   if (!transfer_.canRead) {
     status = Status(EBADF);
-    // Opening asked for the permission: reading needs nobody's identity.
   } else if (!file_.ReadAt(buffer.data(), buffer.size(), offset, &count) || count == 0) {
     status = Status::FromSystemResult(false);
   }

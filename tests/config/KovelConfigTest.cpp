@@ -83,7 +83,6 @@ TEST_F(KovelTest, WhatIsNotGivenFollowsFromOtherOptions) {
        [](const auto& c) { return Join(c.HostKeyFilenames); }, "/b|"},
       {"", [](const auto& c) { return Join(c.X11ListenAddresses); }, "127.0.0.1|"},
       {"X11UseLocalhost no", [](const auto& c) { return Join(c.X11ListenAddresses); }, "0.0.0.0|"},
-      {"X11ListenAddresses {}", [](const auto& c) { return Join(c.X11ListenAddresses); }, ""},
       {"ConnectionFilterTable { {ip 10.1.2.3} }",
        [](const auto& c) { return Join(c.ConnectionFilterTableV2); }, "I,deny,10.1.2.3,0|"},
       {"PortForwardFilterTable {}", [](const auto& c) { return Join(c.PortForwardFilterTableV2); },
@@ -193,6 +192,7 @@ TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
   EXPECT_TRUE(config.Load(L"", error));
   EXPECT_EQ(config.MaximumAuthenticationRetries, 0);
   EXPECT_FALSE(config.UseUNIXFormatForSFTPFileListing);
+  EXPECT_EQ(Join(config.X11ListenAddresses), "127.0.0.1|");
   ASSERT_EQ(config.FTPSExplicitListenAddressesV2->size(), 1u);
   EXPECT_EQ(config.FTPSExplicitListenAddressesV2->front().address, L"10.0.0.1:21");
   EXPECT_EQ(config.FTPSExplicitListenAddressesV2->front().certificatePath, L"/cert");

@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <regex>
+#include <sstream>
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "tests/config/KovelFixture.h"
 
-// In the sample «# » begins an option and «##» an explanation.
+// In the sample «# » begins an option, «##» an explanation and «##   » an example in it.
 TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   std::vector<std::string> shown, known;
   const std::string sample = ReadTestFile(SAMPLE_CONFIG);
@@ -19,6 +20,17 @@ TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   std::ranges::sort(shown);
   std::ranges::sort(known);
   EXPECT_EQ(shown, known);
+}
+
+TEST_F(KovelTest, TheExamplesOfTheSampleAreValid) {
+  std::istringstream sample(ReadTestFile(SAMPLE_CONFIG));
+  std::string examples;
+  for (std::string line; std::getline(sample, line);) {
+    if (line.starts_with("##   ")) examples += line.substr(2) + "\n";
+  }
+  KovelConfig config;
+  EXPECT_EQ(Load(config, examples), "") << examples;
+  EXPECT_EQ(config.SFTPVirtualDirectories->size(), 4u);
 }
 
 static std::string GetEntries(const ProfileFilterList& table) {

@@ -193,7 +193,8 @@ def ssh(daemon, user, *options, answers=(), command="true"):
     client = subprocess.run(
         ["ssh", "-F", "/dev/null", "-v", "-o", "GSSAPIAuthentication=no",
          "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
-         "-o", "IdentitiesOnly=yes", "-o", "NumberOfPasswordPrompts=1", *options,
+         "-o", "IdentityFile=/nonexistent", "-o", "IdentitiesOnly=yes",
+         "-o", "NumberOfPasswordPrompts=1", *options,
          "-p", str(daemon.port), f"{user}@127.0.0.1", command],
         env=os.environ | {"SSH_ASKPASS": askpass.name, "SSH_ASKPASS_REQUIRE": "force"},
         text=True, capture_output=True, timeout=60)

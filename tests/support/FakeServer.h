@@ -37,6 +37,7 @@ class FakeServer : public ITervox {
   IHostnameResolver& GetHostnameResolver() override { abort(); }
   const SocketFactory& GetSocketFactory() const override { abort(); }
   void RegisterChild(pid_t pid, IChildNotify* sink) override {
+    std::erase_if(children_, [pid](const auto& child) { return child.first == pid; });
     children_.emplace_back(pid, VUnknownPointer<IChildNotify>::Retain(sink));
   }
   void RequestStop(uint32_t) override { isStopRequested = true; }

@@ -76,7 +76,7 @@ bool Run(const Command& command, const VUnicodeString& configPath, VReportMessag
 
   UserDatabaseFile& database = config.UserDatabaseFile.GetUserDatabase();
   if (!database.UseTemporaryFile(error)) {
-    if (error == msg::UserDatabaseNotWritable && database.TemporaryFileExists()) {
+    if (error == msg::FileNotWritable && database.TemporaryFileExists()) {
       error = VReportMessageParams(msg::TemporaryFileExists).With(database.GetTemporaryPath());
     }
     return false;

@@ -17,3 +17,12 @@ void VFileStatus::Query(const char* nativePath, bool noFollow) {
               return noFollow ? lstat(nativePath, &status_) : stat(nativePath, &status_);
             }) == 0;
 }
+
+bool IsSameVersion(const struct stat& one, const struct stat& other) {
+  return one.st_dev == other.st_dev && one.st_ino == other.st_ino && one.st_size == other.st_size &&
+         one.st_mtim.tv_sec == other.st_mtim.tv_sec && one.st_mtim.tv_nsec == other.st_mtim.tv_nsec;
+}
+
+bool IsRootOnly(const struct stat& status) {
+  return status.st_uid == 0 && (status.st_mode & 077) == 0;
+}

@@ -24,3 +24,11 @@ class VFileStatus {
   bool exists_ = false;
   struct stat status_ = {};
 };
+
+// Whether two records are of the same file, which nobody has written to in between. To the
+// nanosecond, and by inode: an edit may keep the second and the size.
+bool IsSameVersion(const struct stat& one, const struct stat& other);
+
+// Whether a file is root's and grants nothing to anybody else, as one must be that decides who may
+// log in or holds secrets.
+bool IsRootOnly(const struct stat& status);

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/accounts/AccountMessages.h"
 #include "tests/support/FileSizeLimit.h"
@@ -29,7 +30,7 @@ void AddUser(UserDatabaseFile& database, const std::string& name) {
 
 class UserDatabaseFileTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() { CarryMessages({kAccountMessages}); }
+  static void SetUpTestSuite() { CarryMessages({kAccountMessages, kSystemMessages}); }
 
   // Identifiers count up from S-1.
   UserDatabaseFile OpenDatabase() {

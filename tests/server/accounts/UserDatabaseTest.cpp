@@ -34,6 +34,7 @@ TEST(UserDatabaseEntity, RefusesWhatTheFileCannotKeep) {
       {L" ann", msg::EntityNameIllegal},
       {L"..", msg::EntityNameIllegal},
       {VUnicodeString(L"ann\0x", 5), msg::EntityNameIllegal},
+      {L"ann" + VUnicodeString(wchar_t{0xD800}), msg::EntityNameIllegal},
   };
   for (const auto& [name, refusal] : names) {
     UserDatabaseUser user = MakeUser(L"before");
@@ -125,6 +126,8 @@ TEST(UserDatabase, NamesAreSharedAndWithoutCase) {
   EXPECT_FALSE(database.AddGroup(MakeGroup(L"all_internal_users"), error));
   EXPECT_FALSE(database.UpdateUser(L"carol", MakeUser(L"BOB"), error));
   EXPECT_EQ(error.GetMessageId(), msg::EntityExists);
+  EXPECT_FALSE(database.UpdateUser(L"carol", UserDatabaseUser(), error));
+  EXPECT_EQ(error.GetMessageId(), msg::EntityNameEmpty);
   EXPECT_TRUE(database.UserExists(L"carol"));
 
   const VSecurityIdentifier bob = database.GetUser(L"bob")->GetSecurityIdentifier();

@@ -5,11 +5,12 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/SystemMessages.h"
 #include "server/filters/DenyHostsFilterList.h"
 #include "server/filters/DenyUsersFilterList.h"
 #include "server/filters/FilterMessages.h"
-#include "server/filters/TemporaryBans.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/server/filters/FakeTemporaryBans.h"
 
 static constexpr time_t kNoon = 1782907200;  // 2026-07-01 12:00:00 UTC
 static constexpr uint32_t kUnbanMinutes = 240;
@@ -20,7 +21,7 @@ static AddressPointer Address(const char* text) {
 
 class DenyListsTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() { CarryMessages({kFilterMessages}); }
+  static void SetUpTestSuite() { CarryMessages({kFilterMessages, kSystemMessages}); }
 
   DenyListsTest() { GetReportRouter().AddDestination(log_.Get()); }
   ~DenyListsTest() override { GetReportRouter().RemoveDestination(log_.Get()); }
@@ -52,7 +53,7 @@ class DenyListsTest : public testing::Test {
   const wchar_t* const path_ = pathText_.c_str();
   const VUnknownPointer<RecordingDestination> log_ = MakeObject<RecordingDestination>();
   TestClock clock_{VTime(kNoon)};
-  TemporaryBans bans_;
+  FakeTemporaryBans bans_;
   DenyHostsFilterList hosts_{bans_};
   DenyUsersFilterList users_;
 };
@@ -161,8 +162,7 @@ TEST_F(DenyListsTest, HoldsABanThatCannotBeWritten) {
 }
 
 TEST_F(DenyListsTest, TemporaryBansEndOnTheMinute) {
-  hosts_.AddTemporaryBan(Address("10.1.2.3"), kNoon - 600);
-  hosts_.AddTemporaryBan(Address("10.1.2.3"), kNoon);  // again: the latest counts
+  hosts_.AddTemporaryBan(Address("10.1.2.3"), kNoon);
   EXPECT_EQ(GetRefusal("10.1.2.4"), 0u);
 
   clock_.Set(VTime(kNoon + 60 * kUnbanMinutes - 1));

@@ -93,12 +93,6 @@ TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
   config->ChrootUsers.SetValue({L"*"});
   logIn();
   EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(ENOENT));
-
-  AccessControlList rights;
-  rights.AddAllowEntry("*", false, access_type::kLogin);
-  config->AccessControl.SetValue(rights);
-  ResolveLists();
-  EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(EACCES));
 }
 
 }  // namespace

@@ -95,6 +95,12 @@ TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   SetShell("cd / && [ \"$HOME $1\" = \"" + folder.GetPath() +
            " -c\" ] && umask 070 && eval \"$2\"");
   EXPECT_EQ(LogInAs(account.GetName())->GetRcSettings().GetUmask(), 070u);
+
+  AccessControlList rights;
+  rights.AddAllowEntry("*", false, access_type::kLogin);
+  config->AccessControl.SetValue(rights);
+  ResolveLists();
+  EXPECT_EQ(LogInAs(account.GetName())->GetRcSettings().GetUmask(), 027u);  // he may run no shell
 }
 
 TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {

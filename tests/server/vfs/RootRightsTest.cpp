@@ -170,7 +170,7 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
         Run([&](auto done) { files->LStat(link + "/", 0, done); }),
         Link("/open/new", link, false),
     };
-    for (const uint32_t result : results) EXPECT_NE(result, 0u) << &result - results;
+    for (const uint32_t& result : results) EXPECT_NE(result, 0u) << &result - results;
   };
   MakeTrees(kAll);
   const std::string before = Describe("beside");

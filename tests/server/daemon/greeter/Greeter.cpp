@@ -21,9 +21,12 @@ class Clock final : public VUnknown<ITimer> {
 
 class ClockServer final : public GreetingServer {
   uint32_t RegisterServices() override {
-    GetTimerQueue()->CreateTimerSeconds(1, MakeObject<Clock>().Get(), nullptr);
+    timer_ = GetTimerQueue()->CreateTimerSeconds(1, MakeObject<Clock>().Get(), nullptr);
     return 0;
   }
+  void OnStop() override { GetTimerQueue()->CancelTimer(&timer_); }
+
+  VTimerQueue::TimerEntry* timer_ = nullptr;
 };
 
 int main(int argc, char** argv) {

@@ -1,13 +1,11 @@
-#include "server/session/RootOnlyFile.h"
+#include "Library/VUtils/system/VFileStatus.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
-#include "Library/VUtils/text/VBasicString.h"
 #include "tests/support/TemporaryFolder.h"
 
-TEST(RootOnlyFile, GrantsNothingToOthers) {
+TEST(VFileStatus, RootOnlyGrantsNothingToOthers) {
   const TemporaryFolder folder;
   const std::string path = folder / "file";
   WriteTestFile(path, "");
@@ -20,7 +18,7 @@ TEST(RootOnlyFile, GrantsNothingToOthers) {
   for (const auto& c : cases) {
     ASSERT_EQ(chown(path.c_str(), c.owner, 0), 0);
     ASSERT_EQ(chmod(path.c_str(), c.mode), 0);
-    EXPECT_EQ(IsRootOnlyFile(VUnicodeString(path.c_str()).c_str()), c.isRootOnly)
+    EXPECT_EQ(IsRootOnly(VFileStatus(path.c_str()).GetStat()), c.isRootOnly)
         << c.owner << " " << std::oct << c.mode;
   }
 }

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <utmpx.h>
+
+#include "server/interfaces/IClientSession.h"
+
+// Who works on a terminal, as the system tells it (utmp, wtmp) while this lives.
+class LoginRecord {
+ public:
+  LoginRecord(IClientSession& session, const VString& terminal, pid_t process);
+  ~LoginRecord();
+  LoginRecord(const LoginRecord&) = delete;
+  LoginRecord& operator=(const LoginRecord&) = delete;
+
+ private:
+  void Write();
+
+  utmpx record_ = {};
+};

@@ -1,0 +1,238 @@
+#include <sys/stat.h>
+
+#include <regex>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "config/ConfigMessages.h"
+#include "server/actions/ActionMessages.h"
+#include "server/actions/TriggerQueue.h"
+#include "server/users/UserMessages.h"
+#include "server/users/VUserUnix.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "tests/config/profile/ConfigFixture.h"
+#include "tests/support/FakeServer.h"
+#include "tests/support/FakeSession.h"
+#include "tests/support/TestAccount.h"
+
+namespace {
+
+// Sets up what a configuration file gives to an account of the system. In the file, ME is the
+// account and DIR a folder that it can read, with its home and some others in it.
+class RootSetupTest : public testing::Test {
+ protected:
+  RootSetupTest() {
+    CarryMessages({kVfsMessages, kUserMessages, kActionMessages, kConfigMessages});
+    GetReportRouter().AddDestination(log_.Get());
+    SetProcessLoop(loop_.Get(), nullptr);
+    session_->triggerQueue = MakeObject<TriggerQueue>();
+    chmod(folder_.GetPath().c_str(), 0755);
+    for (const char* name : {"home", "docs", "other", "locked"}) {
+      mkdir((folder_ / name).c_str(), 0755);
+    }
+    chmod((folder_ / "locked").c_str(), 0700);
+  }
+  ~RootSetupTest() override {
+    while (server_.ReapChild()) continue;
+    SetServerConfig(nullptr);
+    SetProcessLoop(nullptr, nullptr);
+    GetReportRouter().RemoveDestination(log_.Get());
+  }
+
+  // What the log and the client are told, as identifiers.
+  std::pair<uint32_t, uint32_t> SetUp(std::string text) {
+    text = std::regex_replace(text, std::regex("DIR"), folder_.GetPath());
+    text = std::regex_replace(text, std::regex("ME"), account_.GetName());
+    WriteTestFile(folder_ / "config", "LogTopicDebugLevel 0\n" + text);
+    session_->config = std::make_shared<KovelConfig>();
+    VReportMessageParams error;
+    const VUnicodeString path((folder_ / "config").c_str());
+    EXPECT_TRUE(session_->config->Load(path.c_str(), error)) << error.GetText();
+    SetServerConfig(session_->config);
+    session_->user = CreateUser(7);
+    session_->user->SetUserName(VUnicodeString(account_.GetName().c_str()), false);
+
+    files_ = MakeObject<VirtualFileSystem>(*session_, VirtualFileSystem::Protocol::Sftp);
+    std::pair<uint32_t, uint32_t> answer = {UINT32_MAX, UINT32_MAX};
+    RunAsUser(*session_->user, [&] {
+      files_->SetupConfiguredRoots([&](const Status& forLog, const Status& forClient) {
+        EXPECT_EQ(GetImpersonatedUser(), nullptr);
+        answer = {forLog.GetId(), forClient.GetId()};
+      });
+    });
+    return answer;
+  }
+
+  // «/docs=DIR/docs», one after the other.
+  std::string GetRoots() const {
+    std::string roots;
+    for (const VirtualDirectory& root : files_->GetRoots()) {
+      roots += (root.virtualPath + "=" + root.directory + " ").c_str();
+    }
+    return Shorten(roots);
+  }
+  std::string GetDefaultDirectory() const {
+    VString path = "none";
+    EXPECT_EQ(files_->GetDefaultDirectory(path).Succeeded(), files_->IsReady());
+    return Shorten(path.c_str());
+  }
+  std::string Shorten(const std::string& text) const {
+    return std::regex_replace(std::regex_replace(text, std::regex(folder_.GetPath()), "DIR"),
+                              std::regex(account_.GetName()), "ME");
+  }
+  std::string GetLog() const {
+    std::string log;
+    for (const std::string& text : log_->texts) log += text;
+    return std::regex_replace(Shorten(log), std::regex("\\(0\\.\\d+s\\)"), "(TIME)");
+  }
+
+  const TemporaryFolder folder_;
+  const TestAccount account_{"", "-d " + folder_ / "home"};
+  const VUnknownPointer<RecordingDestination> log_ = MakeObject<RecordingDestination>();
+  const VUnknownPointer<VSelector> loop_ = MakeObject<VSelector>();
+  FakeServer server_;
+  const VUnknownPointer<FakeSession> session_ = MakeObject<FakeSession>();
+  VUnknownPointer<VirtualFileSystem> files_;
+};
+
+TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
+  symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str());
+  mkdir((folder_ / "users").c_str(), 0777);
+  chmod((folder_ / "users").c_str(), 0777);
+  EXPECT_EQ(SetUp(R"(
+AutoCreateUserVirtualRootPath yes
+SFTPVirtualDirectories {
+  Alias "locked" { Directory "DIR/locked" AllowUsers{*} }
+  Alias "docs" { Directory "DIR/link" AllowUsers{*} }
+  Alias "hidden" { Directory "DIR/other" AllowUsers{*} DenyUsers{ME:perm={write}} }
+  Alias "relative" { Directory "docs" AllowUsers{*} }
+  Alias "far" { Protocol SFTP RemoteHost files.test RemotePort 22 RemoteUsername ann RemotePassword x
+    RemoteDirectory "/pub" AllowUsers{*} }
+  Alias "of $user" { Directory "DIR/users/$User/new" AllowUsers{ME} }
+  Alias "of ME" { Directory "DIR/other" AllowUsers{*} }
+  Alias "home" { Directory "$HOME" AllowUsers{ME} }
+})"),
+            std::pair(0u, 0u));
+  EXPECT_EQ(GetRoots(), "/docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
+  struct stat made;
+  EXPECT_EQ(stat((folder_ / "users/" + account_.GetName() + "/new").c_str(), &made), 0);
+  EXPECT_EQ(made.st_uid, session_->user->GetUid());
+  EXPECT_EQ(
+      GetLog(),
+      "102 00007: Virtual root 'locked' resolved to 'locked', which maps to 'DIR/locked' cannot be "
+      "accessed by user 'ME': Permission denied (TIME)\n"
+      "102 00007: Virtual root 'relative' resolves to 'relative', which maps to 'docs': not a "
+      "fully qualified path or invalid path syntax (TIME)\n"
+      "102 00007: Virtual root 'far', resolved to 'far', is refused to user 'ME': it lies on "
+      "another SFTP server, and only local ones can be served (TIME)\n"
+      "102 00007: The directory 'DIR/users/ME/new' for the virtual root alias 'of $user' mapped to "
+      "'of ME' has been created for user 'ME'\n"
+      "102 00007: Virtual root 'of ME' resolves to 'of ME', already in use for user 'ME' (TIME)\n"
+      "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
+}
+
+TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
+  const struct {
+    const char* config;
+    uint32_t forLog, forClient;
+  } cases[] = {
+      {"SFTPVirtualDirectories { Alias \"a\" { Directory \"DIR/docs\" AllowUsers{root} } }",
+       msg::NoRootsGranted, msg::NoRootsGrantedForClient},
+      {"SFTPVirtualDirectories { Alias \"a\" { Directory \"DIR/none\" AllowUsers{*} } }",
+       msg::NoRootsAvailable, msg::NoRootsAvailableForClient},
+      {"RestrictSFTPToHome yes", msg::NoRootsGranted, msg::NoRootsGrantedForClient},
+  };
+  rmdir((folder_ / "home").c_str());
+  for (const auto& c : cases) {
+    const auto answer = SetUp("NoVirtualDirectoriesCommand /bin/true\n" + std::string(c.config));
+    EXPECT_EQ(answer, std::pair(c.forLog, c.forClient)) << c.config;
+    EXPECT_EQ(GetDefaultDirectory(), "none");
+    EXPECT_TRUE(server_.ReapChild()) << c.config;
+  }
+}
+
+TEST_F(RootSetupTest, WhoSeesTheWholeFileSystemAndWhoOnlyHisHome) {
+  const struct {
+    const char* config;
+    const char* roots;
+    const char* defaultDirectory;
+  } cases[] = {
+      {"", "", "DIR/home"},
+      {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} }"
+       " Unrestricted { AllowUsers{ME} } }",
+       "", "DIR/home"},
+      {"RestrictSFTPToHome yes", "/=DIR/home ", "/"},
+      {"ChrootUsers {ME}", "/=DIR/home ", "/"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(SetUp(c.config), std::pair(0u, 0u)) << c.config;
+    EXPECT_EQ(GetRoots(), c.roots) << c.config;
+    EXPECT_EQ(GetDefaultDirectory(), c.defaultDirectory) << c.config;
+    EXPECT_EQ(files_->IsUnrestricted(), *c.roots == '\0') << c.config;
+  }
+
+  // Beside a home that is "/" nothing else has a place.
+  VirtualRoot other;
+  other.alias = L"other";
+  other.directory = VUnicodeString((folder_ / "other").c_str());
+  EXPECT_FALSE(files_->AddVirtualDirectory(other));
+}
+
+TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
+  const std::string docs = " Alias \"docs\" { Directory \"DIR/docs\" ";
+  const std::string other = " Alias \"other\" { Directory \"DIR/other\" ";
+  const struct {
+    std::string roots;
+    const char* expected;
+  } cases[] = {
+      {docs + "AllowUsers{*:home} }" + other + "AllowUsers{ME:home} }", "/docs"},
+      {docs + "AllowGroups{ME:home} }" + other + "AllowUsers{ME:home} }", "/other"},
+      {docs + "AllowUsers{ME} }" + other + "AllowGroups{ME:home} }", "/other"},
+      // Files may only be dropped there: that is between the client and the list.
+      {docs + "AllowUsers{ME:perm={write}:home} }", "/docs"},
+      // Nothing is named: the account's own home, where a root holds it.
+      {docs + "AllowUsers{*} } Alias \"all\" { Directory \"DIR\" AllowUsers{*} }", "/all/home"},
+      {docs + "AllowUsers{*} }", "/"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(SetUp("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
+    EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.roots;
+  }
+}
+
+TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
+  mkdir((folder_ / "docs/locked").c_str(), 0700);
+  WriteTestFile(folder_ / "docs/file", "");
+  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
+  const struct {
+    std::string path;
+    bool isVirtual;
+    uint32_t failure;
+    const char* expected;
+  } cases[] = {
+      {"/docs/locked", true, EACCES, "/docs"},
+      {"/docs/file", true, ENOTDIR, "/docs"},
+      {"/docs/none", true, ENOENT, "/docs"},
+      {"docs", true, msg::PathSyntaxIncorrect, "/docs"},
+      {folder_ / "other", false, ENOENT, "/docs"},
+      {"//", true, 0, "/"},
+      {folder_ / "other/../docs", false, 0, "/docs"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(files_->SetDefaultDirectory(c.path.c_str(), c.isVirtual).GetId(), c.failure)
+        << c.path;
+    EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.path;
+  }
+}
+
+TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
+  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
+  const auto saved = files_->GetRootSet();
+  files_ = MakeObject<VirtualFileSystem>(*session_, VirtualFileSystem::Protocol::Sftp);
+  EXPECT_FALSE(files_->IsReady());
+  files_->CopyRootsFrom(saved);
+  EXPECT_EQ(GetDefaultDirectory(), "/docs");
+  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", true));  // which opens it
+}
+
+}  // namespace
