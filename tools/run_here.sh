@@ -6,6 +6,7 @@
 set -euo pipefail
 
 ((EUID == 0)) || exec sudo "$0" "$@"
+umask 022
 build=$(realpath "$1")
 mkdir -p "$2"
 folder=$(realpath "$2")
@@ -17,7 +18,7 @@ flock --nonblock 9 || { echo "It runs already." && exit 1; }
 
 # All that belongs to one run; the host key stays.
 rm -rf "$folder"/{pid,users,log}
-install -d -o "$account" "$folder/home"
+install -d -m 700 -o "$account" "$folder/home"
 cat >"$folder/config" <<END
 ListenAddresses { 127.0.0.1 }
 Port $port
@@ -35,12 +36,13 @@ END
 password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 "$build/tools/userloom/userloom" --config "$folder/config" add -u demo -p "$password"
 
-# Sessions would outlive their daemon.
 stop() {
   local daemon
-  daemon=$(cat "$folder/pid" 2>/dev/null) || return 0
-  # shellcheck disable=SC2046
-  kill "$daemon" $(cat "/proc/$daemon/task/$daemon/children") $(jobs -p)
+  if daemon=$(cat "$folder/pid" 2>/dev/null); then
+    # Sessions would outlive it.
+    kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon"
+  fi
+  kill $(jobs -p) 2>/dev/null || true
 }
 trap stop EXIT
 trap exit INT TERM HUP

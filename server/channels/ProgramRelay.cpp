@@ -1,5 +1,6 @@
 #include "server/channels/ProgramRelay.h"
 
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -90,9 +91,15 @@ size_t ProgramRelay::GetReadSize() const {
   return size > message ? size - size % message : size;
 }
 
+static bool HasData(int stream) {
+  int size = 0;
+  return ioctl(stream, FIONREAD, &size) == 0 && size > 0;
+}
+
 void ProgramRelay::OnCanRead(int stream) {
   const size_t size = GetReadSize();
-  if (size == 0) return GetSelector()->SetReadInterest(stream, false);
+  // The end takes no room, and nobody may ever make some for it.
+  if (size == 0 && HasData(stream)) return GetSelector()->SetReadInterest(stream, false);
 
   uint8_t buffer[kReadSize];
   const ssize_t count = RetryInterrupted([&] { return read(stream, buffer, size); });

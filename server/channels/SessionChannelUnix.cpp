@@ -244,9 +244,11 @@ void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply
     return;
   }
   if (const auto* const factory = FindSubsystem(name)) {
-    channel_->AdjustWindow(session_->GetConfig()->SessionChannelWindowSize);
     subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted());
-    if (subsystem_) return reply.LeaveToOthers();
+    if (subsystem_) {
+      reply.LeaveToOthers();
+      return channel_->AdjustWindow(session_->GetConfig()->SessionChannelWindowSize);
+    }
   }
   Log(topic::kConnection, msg::SubsystemNotStarted, name);
 }

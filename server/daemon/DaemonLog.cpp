@@ -30,6 +30,9 @@ void DaemonLog::AddConsole() {
 }
 
 void DaemonLog::AddSyslog() {
+  if (const auto config = GetServerConfig()) {
+    syslog_->SetFacility(static_cast<int>(config->SyslogFacility.GetValue()));
+  }
   Add(syslog_.Get());
 }
 

@@ -211,7 +211,6 @@ bool VServerUnix::ForkSession() {
     return false;
   }
   CommonClientSession::IncrementSessionCounter();
-  OnChildForked(pid);
   children_[pid].isSession = true;
   ++sessionCount_;
   return false;

@@ -38,7 +38,6 @@ class VServerUnix : public VServer {
   // told why he can't be served.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
-  virtual void OnChildForked(pid_t) {}  // in the master
 
  private:
   struct Child {

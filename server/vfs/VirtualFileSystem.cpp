@@ -1,6 +1,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 
 #include <cerrno>
+#include <utility>
 
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -30,9 +31,23 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
 }
 
 void VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void()>& work) const {
+  const bool isNested = std::exchange(isServing_, true);
   const VirtualDirectory* const root = GetRoot(at);
-  if (root && !root->isLocal) return RunAsSelf(work);
-  RunAsUser(root && root->connectAs ? *root->connectAs : *session_.GetUser(), work);
+  if (root && !root->isLocal) {
+    RunAsSelf(work);
+  } else {
+    RunAsUser(root && root->connectAs ? *root->connectAs : *session_.GetUser(), work);
+  }
+  if (isNested) return;
+
+  isServing_ = false;
+  const auto answers = std::exchange(answers_, {});
+  for (const auto& answer : answers) RunAsSelf(answer);  // this may be gone after the last one
+}
+
+void VirtualFileSystem::Answer(std::function<void()> answer) const {
+  if (!isServing_) return RunAsSelf(answer);
+  answers_.push_back(std::move(answer));
 }
 
 const VirtualDirectory* VirtualFileSystem::GetRoot(const RealPath& at) const {
@@ -46,8 +61,8 @@ IVirtualRootBackEnd& VirtualFileSystem::GetBackEnd(const RealPath& at) const {
 // One back end can work on both in one identity.
 bool VirtualFileSystem::AreServedTogether(const RealPath& a, const RealPath& b) const {
   if (a.root == b.root) return true;
-  const VirtualDirectory kUnrestricted;
-  const VirtualDirectory& rootA = a.root ? roots_[*a.root] : kUnrestricted;
-  const VirtualDirectory& rootB = b.root ? roots_[*b.root] : kUnrestricted;
+  const VirtualDirectory unrestricted;
+  const VirtualDirectory& rootA = a.root ? roots_[*a.root] : unrestricted;
+  const VirtualDirectory& rootB = b.root ? roots_[*b.root] : unrestricted;
   return rootA.isLocal && rootB.isLocal && rootA.connectAs.Get() == rootB.connectAs.Get();
 }

@@ -126,7 +126,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool AddGrantedRoots();
   void AddHomeAsRoot();
   uint32_t FindRefusal(const VirtualDirectory& added) const;
-  Status OpenRoot(const VirtualRoot& root, const VirtualDirectory& directory);
+  Status OpenRoot(const VirtualRoot& root, VirtualDirectory& directory);
   void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
   void ChooseDefaultDirectory(const VString& home);
   void LogDefaultDirectory() const;
@@ -160,9 +160,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const VirtualDirectory* GetRoot(const RealPath& at) const;
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
-  // Brings an answer to the daemon's identity, and keeps the file system until it came.
+  // Brings an answer to the daemon's identity, and keeps the file system until it came. Local files
+  // answer while they are worked on: such an answer waits for the end of that work, for changes of
+  // identity take longer than most of it.
   template <class... Results>
   std::function<void(Results...)> AnswerAsSelf(std::function<void(Results...)> done);
+  void Answer(std::function<void()> answer) const;
 
   void ListVolumes(const Completion<Volumes>& done) const;
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
@@ -186,11 +189,18 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool isUnrestricted_ = false;
   std::vector<VirtualDirectory> roots_;
   VString defaultDirectory_, homeDirectory_;
+  mutable bool isServing_ = false;
+  mutable std::vector<std::function<void()>> answers_;
 };
 
 template <class... Results>
 std::function<void(Results...)> VirtualFileSystem::AnswerAsSelf(
     std::function<void(Results...)> done) {
-  return [self = VUnknownPointer<VirtualFileSystem>::Retain(this), done = std::move(done)](
-             Results... results) { RunAsSelf([&] { done(std::forward<Results>(results)...); }); };
+  return [self = VUnknownPointer<VirtualFileSystem>::Retain(this),
+          done = std::move(done)](Results... results) {
+    using Values = std::tuple<std::decay_t<Results>...>;
+    self->Answer([self, done, values = Values(std::forward<Results>(results)...)]() mutable {
+      std::apply(done, std::move(values));
+    });
+  };
 }

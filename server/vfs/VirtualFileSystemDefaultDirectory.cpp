@@ -27,35 +27,36 @@ Status VirtualFileSystem::GetHomeDirectory(VString& path) const {
 Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtual) {
   VString directory = NormalizePath(path);
   if (directory[0] != '/') return Status(msg::PathSyntaxIncorrect);
-  if (!isVirtual || !IsTopDirectory(directory)) {
-    RealPath at{directory};
-    Status status;
-    if (isVirtual) {
-      status = VirtualToRealPath(directory, at);
-    } else if (!isUnrestricted_) {
-      status = FindCanonicalPath(at);
-      directory = at.path;
-      if (status) status = RealToClientPath(directory);
-    }
-    if (status) status = TryToList(at);
-    if (!status) return status;
+  if (isVirtual && IsTopDirectory(directory)) {
+    defaultDirectory_ = directory;
+    return {};
   }
-  defaultDirectory_ = directory;
-  return {};
+
+  RealPath at{directory};
+  Status status;
+  if (isVirtual) {
+    status = VirtualToRealPath(directory, at);
+  } else if (!isUnrestricted_) {
+    status = FindCanonicalPath(at);
+    directory = at.path;
+    if (status) status = RealToClientPath(directory);
+  }
+  if (status) status = TryToList(at);
+  if (status) defaultDirectory_ = directory;
+  return status;
 }
 
 // `home` is the root that the configuration calls the user's home; empty for none.
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
-  if (!home.IsEmpty()) {
-    // Its name may be that of a real directory, too.
-    if (SetDefaultDirectory(home, true) || SetDefaultDirectory(home, false)) {
-      homeDirectory_ = home;
-      return;
-    }
+  // Its name may be that of a real directory, too.
+  if (!home.IsEmpty() && (SetDefaultDirectory(home, true) || SetDefaultDirectory(home, false))) {
+    homeDirectory_ = home;
+    return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  if (SetDefaultDirectory(real, false)) return;
-  if (const Status status = SetDefaultDirectory("/", true); !status) defaultDirectory_.Empty();
+  if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
+    defaultDirectory_.Empty();
+  }
 }
 
 void VirtualFileSystem::LogDefaultDirectory() const {

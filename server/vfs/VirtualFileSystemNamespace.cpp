@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <thread>
@@ -139,6 +140,13 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   if (!status) return status;
   if (IsRootItself(move.to)) return Status(EACCES);
 
+  // In another root a file counts as a copy, and a directory as all the files in it.
+  if (!AreInOneRoot(move.from, move.to)) {
+    const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile;
+    const bool mayLeave = HasRights(move.from, leaving);
+    if (!mayLeave || !HasRights(move.to, root_right::kCreateFile)) return Status(EACCES);
+  }
+
   constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
   const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
   if ((move.flags & kReplacing) && !HasRights(move.to, replacing)) {
@@ -246,7 +254,8 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     GetBackEnd(name).CreateLinkR(name.path, file.path, symbolic, done);
   };
 
-  WorkOn(target, Place::New, 0, [&](const Status& found, const RealPath& file) {
+  const Place place = symbolic ? Place::New : Place::Existing;
+  WorkOn(target, place, 0, [&](const Status& found, const RealPath& file) {
     if (!found) return done(found);
     WorkOn(link, Place::NameItself, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {
@@ -255,9 +264,12 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   });
 }
 
+// Some root shows both, and grants the same for the one as for the other.
 bool VirtualFileSystem::AreInOneRoot(const RealPath& a, const RealPath& b) const {
-  if (a.root != b.root) return false;
   const VirtualDirectory* const root = GetRoot(a);
-  return !root || !root->isLocal ||
-         (IsPathWithin(a.target, root->directory) && IsPathWithin(b.target, root->directory));
+  if (root && !root->isLocal) return a.root == b.root;
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& holder) {
+    return holder.isLocal && IsPathWithin(a.target, holder.directory) &&
+           IsPathWithin(b.target, holder.directory);
+  });
 }

@@ -77,28 +77,28 @@ bool VirtualFileSystem::AddGrantedRoots() {
     if (isServed && user->CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
   }
 
-  const bool hasNone = config->SFTPVirtualDirectories->empty();
-  if (hasNone && user->IsRestrictedToHome(*config)) {
-    AddHomeAsRoot();
-  } else if (hasNone || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted)) {
+  const bool hasRoots = !config->SFTPVirtualDirectories->empty();
+  isUnrestricted_ = hasRoots ? std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted)
+                             : !user->IsRestrictedToHome(*config);
+  if (isUnrestricted_) {
     roots_.clear();
-    isUnrestricted_ = true;
-  } else {
-    isUnrestricted_ = false;
+    ChooseDefaultDirectory({});
+    return true;
   }
+  if (!hasRoots) AddHomeAsRoot();
 
   // The first home in the order of the configuration. One that is the user's own, or everybody's,
   // goes before his group's.
   VString home, groupHome;
   for (const VirtualRoot* root : granted) {
     // No account but the session's can be logged on here.
-    if (isUnrestricted_ || root->connectAs || !AddVirtualDirectory(*root)) continue;
+    if (root->connectAs || !AddVirtualDirectory(*root)) continue;
     if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
     const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
     VString& first = isGroups ? groupHome : home;
     if (first.IsEmpty()) first = roots_.back().virtualPath;
   }
-  ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
+  if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
   return !granted.empty();
 }
 
@@ -109,7 +109,6 @@ void VirtualFileSystem::AddHomeAsRoot() {
   home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
   VReportMessageParams error;
   home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
-  isUnrestricted_ = false;
   AddVirtualDirectory(home);
 }
 
@@ -167,14 +166,14 @@ uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
 }
 
 // The root is there once its user has been able to list it.
-Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, const VirtualDirectory& directory) {
+Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   RealPath at{directory.directory, roots_.size() - 1};
   CreatePersonalDirectory(root, at);
   Status status = FindCanonicalPath(at);
   if (status) status = TryToList(at);
   if (status) {
-    roots_.back().directory = at.path;
+    roots_.back().directory = directory.directory = at.path;
   } else {
     roots_.pop_back();
   }

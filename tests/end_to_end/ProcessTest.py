@@ -82,17 +82,6 @@ class ProcessTest(tervox.DaemonTest):
             for _ in range(20):  # whatever he is just sending
                 self.assertIn("Total connection limit exceeded", tervox.ssh(daemon, "root"))
 
-    def test_exhausted_descriptors_are_waited_for(self):
-        daemon = self.start()
-        greet(daemon).close()
-        run(f"prlimit --pid {daemon.pid} --nofile=3:")
-        waiting = socket.create_connection(("127.0.0.1", daemon.port), 20)
-        daemon.wait_for_log("Error accepting|Too many open files")
-        run(f"prlimit --pid {daemon.pid} --nofile=1024:")
-        self.assertEqual(waiting.recv(8), b"SSH-2.0-")
-        waiting.close()
-        greet(daemon).close()
-
 
 if __name__ == "__main__":
     tervox.main()

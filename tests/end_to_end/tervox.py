@@ -45,15 +45,18 @@ def main():
             sys.exit(SKIPPED)
         os.environ["TERVOX_OWN_SYSTEM"] = "1"
         os.execvp(own[0], [*own, sys.executable, *sys.argv])
-    run(f"""mount -t tmpfs -o mode=755 none {FOLDER}
-        cp -a /etc {FOLDER}/etc && mount --bind {FOLDER}/etc /etc
+    run(f"""set -e
+        mount -t tmpfs -o mode=755 none {FOLDER}
+        cp -a /etc {FOLDER}/etc
+        mount --bind {FOLDER}/etc /etc
         cp {SOURCES}/packaging/tervoxd.pam /etc/pam.d/tervoxd
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
         rm -f /etc/nologin
-        mount --bind /dev/null /dev/console""")
+        # Where no syslog runs, the console would have it all.
+        [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))
-    unittest.main(verbosity=0)
+    unittest.main(verbosity=0, warnings="ignore")
 
 
 def wait_for(condition, what, seconds=20):
@@ -95,7 +98,7 @@ class Account:
 
 
 class Daemon:
-    """tervoxd on a free port of 127.0.0.1. Its configuration is `options` after some of the test's."""
+    """tervoxd on a free port of 127.0.0.1, configured for tests and with `options`."""
 
     def __init__(self, options=""):
         self.folder = tempfile.mkdtemp(dir=FOLDER)
@@ -133,7 +136,7 @@ class Daemon:
         seen = len(self.log())
         os.kill(self.pid, signal.SIGHUP)
         # Last of all the files are looked at.
-        wait_for(lambda: "deny users file is not enabled" in self.log()[seen:].lower(), "the reload")
+        wait_for(lambda: "Deny users file is not enabled" in self.log()[seen:], "the reload")
         return self.log()[seen:]
 
     def read_pid(self):

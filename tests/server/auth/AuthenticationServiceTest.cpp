@@ -57,7 +57,7 @@ TEST_F(AuthenticationServiceTest, ForgetsWhatSucceededForAnotherUserOrService) {
             "disconnect 14 Maximum authentication retries for user ann exceeded.");
 }
 
-// A method that knew better than to stop speaks when somebody else is at the door.
+// Whatever a method says after it was dropped is about somebody else.
 TEST_F(AuthenticationServiceTest, IgnoresLateVerdicts) {
   LoginClient client;
   client.Request("bob", "gssapi-with-mic");

@@ -41,13 +41,13 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   expect(success, "window-change", 132, 50, 0, 0);
   expect(failure, "window-change", 132);
 
-  Request("exec", "stty size; echo $TERM $MVX_MODE; read x");
+  Request("exec", "echo $(stty size) $TERM $MVX_MODE; read x");
   EXPECT_EQ(RunUntil("data")[0], success);
   expect(failure, "exec", "true");
   expect(failure, "shell");
   connection.Receive(SSH2::SSH_MSG_CHANNEL_DATA, 0, "\n");
   RunUntil("close");
-  EXPECT_EQ(connection.data.substr(0, 17), "50 132\r\nxterm 1\r\n");
+  EXPECT_EQ(connection.data, "50 132 xterm 1\r\n\r\n");
 }
 
 TEST_F(SessionChannel, SendsNoMoreThanTheClientTakes) {

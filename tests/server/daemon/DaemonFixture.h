@@ -120,8 +120,8 @@ class DaemonTest : public testing::Test {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
-  void Start() {
-    ASSERT_EQ(Run({"-f", "config"}), "0 ");
+  void Start(const std::vector<std::string>& arguments = {"-f", "config"}) {
+    ASSERT_EQ(Run(arguments), "0 ");
     ASSERT_TRUE(WaitForLog("has started"));
     master_ = std::stoi(ReadTestFile(folder_ / "pid"));
     port_ = FindPort(ReadLog());

@@ -43,6 +43,19 @@ TEST_F(DaemonTest, LeavesTheTerminal) {
   EXPECT_EQ(CountInLog("The 'Greeter' service has stopped"), 1u);
 }
 
+// It works in another folder than the one that it was started in.
+TEST_F(DaemonTest, ReloadsFromARelativePath) {
+  std::filesystem::create_directory(folder_ / "store");
+  WriteTestFile(folder_ / "store/Server.ini", "S:\"Log Folder\"=" + folder_ / "log" +
+                                                  "\nS:\"Pid Filename\"=" + folder_ / "pid" +
+                                                  "\nD:\"Use W3C Logging\"=00000000\n");
+  Start({"-store", "inifile", "-f", "store"});
+  kill(master_, SIGHUP);
+  EXPECT_TRUE(WaitForLog("configuration has been changed"));
+  EXPECT_EQ(Stop(), 0);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));  // which only the store names
+}
+
 TEST_F(DaemonTest, EndsWithoutLogFolder) {
   WriteTestFile(folder_ / "log", "no folder");
   EXPECT_EQ(Run({"-f", "config"}), "0 ");

@@ -81,16 +81,11 @@ TEST_F(DaemonTest, SessionsHaveTimersOfTheirOwn) {
 }
 
 TEST_F(DaemonTest, GoesOnWhenThereAreDescriptorsAgain) {
+  if (*SANITIZERS) GTEST_SKIP() << "they need descriptors for their checks";
   Start();
-  const std::string descriptors = "/proc/" + std::to_string(master_) + "/fd/";
-  rlim_t firstFree = 0;
-  while (std::filesystem::exists(
-      std::filesystem::symlink_status(descriptors + std::to_string(firstFree)))) {
-    ++firstFree;
-  }
   rlimit limit;
   prlimit(master_, RLIMIT_NOFILE, nullptr, &limit);
-  const rlimit exhausted = {firstFree, limit.rlim_max};
+  const rlimit exhausted = {3, limit.rlim_max};  // those that are open stay so
   prlimit(master_, RLIMIT_NOFILE, &exhausted, nullptr);
 
   const Client client(port_);

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -18,6 +19,17 @@
 #include "tests/support/FakeSession.h"
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
+
+// Some file systems can't rename without replacing.
+static bool isRenameOld = false;
+extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
+                         unsigned flags) noexcept {
+  if (!isRenameOld) {
+    return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+  }
+  errno = EINVAL;
+  return -1;
+}
 
 namespace fs = std::filesystem;
 using Bytes = SSH2::SSHPacket::Bytes;
@@ -370,8 +382,9 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "dangling", rename_flag::kNative, 0},
       {"file", "folder", rename_flag::kOverwrite, EISDIR},
   };
-  for (const bool usesRename : {false, true}) {
-    session->config->UseRenameSystemCall.SetValue(usesRename);
+  for (const int way : {0, 1, 2}) {  // at once, by a link, by looking first
+    isRenameOld = way > 0;
+    session->config->UseRenameSystemCall.SetValue(way == 2);
     for (const auto& test : kCases) {
       SCOPED_TRACE(std::string(test.from) + " -> " + test.to);
       const TemporaryFolder place;
@@ -393,6 +406,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       }
     }
   }
+  isRenameOld = false;
 }
 
 TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {

@@ -19,7 +19,7 @@ TEST(PathSyntaxTest, NormalizesPaths) {
       {"/\xE9.txt", "/\xC3\xA9.txt"},          // Latin-1
       {"/\xED\xB3\xA9", "/\xED\xB3\xA9"},      // a name that is no text on disk
       {"/a/\xED\xA0\x80", "/a/\xEF\xBF\xBD"},  // half a character
-      {"/a/\xC0\xAE\xC0\xAE\xC0\xAFb", "/b"},  // dots and a slash, written too long
+      {"/a/\xC0\xAE\xC0\xAE\xC0\xAFx", "/x"},  // dots and a slash, written too long
   };
   for (const auto& [path, normal] : cases) {
     EXPECT_EQ(std::string_view(NormalizePath(path)), normal) << path;

@@ -3,7 +3,6 @@
 #include <regex>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "config/ConfigMessages.h"
 #include "server/actions/ActionMessages.h"
 #include "server/actions/TriggerQueue.h"
 #include "server/users/UserMessages.h"
@@ -22,10 +21,11 @@ namespace {
 class RootSetupTest : public testing::Test {
  protected:
   RootSetupTest() {
-    CarryMessages({kVfsMessages, kUserMessages, kActionMessages, kConfigMessages});
+    CarryMessages({kVfsMessages, kUserMessages, kActionMessages});
     GetReportRouter().AddDestination(log_.Get());
     SetProcessLoop(loop_.Get(), nullptr);
     session_->triggerQueue = MakeObject<TriggerQueue>();
+    umask(0);  // until the account's own is in force
     chmod(folder_.GetPath().c_str(), 0755);
     for (const char* name : {"home", "docs", "other", "locked"}) {
       mkdir((folder_ / name).c_str(), 0755);
@@ -50,7 +50,8 @@ class RootSetupTest : public testing::Test {
     EXPECT_TRUE(session_->config->Load(path.c_str(), error)) << error.GetText();
     SetServerConfig(session_->config);
     session_->user = CreateUser(7);
-    session_->user->SetUserName(VUnicodeString(account_.GetName().c_str()), false);
+    session_->user->SetUserName(VUnicodeString(account_.GetName().c_str()),
+                                /*checkDeniedUsers=*/false);
 
     files_ = MakeObject<VirtualFileSystem>(*session_, VirtualFileSystem::Protocol::Sftp);
     std::pair<uint32_t, uint32_t> answer = {UINT32_MAX, UINT32_MAX};
@@ -98,7 +99,6 @@ class RootSetupTest : public testing::Test {
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
   symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str());
   mkdir((folder_ / "users").c_str(), 0777);
-  chmod((folder_ / "users").c_str(), 0777);
   EXPECT_EQ(SetUp(R"(
 AutoCreateUserVirtualRootPath yes
 SFTPVirtualDirectories {
@@ -106,11 +106,12 @@ SFTPVirtualDirectories {
   Alias "docs" { Directory "DIR/link" AllowUsers{*} }
   Alias "hidden" { Directory "DIR/other" AllowUsers{*} DenyUsers{ME:perm={write}} }
   Alias "relative" { Directory "docs" AllowUsers{*} }
-  Alias "far" { Protocol SFTP RemoteHost files.test RemotePort 22 RemoteUsername ann RemotePassword x
-    RemoteDirectory "/pub" AllowUsers{*} }
+  Alias "far" { Protocol SFTP
+    RemoteHost files RemotePort 22 RemoteUsername x RemotePassword x RemoteDirectory "/pub"
+    AllowUsers{*} }
   Alias "of $user" { Directory "DIR/users/$User/new" AllowUsers{ME} }
   Alias "of ME" { Directory "DIR/other" AllowUsers{*} }
-  Alias "home" { Directory "$HOME" AllowUsers{ME} }
+  Alias "home" { Directory "$home" AllowUsers{ME} }
 })"),
             std::pair(0u, 0u));
   EXPECT_EQ(GetRoots(), "/docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
@@ -225,6 +226,18 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
   }
 }
 
+TEST_F(RootSetupTest, AnotherAccountMayServeARoot) {
+  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*} } }");
+  VirtualRoot locked;
+  locked.alias = L"locked";
+  locked.directory = VUnicodeString((folder_ / "locked").c_str());
+  EXPECT_FALSE(files_->AddVirtualDirectory(locked));
+  const UserPointer root = CreateUser(7);
+  root->SetUserName(L"root", /*checkDeniedUsers=*/false);
+  EXPECT_TRUE(files_->AddVirtualDirectory(locked, root.Get()));
+  EXPECT_TRUE(files_->SetDefaultDirectory("/locked", /*isVirtual=*/true));
+}
+
 TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
   SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
   const auto saved = files_->GetRootSet();
@@ -232,7 +245,7 @@ TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
   EXPECT_FALSE(files_->IsReady());
   files_->CopyRootsFrom(saved);
   EXPECT_EQ(GetDefaultDirectory(), "/docs");
-  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", true));  // which opens it
+  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", /*isVirtual=*/true));  // which opens it
 }
 
 }  // namespace

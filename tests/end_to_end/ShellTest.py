@@ -1,0 +1,152 @@
+"""Shells and commands, with OpenSSH's client and with what runs over it."""
+
+import concurrent.futures
+import contextlib
+import fcntl
+import os
+import pty
+import re
+import select
+import struct
+import subprocess
+import termios
+import time
+
+import tervox
+from tervox import FOLDER, Account, run, wait_for
+
+
+def setUpModule():
+    run(f"""touch {FOLDER}/utmp {FOLDER}/wtmp
+        mount --bind {FOLDER}/utmp /run/utmp 2>/dev/null ||
+            {{ touch /run/utmp && mount --bind {FOLDER}/utmp /run/utmp; }}
+        touch /var/log/wtmp && mount --bind {FOLDER}/wtmp /var/log/wtmp""")
+
+
+class ShellTest(tervox.DaemonTest):
+    def log_in(self, options="", account="", key_options=""):
+        """A user with a key, and the command that logs him in."""
+        self.user = Account(options=account)
+        key = tervox.make_key()
+        self.user.add_key(key_options + run(f"cat {key}.pub"), "authorized_keys")
+        self.daemon = self.start(options)
+        self.ssh = ["ssh", "-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
+                    "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+                    "-i", key, "-l", self.user.name, "-p", str(self.daemon.port)]
+
+    def run_there(self, *command, **options):
+        return subprocess.run([*self.ssh, *command], capture_output=True, timeout=120, **options)
+
+    def check(self, *command, status=0, output=None, error=b"", **options):
+        result = self.run_there(*command, **options)
+        self.assertEqual((result.returncode, result.stderr), (status, error), command)
+        if output is not None:
+            self.assertEqual(result.stdout, output, command)
+
+    def test_ends_of_commands(self):
+        self.log_in()
+        host = "127.0.0.1"
+        self.check(host, "exit 3", status=3)
+        self.check(host, "echo out; echo err >&2", output=b"out\n", error=b"err\n")
+        self.check(host, "kill -9 $$", status=255)
+        self.check(host, "head -c 5", stdin=open("/dev/zero"), output=bytes(5))
+        self.check(host, "head -c 50000000 /dev/zero | tr '\\0' x; exit 4", status=4,
+                   output=b"x" * 50_000_000)
+        data = os.urandom(20_000_000)
+        self.check(host, "cat", input=data, output=data)
+        self.check(host, input=b"exit 5\n", status=5)
+
+    def test_programs_belong_to_the_user(self):
+        self.log_in("EnvironmentVariableFilter { TVX_* }", "-G daemon")
+        uid = run(f"id -u {self.user.name}").strip()
+        run(f"echo 'umask 027' > {self.user.home}/.tervoxrc")
+        self.check("-o", "SendEnv=TVX_*", "127.0.0.1", "id -u; id -Gn; umask; pwd; echo $TVX_A",
+                   env=os.environ | {"TVX_A": "b"},
+                   output=f"{uid}\n{self.user.name} daemon\n0027\n{self.user.home}\nb\n".encode())
+        run(f"rm -r {self.user.home}")
+
+    def test_login_shell_on_a_terminal(self):
+        with open(f"{FOLDER}/motd", "w") as file:
+            file.write("Hello\n")
+        self.log_in(f"MOTDPath {file.name}")
+        master, slave = pty.openpty()
+        set_size(slave, 40, 100)
+        with subprocess.Popen([*self.ssh, "-tt", "127.0.0.1"], stdin=slave, stdout=slave,
+                              stderr=slave, env=os.environ | {"TERM": "vt220"}) as client:
+            os.close(slave)
+            output = b""
+
+            def see(pattern):
+                nonlocal output
+
+                def is_there():
+                    nonlocal output
+                    if select.select([master], [], [], 0.1)[0]:
+                        with contextlib.suppress(OSError):
+                            output += os.read(master, 65536)
+                    return re.search(pattern, output)
+                return wait_for(is_there, f"{pattern} in {output}")
+
+            see(rb"Hello\r\n")
+            os.write(master, b"echo $0 $TERM $(stty size); tty; who\n")
+            see(rb"-sh vt220 40 100\r\n/dev/(pts/\d+)\r\n(?s:.*)%s +\1 .*127.0.0.1"
+                % self.user.name.encode())
+            set_size(master, 50, 132)
+            client.send_signal(28)  # SIGWINCH
+            os.write(master, b"until [ \"$(stty size)\" = '50 132' ]; do sleep 0.1; done; echo re''sized\n")
+            see(rb"resized\r\n")
+            os.write(master, b"sleep 60\n\x03")
+            os.write(master, b"seq 20000; exit 7\n")
+            see(rb"\r\n20000\r\n")
+            self.assertEqual(client.wait(20), 7)
+        os.close(master)
+        self.assertEqual(run("who"), "")
+        self.assertRegex(run("last"), self.user.name)
+
+    def test_ten_channels_at_once(self):
+        self.log_in()
+        control = f"{FOLDER}/control"
+        shared = ["-S", control, "127.0.0.1"]
+        with subprocess.Popen([*self.ssh, "-M", "-N", *shared]) as master:
+            wait_for(lambda: os.path.exists(control), "the connection")
+            data = [os.urandom(3_000_000) for _ in range(10)]
+            with concurrent.futures.ThreadPoolExecutor(10) as pool:
+                results = pool.map(lambda each: self.run_there(*shared, "cat", input=each), data)
+                self.assertEqual([result.stdout for result in results], data)
+            master.terminate()
+        self.assertEqual(len(re.findall("Session channel open request", self.daemon.log())), 10)
+
+    def test_rights_and_forced_commands(self):
+        self.log_in("AccessControl { { allow{*} access login } }")
+        result = self.run_there("127.0.0.1", "true")
+        self.assertEqual(result.returncode, 255)
+        self.assertIn(b"Remote execution access has been disabled", result.stderr)
+        self.log_in(key_options='command="echo forced; exit 6" ')
+        for command in ([], ["echo mine"], ["-tt", "echo mine"]):
+            result = self.run_there("127.0.0.1", *command, input=b"")
+            self.assertEqual((result.stdout.strip(), result.returncode), (b"forced", 6))
+        self.assertEqual(self.run_there("-s", "127.0.0.1", "sftp").returncode, 255)
+
+    def test_subsystem_of_the_administrator(self):
+        self.log_in('SubsystemList { "upper=tr a-z A-Z" }')
+        self.check("-s", "127.0.0.1", "upper", input=b"hello", output=b"HELLO")
+
+    def test_rsync_and_git(self):
+        self.log_in()
+        tree = f"{FOLDER}/tree"
+        run(f"""mkdir {tree}; cd {tree}; seq 1000 | split -l 1; head -c 30000000 /dev/urandom > big
+            git init -q; git add .; git -c user.name=x -c user.email=x commit -qm all""")
+        there = f"127.0.0.1:{self.user.home}"
+        environment = os.environ | {"GIT_SSH_COMMAND": " ".join(self.ssh)}
+        run(f"rsync -a -e '{' '.join(self.ssh)}' {tree} {there}/ && diff -r {tree} {self.user.home}/tree")
+        run(f"git clone -q {there}/tree {FOLDER}/clone && diff -r -x .git {tree} {FOLDER}/clone",
+            env=environment)
+        run(f"cd {FOLDER}/clone && git push -q origin HEAD:refs/heads/other", env=environment)
+
+
+def set_size(terminal, rows, columns):
+    fcntl.ioctl(terminal, termios.TIOCSWINSZ, struct.pack("HHHH", rows, columns, 0, 0))
+
+
+if __name__ == "__main__":
+    tervox.main()

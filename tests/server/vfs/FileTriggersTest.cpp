@@ -1,0 +1,100 @@
+#include <regex>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/LastError.h"
+#include "server/actions/ActionMessages.h"
+#include "server/actions/TriggerQueue.h"
+#include "tests/server/vfs/RootsFixture.h"
+#include "tests/support/FakeServer.h"
+
+// Every event has a command that writes down what it is told.
+class FileTriggersTest : public RootsTest {
+ protected:
+  FileTriggersTest() {
+    CarryMessages({kVfsMessages, kActionMessages});
+    SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
+    session->triggerQueue = MakeObject<TriggerQueue>();
+    std::string text;
+    for (const std::string event :
+         {"Upload", "UploadFailed", "Download", "DownloadFailed", "FileRename", "FileDelete",
+          "FolderCreate", "FolderRename", "FolderDelete"}) {
+      text += event + "Command sh -c \"echo '" + event +
+              " $Filepath old=$OldFilepath $ErrorCode $Protocol $User bytes=$Bytes$EOF' >> " +
+              folder / "output" + "\"\n";
+    }
+    WriteTestFile(folder / "config", text);
+    VReportMessageParams error;
+    const VUnicodeString path((folder / "config").c_str());
+    EXPECT_TRUE(session->config->Load(path.c_str(), error)) << error.GetText();
+    SetServerConfig(session->config);
+    AddRoot("docs");
+    AddRoot("fixed", root_right::kReadFile);
+    Begin(VirtualFileSystem::Protocol::Scp);
+    WriteTestFile(folder / "docs/file", "text");
+  }
+  ~FileTriggersTest() override {
+    SetServerConfig(nullptr);
+    SetProcessLoop(nullptr, nullptr);
+  }
+
+  // What the commands wrote since the last time.
+  std::string TakeOutput() {
+    while (server_.ReapChild()) continue;
+    const std::string output = ReadTestFile(folder / "output");
+    std::filesystem::remove(folder / "output");
+    return std::regex_replace(output, std::regex(folder.GetPath()), "");
+  }
+
+  FakeServer server_;
+};
+
+TEST_F(FileTriggersTest, TellWhatHappenedToWhichFile) {
+  const auto rename = [&](const char* from, const char* to) {
+    return Run([&](auto done) { files->Rename(from, to, 0, done); });
+  };
+  const auto remove = [&](const char* path) {
+    return Run([&](auto done) { files->DeleteFile(path, done); });
+  };
+  const auto create = [&](const char* path) {
+    return Run([&](auto done) { files->CreateDirectory(path, SSH2::SftpAttrib(3), done); });
+  };
+  const auto removeDirectory = [&](const char* path) {
+    return Run([&](auto done) { files->DeleteDirectory(path, done); });
+  };
+  const std::string kEnd = " scp bob bytes=$Bytes$EOF\n";
+  const std::string kNone = " old=$OldFilepath ";
+
+  const struct {
+    std::function<uint32_t()> run;
+    std::string output;
+  } cases[] = {
+      {[&] { return rename("file", "b c"); }, "FileRename /docs/b c old=/docs/file 0"},
+      {[&] { return rename("missing", "x"); }, "FileRename /docs/x old=/docs/missing 2"},
+      {[&] { return create("/docs/d"); }, "FolderCreate /docs/d" + kNone + "0"},
+      {[&] { return create("d"); }, "FolderCreate /docs/d" + kNone + "17"},
+      {[&] { return rename("d", "e"); }, "FolderRename /docs/e old=/docs/d 0"},
+      {[&] { return removeDirectory("e"); }, "FolderDelete /docs/e" + kNone + "0"},
+      {[&] { return removeDirectory("/no"); }, "FolderDelete /no" + kNone + "2"},
+      {[&] { return remove("b c"); }, "FileDelete /docs/b c" + kNone + "0"},
+      {[&] { return remove("/fixed/f"); }, "FileDelete /fixed/f" + kNone + "13"},
+  };
+  for (const auto& [run, output] : cases) {
+    VSetLastError(EIO);  // of something else
+    run();
+    EXPECT_EQ(TakeOutput(), output + kEnd);
+  }
+
+  files->FireFileTrigger(/*isUpload=*/true, "new", EDQUOT);
+  EXPECT_EQ(TakeOutput(), "UploadFailed /docs/new" + kNone + "122 scp bob bytes=00\n");
+  files->FireFileTrigger(/*isUpload=*/false, "/no", ENOENT);
+  EXPECT_EQ(TakeOutput(), "DownloadFailed /no" + kNone + "2 scp bob bytes=00\n");
+}
+
+TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
+  session->config->FireFileTriggersOnError.SetValue(false);
+  Run([&](auto done) { files->DeleteFile("missing", done); });
+  Run([&](auto done) { files->Rename("missing", "new", 0, done); });
+  EXPECT_EQ(TakeOutput(), "");
+  Run([&](auto done) { files->DeleteDirectory("missing", done); });
+  EXPECT_NE(TakeOutput(), "");
+}

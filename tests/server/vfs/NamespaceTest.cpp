@@ -1,0 +1,183 @@
+#include <thread>
+
+#include "tests/server/vfs/RootsFixture.h"
+
+using Protocol = VirtualFileSystem::Protocol;
+
+class NamespaceTest : public RootsTest {
+ protected:
+  uint32_t Rename(const char* from, const char* to, uint32_t flags = 0) {
+    return Run([&](auto done) { files->Rename(from, to, flags, done); });
+  }
+  uint32_t MakeDirectory(const char* path) {
+    return Run([&](auto done) { files->CreateDirectory(path, SSH2::SftpAttrib(3), done); });
+  }
+};
+
+TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
+  for (const char* alias : {"a", "b", "gone"}) AddRoot(alias);
+  Begin();
+  std::filesystem::remove(folder / "gone");
+
+  OpenRequest request;
+  files->CreateFile("/", request, [&](const Status&, auto handle) {
+    EXPECT_EQ(dynamic_cast<IFileHandle*>(handle->Get()), nullptr);
+    auto& top = dynamic_cast<IDirectoryHandle&>(**handle);
+    std::string names;
+    const auto list = [&] {
+      return Run([&](auto done) {
+        top.GetNextEntries(2, [&](const Status& status, auto entries) {
+          for (const DirectoryEntry& entry : entries) {
+            names += entry.name.c_str() + std::string(" ");
+            EXPECT_EQ(entry.attributes.type, SSH2::SftpFileType::Directory);
+          }
+          done(status);
+        });
+      });
+    };
+    EXPECT_EQ(list(), 0u);
+    EXPECT_EQ(list(), msg::NoMoreFiles);
+    EXPECT_EQ(list(), msg::NoMoreFiles);
+    EXPECT_EQ(names, "a b gone ");
+  });
+  files->LStat("/", 0, [](const Status& status, auto attributes) {
+    ASSERT_TRUE(status);
+    EXPECT_EQ(attributes->type, SSH2::SftpFileType::Directory);
+    EXPECT_EQ(attributes->bits & attributes->validBits, 0x201u);
+  });
+  files->GetSpaceAvailable(
+      "/", [](const Status&, auto space) { EXPECT_EQ(space->maximumNameLength, 255u); });
+
+  const std::string before = Describe("");
+  const uint32_t refused[] = {
+      MakeDirectory("/new"),
+      Write("/new", open_flag::kOpenOrCreate),
+      Rename("/a", "/b/a"),
+      Rename("/a", "/new"),
+      Rename("/", "/a/new"),
+      Run([&](auto done) { files->DeleteDirectory("/a", done); }),
+      Run([&](auto done) { files->DeleteDirectory("/", done); }),
+      Run([&](auto done) { files->SetStat("/", SSH2::SftpAttrib(3), done); }),
+  };
+  for (const uint32_t& result : refused) {
+    EXPECT_EQ(result, static_cast<uint32_t>(EACCES)) << &result - refused;
+  }
+  EXPECT_EQ(MakeDirectory("/"), static_cast<uint32_t>(EEXIST));
+  EXPECT_EQ(Describe(""), before);
+}
+
+// What is made of a name is asked wherever one is created.
+TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
+  const auto create = [&](const char* path) { return Write(path, open_flag::kOpenOrCreate); };
+  const auto rename = [&](const char* path) { return Rename("/docs/file.txt", path); };
+  const auto copy = [&](const char* path) {
+    return Run([&](auto done) {
+      files->CopyFile("/docs/file.txt", path, true, SSH2::SftpAttrib(3), done);
+    });
+  };
+  const auto link = [&](const char* path) {
+    return Run([&](auto done) { files->CreateLink(path, "/docs/file.txt", true, done); });
+  };
+  const auto makeDirectory = [&](const char* path) { return MakeDirectory(path); };
+
+  AddRoot("docs");
+  session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a"}));
+  const struct {
+    const char* path;
+    VStringArray denied, allowed;
+    uint32_t error;        // of a file
+    uint32_t othersError;  // of directories and links
+  } cases[] = {
+      {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
+      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
+      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
+      {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
+      {"/docs/plain", {}, {L"txt"}, EACCES, 0},
+  };
+  for (const auto& [path, denied, allowed, error, othersError] : cases) {
+    session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
+    session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
+    const std::function<uint32_t(const char*)> operations[] = {create, rename, copy, link,
+                                                               makeDirectory};
+    for (const auto& operation : operations) {
+      std::filesystem::remove_all(folder / "docs");
+      std::filesystem::create_directory(folder / "docs");
+      WriteTestFile(folder / "docs/file.txt", "text");
+      Begin();
+      const auto number = &operation - operations;
+      EXPECT_EQ(operation(path), number < 3 ? error : othersError) << path << number;
+    }
+  }
+}
+
+TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
+  AddRoot("docs");
+  Begin(Protocol::Https);
+  const auto makeTree = [&](const std::string& name) {
+    std::filesystem::create_directories(folder / name + "/sub");
+    WriteTestFile(folder / name + "/sub/file", name);
+  };
+  makeTree("docs/old");
+  makeTree("docs/new");
+  const std::string before = Describe("docs");
+  EXPECT_EQ(Rename("/docs/new/sub", "/docs/new", rename_flag::kOverwrite),
+            static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Rename("/docs/new", "/docs/new/sub", rename_flag::kOverwrite),
+            static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Rename("/docs/new", "/docs/old"), static_cast<uint32_t>(EEXIST));
+  EXPECT_EQ(Describe("docs"), before);
+
+  EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
+}
+
+// A tree from another file system can't take the place: what was there comes back.
+TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
+  const TemporaryFolder elsewhere("/dev/shm");
+  std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
+  AddRoot("far");
+  AddRoot("docs");
+  Begin(Protocol::Http);
+  std::filesystem::create_directory(elsewhere / "tree");
+  std::filesystem::create_directory(folder / "docs/tree");
+  WriteTestFile(folder / "docs/tree/file", "kept");
+  const std::string before = Describe("docs");
+  EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
+            static_cast<uint32_t>(EXDEV));
+  EXPECT_EQ(Describe("docs"), before);
+}
+
+TEST_F(NamespaceTest, WaitsForAFolderThatIsBeingCreated) {
+  AddRoot("docs");
+  Begin();
+  std::thread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    std::filesystem::create_directories(folder / "docs/a/b");
+  });
+  EXPECT_EQ(MakeDirectory("/docs/a/b/c"), 0u);
+  other.join();
+}
+
+TEST_F(NamespaceTest, SaysWhosePermissionsAreMissing) {
+  AddRoot("docs");
+  AddRoot("fixed", root_right::kReadFile);
+  Begin();
+  std::filesystem::create_directory(folder / "docs/directory");
+  const struct {
+    const char* path;
+    uint32_t error;
+    std::wstring reason;
+  } cases[] = {
+      {"/fixed/file", EACCES, L"Tervox virtual root permissions"},
+      {"/docs/missing", ENOENT, L""},
+      {"/", EACCES, L""},
+  };
+  for (const auto& test : cases) {
+    files->DeleteFile(test.path, [&](const Status& status, const std::wstring& reason) {
+      EXPECT_EQ(status.GetId(), test.error);
+      EXPECT_EQ(reason, test.reason);
+    });
+  }
+}
