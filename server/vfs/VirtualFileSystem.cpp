@@ -42,7 +42,7 @@ void VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void
 
   isServing_ = false;
   const auto answers = std::exchange(answers_, {});
-  for (const auto& answer : answers) RunAsSelf(answer);  // this may be gone after the last one
+  for (const auto& answer : answers) RunAsSelf(answer);
 }
 
 void VirtualFileSystem::Answer(std::function<void()> answer) const {

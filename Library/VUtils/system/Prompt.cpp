@@ -106,10 +106,10 @@ bool VPromptLine(const wchar_t* prompt, VUnicodeString& answer, bool hideInput, 
 wchar_t VPromptChar(const wchar_t* prompt, const wchar_t* choices) {
   FILE* input = GetPromptInput();
   for (;;) {
-    VPrintPrompt(L"\n%1!s!", prompt);
     wint_t key;
     {
       const TerminalModesOff modes(input, ECHO | ICANON);
+      VPrintPrompt(L"\n%1!s!", prompt);
       key = ReadChar(input);
     }
     if (key == WEOF) key = kPromptEscape;

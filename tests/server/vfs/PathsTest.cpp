@@ -120,6 +120,12 @@ TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
   EXPECT_EQ(path.c_str(), folder / "a");
   EXPECT_EQ(attributes.type, SSH2::SftpFileType::Directory);
 
+  files->GetVolumeInformation(path, [&](const Status& status, auto volumes) {
+    ASSERT_TRUE(status);
+    EXPECT_TRUE(IsPathWithin(path, VString(volumes->at(0).directory)));
+    EXPECT_GT(volumes->at(0).maxNameLength, 0u);
+  });
+
   std::filesystem::create_symlink(folder / "made", folder / "dangling");
   EXPECT_EQ(Write((folder / "dangling").c_str(), open_flag::kOpenOrCreate), 0u);
   EXPECT_EQ(ReadTestFile(folder / "made"), "new");
