@@ -58,6 +58,8 @@ void VServer::ApplyConfiguration() {
   ApplyLogSettings();
   if (logFile_) logFile_->SetDaysToKeep(static_cast<int>(config_->LogFilesMaintained));
   denyHosts_.SetWhiteList(config_->DenyHostsWhiteList.CreateWhiteList());
+  connectionFilters_ =
+      config_->ConnectionFilterTableV2.CreateFilterList(msg::ConnectionFilterNotValid);
   portForwardFilters_ =
       config_->PortForwardFilterTableV2.CreateFilterList(msg::PortForwardFilterNotValid);
   OnSettingsApplied();

@@ -41,6 +41,9 @@ class VServer : public VUnknown<Interface::VServer> {
   bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
+  const ConnectionFilterList& GetConnectionFilterList() const override {
+    return connectionFilters_;
+  }
   const ConnectionFilterList& GetPortForwardFilterList() const override {
     return portForwardFilters_;
   }
@@ -89,7 +92,7 @@ class VServer : public VUnknown<Interface::VServer> {
   const SocketFactory socketFactory_;
   VGlobalDataCache globalData_;
   DenyHostsFilterList denyHosts_{globalData_};
-  ConnectionFilterList portForwardFilters_;
+  ConnectionFilterList connectionFilters_, portForwardFilters_;
   SyslogSettings syslogSettings_ = {};
   VUnknownPointer<VSyslogServerDestination> remoteSyslog_;
   LogFileDestination* logFile_ = nullptr;

@@ -94,7 +94,7 @@ void VServerUnix::RunLoop() {
     if (selector_->RunOnce(&error, GetLongestWait()) == LoopResult::PollFailed) {
       ReportSystemError(msg::SelectFailed, error);
     }
-    if (TakeSignal(SIGTERM)) RequestStop(msg::ProcessTerminated);
+    if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
     TickTimers();
     // Last, as any of the others may have registered a child that has ended already.
@@ -102,6 +102,12 @@ void VServerUnix::RunLoop() {
   }
   selector_->Stop();
   selector_->RunOnce();  // what is still queued
+}
+
+// A session ends as if the client had left: what follows a log-out is still to be done.
+void VServerUnix::Terminate() {
+  if (session_) return session_->Terminate(VReportMessageParams(msg::ProcessTerminated));
+  RequestStop(msg::ProcessTerminated);
 }
 
 bool VServerUnix::MayStop() {

@@ -54,6 +54,7 @@ class VServerUnix : public VServer {
 
   void InitEventLoop();
   void RunLoop();
+  void Terminate();
   bool MayStop();
   int GetLongestWait() const;
   void TickTimers();

@@ -35,6 +35,7 @@ class ITervox {
   virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;
   virtual void DenyHostPermanently(const AddressPointer& address, uint32_t failures) = 0;
   virtual void DenyHostTemporarily(const AddressPointer& address, time_t time) = 0;
+  virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
   virtual VGlobalDataCache& GetGlobalData() = 0;  // shared by all processes of the daemon
 

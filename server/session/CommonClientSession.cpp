@@ -5,7 +5,6 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/actions/SessionTriggers.h"
-#include "server/filters/FilterMessages.h"
 #include "server/session/SessionMessages.h"
 
 // A session's process has the master's count of the sessions before it. The first session is 2.
@@ -17,9 +16,7 @@ void CommonClientSession::IncrementSessionCounter() {
 
 CommonClientSession::CommonClientSession(UserPointer (*createUser)(uint32_t sessionId))
     : number_(++sessionCounter),
-      user_(createUser(number_)),
-      connectionFilters_(GetServerConfig()->ConnectionFilterTableV2.CreateFilterList(
-          msg::ConnectionFilterNotValid)) {
+      user_(createUser(number_)) {
   UpdateDebugLevel();
   VReportMessageParams message(msg::SessionProcessCreated);
   InsertSessionId(message);
@@ -64,7 +61,7 @@ std::shared_ptr<const KovelConfig> CommonClientSession::GetConfig() const {
 
 const ConnectionFilterList& CommonClientSession::GetConnectionFilterList() const {
   const Subconfiguration* settings = GetSettings();
-  return settings ? settings->GetConnectionFilters() : connectionFilters_;
+  return settings ? settings->GetConnectionFilters() : GetServer()->GetConnectionFilterList();
 }
 
 const ConnectionFilterList& CommonClientSession::GetPortForwardFilterList() const {
@@ -149,7 +146,7 @@ void CommonClientSession::DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uin
   GetTimerQueue()->CancelTimer(&timer);
   VReportMessageParams message(id);
   InsertSessionId(message);
-  DisconnectOnTimeout(message);
+  Terminate(message);
   LogReport(topic::kConnection, message);
 }
 

@@ -29,6 +29,8 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
   void CheckConnectionAllowed();  // also again, once the user's filters are known
+  // Tells the client why, and ends the session as if he had left it.
+  virtual void Terminate(const VReportMessageParams& reason) = 0;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }
@@ -58,7 +60,6 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   virtual void EndSessionAfterDelay();         // the process stays for a second
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
   virtual void CloseConnection();
-  virtual void DisconnectOnTimeout(const VReportMessageParams& message) = 0;
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
@@ -126,7 +127,6 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   std::optional<NameLookup> clientName_;  // as its name server has it: the client may have a say
 
   // What holds for the session: the uppermost there is.
-  const ConnectionFilterList connectionFilters_;
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
   int debugLevel_ = 0;
 

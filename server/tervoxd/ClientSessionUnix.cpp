@@ -110,6 +110,7 @@ void ClientSessionUnix::LimitBandwidth() {
 }
 
 void ClientSessionUnix::OnConnectionAllowed() {
+  if (!transport_) return;  // the client left while his name was looked up
   if (!isProtocolStarted_) return CommonClientSession::OnConnectionAllowed();
   TellAddressesToPrograms();
   if (CountConnection()) return GetConnectionService()->ReleaseRequests();
@@ -167,8 +168,6 @@ void ClientSessionUnix::OnTimer(IUnknown* entry, void* data) {
     GetTimerQueue()->SetTimerSeconds(keepAliveTimer_,
                                      static_cast<uint32_t>(config->IdleNOOPTimeout));
     transport_->SendIgnore(1);
-  } else if (entry == closeTimer_) {
-    transport_->Close(/*force=*/true);
   } else {
     CommonClientSession::OnTimer(entry, data);
   }
@@ -176,9 +175,8 @@ void ClientSessionUnix::OnTimer(IUnknown* entry, void* data) {
 
 void ClientSessionUnix::StopTimers() {
   CommonClientSession::StopTimers();
-  for (auto* timer : {&rekeyTimer_, &keepAliveTimer_, &closeTimer_}) {
-    GetTimerQueue()->CancelTimer(timer);
-  }
+  GetTimerQueue()->CancelTimer(&rekeyTimer_);
+  GetTimerQueue()->CancelTimer(&keepAliveTimer_);
 }
 
 uint64_t ClientSessionUnix::GetIdleSeconds() const {
@@ -243,13 +241,13 @@ void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessa
                                          message, VReportMessageParams(), /*force=*/true);
 }
 
-void ClientSessionUnix::DisconnectOnTimeout(const VReportMessageParams& message) {
-  constexpr uint32_t kPatience = 10;
-  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
-  transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, message);
+void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
+  if (GetSocket()) return EndSession();  // the client has heard nothing of us yet
+  if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, reason);
 }
 
 void ClientSessionUnix::EndSessionAfterDelay() {
+  if (!transport_) return;
   if (!isProtocolStarted_) return CommonClientSession::EndSessionAfterDelay();
   VReportMessageParams message(msg::FilteredBySubconfiguration);
   InsertSessionId(message);

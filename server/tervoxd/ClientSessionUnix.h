@@ -22,6 +22,7 @@ class ClientSessionUnix final : public CommonClientSession,
 
   void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
              IInternetAddress* client) override;
+  void Terminate(const VReportMessageParams& reason) override;
   SSH2::ITransport* GetTransport() const { return transport_.Get(); }  // null once it is closed
   uint64_t GetBytesSent() const override;
   uint64_t GetBytesReceived() const override;
@@ -36,7 +37,6 @@ class ClientSessionUnix final : public CommonClientSession,
   void EndSessionAfterDelay() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
   void CloseConnection() override;
-  void DisconnectOnTimeout(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
   void StopTimers() override;
@@ -74,5 +74,4 @@ class ClientSessionUnix final : public CommonClientSession,
   bool isProtocolStarted_ = false;
   VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;
   VTimerQueue::TimerEntry* keepAliveTimer_ = nullptr;
-  VTimerQueue::TimerEntry* closeTimer_ = nullptr;  // for a client that doesn't take the farewell
 };

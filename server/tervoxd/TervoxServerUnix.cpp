@@ -6,6 +6,7 @@
 #include "server/daemon/ProcessIdentity.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
+#include "server/sftp/SftpSubsystem.h"
 #include "server/tervoxd/ClientSessionUnix.h"
 #include "server/tervoxd/HostKeyFiles.h"
 #include "ssh/transport/HostKeys.h"
@@ -35,6 +36,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
   RegisterAuthenticationService();
   RegisterAuthenticators();
   SSH2::RegisterServerChannelType("session", CreateSessionChannel);
+  RegisterSftpSubsystem();
   return 0;
 }
 

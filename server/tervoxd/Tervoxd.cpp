@@ -16,18 +16,22 @@
 #include "server/filters/FilterMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
+#include "server/sftp/SftpServerMessages.h"
 #include "server/tervoxd/TervoxServerUnix.h"
 #include "server/tervoxd/TervoxdMessages.h"
 #include "server/users/UserMessages.h"
+#include "server/vfs/VfsMessages.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/sftp/SftpMessages.h"
 
 int main(int argc, char** argv) {
-  CarryMessages({kCryptoMessages, kLogMessages, kNetMessages, kSystemMessages, kConfigMessages,
-                 kItemMessages, kProfileMessages, kAccountMessages, kActionMessages, kAuthMessages,
-                 kChannelMessages, kDaemonMessages, kFilterMessages, kServerMessages,
-                 kSessionMessages, kTervoxdMessages, kUserMessages, kAlgorithmMessages,
-                 kSshMessages});
+  CarryMessages({kCryptoMessages, kLogMessages,    kNetMessages,        kSystemMessages,
+                 kConfigMessages, kItemMessages,   kProfileMessages,    kAccountMessages,
+                 kActionMessages, kAuthMessages,   kChannelMessages,    kDaemonMessages,
+                 kFilterMessages, kServerMessages, kSessionMessages,    kTervoxdMessages,
+                 kUserMessages,   kVfsMessages,    kSftpServerMessages, kAlgorithmMessages,
+                 kSftpMessages,   kSshMessages});
   return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", []() -> VUnknownPointer<VServerUnix> {
                                    return MakeObject<TervoxServerUnix>();
                                  }});

@@ -33,7 +33,7 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
 void VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void()>& work) const {
   const bool isNested = std::exchange(isServing_, true);
   const VirtualDirectory* const root = GetRoot(at);
-  if (root && !root->isLocal) {
+  if (!IsLocal(at)) {
     RunAsSelf(work);
   } else {
     RunAsUser(root && root->connectAs ? *root->connectAs : *session_.GetUser(), work);
@@ -54,15 +54,18 @@ const VirtualDirectory* VirtualFileSystem::GetRoot(const RealPath& at) const {
   return at.root ? &roots_[*at.root] : nullptr;
 }
 
+bool VirtualFileSystem::IsLocal(const RealPath& at) const {
+  return !at.root || roots_[*at.root].isLocal;
+}
+
 IVirtualRootBackEnd& VirtualFileSystem::GetBackEnd(const RealPath& at) const {
   return at.root ? *roots_[*at.root].backEnd : *localFiles_;
 }
 
 // One back end can work on both in one identity.
 bool VirtualFileSystem::AreServedTogether(const RealPath& a, const RealPath& b) const {
-  if (a.root == b.root) return true;
-  const VirtualDirectory unrestricted;
-  const VirtualDirectory& rootA = a.root ? roots_[*a.root] : unrestricted;
-  const VirtualDirectory& rootB = b.root ? roots_[*b.root] : unrestricted;
-  return rootA.isLocal && rootB.isLocal && rootA.connectAs.Get() == rootB.connectAs.Get();
+  const auto getAccount = [this](const RealPath& at) {
+    return at.root ? roots_[*at.root].connectAs.Get() : nullptr;
+  };
+  return a.root == b.root || (IsLocal(a) && IsLocal(b) && getAccount(a) == getAccount(b));
 }

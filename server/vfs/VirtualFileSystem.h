@@ -158,6 +158,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The user, or the root's own account. Other servers' files need no identity here.
   void RunAsServer(const RealPath& at, const std::function<void()>& work) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
+  bool IsLocal(const RealPath& at) const;
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
   // Brings an answer to the daemon's identity, and keeps the file system until it came. Local files

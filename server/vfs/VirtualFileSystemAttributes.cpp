@@ -63,8 +63,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
   WorkOn(path, Place::Existing, root_right::kReadVolumeInformation,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           const VirtualDirectory* const root = GetRoot(at);
-           if (root && !root->isLocal) return done(Status(msg::CallNotImplemented), {});
+           if (!IsLocal(at)) return done(Status(msg::CallNotImplemented), {});
            Volumes volumes(1);
            if (!volumes[0].FromPath(PathToText(at.path).c_str())) {
              return done(Status(volumes[0].error), {});

@@ -170,8 +170,7 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
   if (!IsTreeReplaced(move)) return files.RenameR(move.from.path, move.to.path, move.flags, done);
 
-  const VirtualDirectory* const root = GetRoot(move.from);
-  if (!root || root->isLocal) return done(ReplaceTree(move));
+  if (IsLocal(move.from)) return done(ReplaceTree(move));
   // Another server deletes only an empty directory.
   files.DeleteDirectoryR(move.to.path, [&files, move, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
@@ -214,8 +213,7 @@ void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool ov
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   const auto copy = [&](const RealPath& source, const RealPath& destination) {
-    const VirtualDirectory* const root = GetRoot(destination);
-    if (!AreServedTogether(source, destination) || (root && !root->isLocal)) {
+    if (!IsLocal(source) || !AreServedTogether(source, destination)) {
       return done(Status(msg::CallNotImplemented));
     }
     if (destination.isNew && !HasRights(destination, root_right::kCreateFile)) {
@@ -266,8 +264,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
 
 // Some root shows both, and grants the same for the one as for the other.
 bool VirtualFileSystem::AreInOneRoot(const RealPath& a, const RealPath& b) const {
-  const VirtualDirectory* const root = GetRoot(a);
-  if (root && !root->isLocal) return a.root == b.root;
+  if (!IsLocal(a)) return a.root == b.root;
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& holder) {
     return holder.isLocal && IsPathWithin(a.target, holder.directory) &&
            IsPathWithin(b.target, holder.directory);

@@ -66,8 +66,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
 }
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
-  const VirtualDirectory* const root = GetRoot(at);
-  if (!root || !root->isLocal) return {};
+  if (!at.root || !IsLocal(at)) return {};
 
   // The system follows a link before a "/". A root's own name lies outside of it.
   const bool isName =
@@ -108,7 +107,7 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   if (!root || rights == 0) return true;
   const UserPointer user = session_.GetUser();
   if (!user->CheckAccess(root->accessList, rights)) return false;
-  if (isUnrestricted_ || !root->isLocal || IsPathWithin(at.target, root->directory)) return true;
+  if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
   // A link led into another root, which has its say too.
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
     return other.isLocal && IsPathWithin(at.target, other.directory) &&
@@ -152,24 +151,19 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
     });
   }
 
-  const auto answer = [this, done, path](const RealPath& at) {
-    return [this, done, path, at](const Status& status, auto found) {
-      if (!status) return done(status, {});
-      CanonicalPath canonical{found->path, std::move(found->attributes)};
-      const VirtualDirectory* const root = GetRoot(at);
-      // What another server calls it says nothing here.
-      const bool isLocal = !root || root->isLocal;
-      if (!isLocal) canonical.path = path;
-      const Status converted = isLocal ? RealToClientPath(canonical.path, at.root)
-                                       : MakeAbsoluteClientPath(canonical.path);
-      if (!converted) return done(converted, {});
-      done(status, std::move(canonical));
-    };
-  };
   WorkOn(path, Place::Existing, root_right::kCanonicalizePath,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).RealpathR(at.path, answer(at));
+           const auto answer = [this, done, path, at](const Status& status, auto canonical) {
+             if (!status) return done(status, {});
+             // What another server calls it says nothing here.
+             VString shown = IsLocal(at) ? canonical->path : path;
+             const Status converted =
+                 IsLocal(at) ? RealToClientPath(shown, at.root) : MakeAbsoluteClientPath(shown);
+             if (!converted) return done(converted, {});
+             done(status, CanonicalPath{shown, std::move(canonical->attributes)});
+           };
+           GetBackEnd(at).RealpathR(at.path, answer);
          });
 }
 

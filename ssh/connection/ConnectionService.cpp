@@ -5,6 +5,7 @@
 #include "ssh/connection/ChannelProcessor.h"
 #include "ssh/connection/ConnectionMessages.h"
 #include "ssh/packet/PacketTrace.h"
+#include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
 
 namespace SSH2 {
@@ -172,7 +173,8 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
 
   VString type;
   open.GetString(type);
-  pump_.Trace(1, L"RECV: CHANNEL_OPEN[%1!hs!]", type);
+  const VString shown = MakePrintable(type);
+  pump_.Trace(1, L"RECV: CHANNEL_OPEN[%1!hs!]", shown);
   const auto channel = MakeObject<ChannelProcessor>(this);
   channel->ReadOpen(open);
   if (isStopping_) {
@@ -183,10 +185,10 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
   const ChannelSinkFactory* create = FindChannelType(type);
   if (!create || !(*create)(pump_.GetSink(), pump_, *channel)) {
     if (auto* observer = dynamic_cast<IUnsupportedChannelSink*>(pump_.GetSink())) {
-      observer->OnUnsupportedChannel(type.c_str());
+      observer->OnUnsupportedChannel(shown.c_str());
     }
     return channel->RejectOpen(OpenFailure::UnknownChannelType,
-                               VReportMessageParams(msg::ChannelTypeUnsupported).With(type));
+                               VReportMessageParams(msg::ChannelTypeUnsupported).With(shown));
   }
   if (limit > 0 && channels >= static_cast<size_t>(limit)) {
     pump_.Trace(3, L"Failing Remote channel open request due to maximum channel limitation");

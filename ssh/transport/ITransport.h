@@ -54,6 +54,8 @@ class ITransport : public IUnknown {
   virtual unsigned SetWriteBufferCount(unsigned count) = 0;
   virtual size_t SetReadBufferSize(size_t bytes) = 0;
   virtual unsigned SetReadBufferCount(unsigned count) = 0;
+
+  // After Start: lays the wrapper over the connection's socket.
   virtual void WrapSocket(IWrapperSocket* wrapper) = 0;
 };
 

@@ -111,6 +111,7 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
 
 void KexDriver::OnKexFilterComplete(const char* method, bool include) {
   if (!candidates_.OnAnswer(method, include)) return;
+  const auto self = VUnknownPointer<Transport>::Retain(&transport_);  // this may be its end
   Start();
   if (!heldKexInit_.payload.empty()) {
     const HeldPacket held = std::exchange(heldKexInit_, {});

@@ -1,5 +1,6 @@
 #include "ssh/transport/KexProposal.h"
 
+#include "ssh/packet/RemoteIdentification.h"
 #include "ssh/transport/TransportMessages.h"
 
 namespace SSH2 {
@@ -28,6 +29,7 @@ void KexProposal::Read(SSHPacket& message) {
        {&kexMethods, &hostKeys, &toServer.ciphers, &toClient.ciphers, &toServer.macs,
         &toClient.macs, &toServer.compressions, &toClient.compressions, &languages, &languages}) {
     message.GetString(*list);
+    *list = MakePrintable(*list);  // logs show it
   }
   uint32_t reserved;
   message.GetBoolean(&kexPacketFollows);

@@ -20,6 +20,10 @@ void PacketOutput::Open(ISocket* socket, std::string_view identification) {
   Pump();
 }
 
+void PacketOutput::ChangeSocket(ISocket* socket) {
+  if (socket_) socket_ = socket;
+}
+
 void PacketOutput::Close() {
   socket_.Release();
   buffer_.Release();

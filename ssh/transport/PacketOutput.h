@@ -29,6 +29,7 @@ class PacketOutput {
   void SetBufferCount(unsigned count) { bufferCount_ = count; }
 
   void Open(ISocket* socket, std::string_view identification);  // with this line ahead of it all
+  void ChangeSocket(ISocket* socket);  // one was laid over that which is open
   void Close();  // drops what hasn't been handed to the socket, and what still comes
 
   enum class Kind { Own, Answer };

@@ -86,9 +86,9 @@ PacketReader::Result PacketReader::TakePayload(uint8_t* packet) {
   payload_ = {packet + kHeaderSize, length - kHeaderSize - padding};
   if (!decompressor_ || decompressor_->IsDelayed()) return Result::Packet;
   inflated_.clear();
-  if (!decompressor_->Inflate(payload_, kLongestPayload, inflated_)) {
-    return Result::InvalidCompression;
-  }
+  const bool isIntact = decompressor_->Inflate(payload_, kLongestPayload, inflated_);
+  explicit_bzero(payload_.data(), payload_.size());  // it may hold a password
+  if (!isIntact) return Result::InvalidCompression;
   payload_ = inflated_;
   return Result::Packet;
 }

@@ -30,13 +30,14 @@ VString ServerTransport::GetHostKeyList() {
     if (configured.IsEmpty() || HasAlgorithm(configured, name)) allowed.Add(name);
   }
   if (!allowed.IsEmpty()) return VJoinStrings(allowed, ",");
+  if (GetKex().AllowsNullHostKey()) return "null";
 
   if (!configured.IsEmpty()) {
     VReportMessageParams mismatch(msg::HostKeysMatchNoAlgorithm);
     mismatch.With(configured).With(VJoinStrings(available, ","));
     GetSink()->OnReportMessage(mismatch, 1, kTraceError);
   }
-  return GetKex().AllowsNullHostKey() ? "null" : "";
+  return {};
 }
 
 void ServerTransport::OnFirstKeys() {
@@ -54,12 +55,19 @@ void ServerTransport::SendExtInfo() {
   SendPacket(packet);
 }
 
+// A client that reads nothing keeps no connection.
+void ServerTransport::OnDisconnecting() {
+  constexpr uint32_t kPatience = 10;
+  if (!GetTimerQueue()) return;
+  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
+}
+
 // A client that still sends would find the connection reset, and might never read why. So it's he
 // who closes it, if he does so soon.
 void ServerTransport::OnDisconnectSent() {
   constexpr uint32_t kPatience = 3;
-  if (!GetTimerQueue()) return CloseTransport(false, VReportMessageParams());
-  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
+  if (!closeTimer_) return CloseTransport(false, VReportMessageParams());
+  GetTimerQueue()->SetTimerSeconds(closeTimer_, kPatience);
   GetSocket()->Shutdown(SHUT_WR);
   ContinueReceiving();
 }

@@ -30,12 +30,13 @@ class ServerTransport final : public Transport, public ITimer {
  private:
   bool OnPreIdentificationLine(const VString&) override { return false; }
   bool AcceptsServiceAccept(const VString&) override { return false; }
+  void OnDisconnecting() override;
   void OnDisconnectSent() override;
   void OnTimer(IUnknown*, void*) override { CloseTransport(false, VReportMessageParams()); }
   void CloseTransport(bool force, VReportMessageParams error) override;
   void SendExtInfo();
 
-  VTimerQueue::TimerEntry* closeTimer_ = nullptr;
+  VTimerQueue::TimerEntry* closeTimer_ = nullptr;  // from our DISCONNECT on
 };
 
 }  // namespace SSH2

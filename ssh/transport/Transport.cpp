@@ -128,10 +128,9 @@ bool Transport::MustPeerWait() {
   const size_t waiting = output_.GetWaitingAnswers();
   if (!kex_.IsInProgress()) return waiting >= kMostWaitingAnswers;
   // Now answers wait for the peer to do its part, which we have to read.
-  if (waiting >= kMostAnswersInKeyExchange) {
-    Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
-  }
-  return false;
+  if (waiting < kMostAnswersInKeyExchange) return false;
+  Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
+  return true;
 }
 
 void Transport::ProcessReceived() {
@@ -205,14 +204,16 @@ bool Transport::TakeIdentificationLine(VString& line) {
   unread = unread.first(std::min(unread.size(), kLongestLine + 1));
   const auto end = std::ranges::find(unread, '\n');
   std::string text(unread.begin(), end);
-  if (text.size() > kLongestLine) {
+  const bool isTooLong = text.size() > kLongestLine;
+  if (end == unread.end() && !isTooLong) return false;
+  if (GetDebugLevel() >= 9) {
+    const size_t size = std::min(text.size() + 1, unread.size());
+    Trace(9, L"[RECV-IDENT-BUFFER] : \r\n%1", FormatHexDump(unread.data(), size, true));
+  }
+  if (isTooLong) {
     Disconnect(DisconnectReason::ProtocolError,
                VReportMessageParams(msg::IdentificationInvalid).With(MakePrintable(text)));
     return false;
-  }
-  if (end == unread.end()) return false;
-  if (GetDebugLevel() >= 9) {
-    Trace(9, L"[RECV-IDENT-BUFFER] : \r\n%1", FormatHexDump(unread.data(), text.size() + 1, true));
   }
   received_->Consume(text.size() + 1);
   std::erase(text, '\r');
@@ -293,6 +294,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   packet->PutUTF8String(description.GetText());
   packet->PutString("en");
   if (!ChangeState(SendDisconnect)) return;
+  OnDisconnecting();
   if (kex_.IsInProgress()) {
     output_.SendTransportPacket(packet.Get());
   } else {
@@ -378,6 +380,7 @@ void Transport::RegisterService(const char* name, ServiceFactory factory) {
 void Transport::SetService(Service* service) {
   const auto self = VUnknownPointer<Transport>::Retain(this);
   service_ = service;
+  isLoggingIn_ = false;
   const auto sink = sink_;
   if (!sink) return;
   sink->OnStateChange(TransportPhase::Connection);

@@ -123,6 +123,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   // The end, however it came. Once only.
   virtual void CloseTransport(bool force, VReportMessageParams error = VReportMessageParams());
 
+  virtual void OnDisconnecting() {}  // the DISCONNECT is about to be sent
   virtual void OnDisconnectSent() { CloseTransport(false); }
 
   // A line before the peer's identification. False: it isn't allowed.
@@ -204,6 +205,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   bool delayedCompressionStarted_ = false;
 
   VUnknownPointer<Service> service_;
+  bool isLoggingIn_ = false;  // a server whose service is the log-in
   std::map<VString, ServiceFactory> services_;
 
   CloseInitiator closeInitiator_ = CloseInitiator::Nobody;

@@ -174,12 +174,15 @@ void Transport::OnServiceRequest(SSHPacket& packet) {
   packet.GetString(name);
   const VString shown = MakePrintable(name);
   Trace(1, L"RECV: SERVICE_REQUEST[%1!hs!]", shown);
-  if (service_) {
+  // Every other service is started by the log-in.
+  const bool isForLogIn = IsServer() && name == "ssh-userauth";
+  // Some clients ask again before each method that they try.
+  const bool isRepeated = isForLogIn && isLoggingIn_;
+  if (service_ && !isRepeated) {
     return Disconnect(DisconnectReason::ServiceNotAvailable,
                       VReportMessageParams(msg::ServiceAlreadyRunning).With(shown));
   }
-  // Every other service is started by the log-in.
-  if (IsServer() && name == "ssh-userauth") service_ = CreateService(name);
+  if (isForLogIn && !isRepeated) service_ = CreateService(name);
   const auto service = service_;
   if (!service) {
     return Disconnect(DisconnectReason::ServiceNotAvailable,
@@ -190,6 +193,8 @@ void Transport::OnServiceRequest(SSHPacket& packet) {
   const SSHPacketPointer accept = SSHPacket::Message(SSH_MSG_SERVICE_ACCEPT);
   if (SendsNameInServiceAccept()) accept->PutString(name);
   SendPacket(accept);
+  if (isRepeated) return;
+  isLoggingIn_ = true;
   service->Start();
 }
 

@@ -44,6 +44,7 @@ void Transport::WrapSocket(IWrapperSocket* wrapper) {
   ISocket* socket = socket_.Detach();
   wrapper->Wrap(&socket, this);
   socket_ = SocketPointer(socket);
+  output_.ChangeSocket(socket);
 }
 
 // ---- Queries. ----

@@ -1,5 +1,7 @@
 """How users log in, and who may not."""
 
+import paramiko
+
 import tervox
 from tervox import Account, log_in, run
 
@@ -29,6 +31,17 @@ class LoginTest(tervox.DaemonTest):
                     user.add_key(run(command.format(key)), name)
                     self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
         self.assertIsNone(log_in(daemon, user.name, "-i", tervox.make_key()))
+
+    def test_password_after_a_refused_key(self):
+        """As paramiko does it: it asks for the service again."""
+        user = Account()
+        daemon = self.start()
+        client = paramiko.SSHClient()
+        self.addCleanup(client.close)
+        client.set_missing_host_key_policy(paramiko.AutoAddPolicy())
+        client.connect("127.0.0.1", daemon.port, user.name, user.password,
+                       key_filename=tervox.make_key(), allow_agent=False, look_for_keys=False)
+        self.assertTrue(client.get_transport().is_authenticated())
 
     def test_expired_password_is_changed_by_keyboard_interactive(self):
         user = Account("old-Secret-1")

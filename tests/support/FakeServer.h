@@ -28,7 +28,7 @@ class FakeServer : public ITervox {
   }
   size_t GetChildCount() const { return children_.size(); }
 
-  ConnectionFilterList portForwardFilters;
+  ConnectionFilterList connectionFilters, portForwardFilters;
   bool isStopRequested = false;
 
   VUnicodeString GetProductTitle() const override { return L"Tervox SSH2"; }
@@ -44,6 +44,7 @@ class FakeServer : public ITervox {
   bool CheckDenyHosts(const IClientSession&, const ResolvedHost&) override { return true; }
   void DenyHostPermanently(const AddressPointer&, uint32_t) override {}
   void DenyHostTemporarily(const AddressPointer&, time_t) override {}
+  const ConnectionFilterList& GetConnectionFilterList() const override { return connectionFilters; }
   const ConnectionFilterList& GetPortForwardFilterList() const override {
     return portForwardFilters;
   }

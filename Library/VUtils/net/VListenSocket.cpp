@@ -2,7 +2,6 @@
 
 #include <netinet/in.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "Library/VUtils/messages/LastError.h"
@@ -27,7 +26,7 @@ bool VListenSocket::Listen(int backlog) {
     VSetLastError(status);
     return false;
   }
-  for (int i = std::clamp(backlog, 1, 1024); i > 0; --i) PostAccept();
+  PostAccept();
   return true;
 }
 

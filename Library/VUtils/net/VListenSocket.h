@@ -8,9 +8,9 @@ namespace Interface {
 class VListenSocket : public IListenSocketSink, public ITimer {};
 }  // namespace Interface
 
-// A listening socket for one bind address that keeps accepts posted and hands every connection to
+// A listening socket for one bind address that keeps an accept posted and hands every connection to
 // its owner. Running out of descriptors or memory is reported once and pauses it until the next
-// timer tick; no posted accept is ever lost. Everything happens on the loop's thread.
+// timer tick. Everything happens on the loop's thread.
 class VListenSocket final : public VUnknown<Interface::VListenSocket> {
  public:
   // `timers` serves the pause.
@@ -25,8 +25,8 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
   // Else an IPv6 socket serves IPv6 only, so that "0.0.0.0" and "::" can stand side by side.
   void SetServesIPv4Too(bool on) { servesIPv4Too_ = on; }
 
-  // Posts as many accepts as the backlog, 1 to 1024. False with the status of the failed step as
-  // the last error; the object has no socket then, and only Close may follow.
+  // False with the status of the failed step as the last error; the object has no socket then, and
+  // only Close may follow.
   bool Listen(int backlog);
   SocketStatus SetInheritable(bool inheritable) { return socket_->SetInheritable(inheritable); }
   SocketStatus SetOption(int option, const void* value, socklen_t length, int level) {
@@ -34,7 +34,7 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
   }
   bool GetLocalAddress(IInternetAddress** out) { return socket_->GetLocalAddress(out) == 0; }
   bool GetSocket(ISocket** out);
-  void Close();  // the owner still hears of every posted accept
+  void Close();  // the owner still hears of the posted accept
 
  private:
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,

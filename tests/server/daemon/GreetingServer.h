@@ -24,6 +24,7 @@ class GreetingSession final : public CommonClientSession {
     SetSocket(socket);
     socket->SetSink(MakeObject<Conversation>(*this).Get());
   }
+  void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(0, reason); }
   uint64_t GetBytesSent() const override { return 0; }
   uint64_t GetBytesReceived() const override { return 0; }
   VUnicodeString GetProtocolNames() const override { return L"greeting"; }
@@ -66,9 +67,6 @@ class GreetingSession final : public CommonClientSession {
   void DisconnectWithReason(uint32_t, const VReportMessageParams& message) override {
     isLastWord_ = true;
     Say(VWideToLocale(message.GetText()));
-  }
-  void DisconnectOnTimeout(const VReportMessageParams& message) override {
-    DisconnectWithReason(0, message);
   }
   uint64_t GetIdleSeconds() const override { return 0; }
   IdleLimit GetIdleLimit() const override { return {0, 0}; }

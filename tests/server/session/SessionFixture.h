@@ -15,11 +15,13 @@
 #include "tests/support/FakeUser.h"
 #include "tests/support/TestClock.h"
 
-// Answers at once from its two maps.
+// Answers from its two maps, at once or when it is told to.
 class FakeResolver final : public VUnknown<IHostnameResolver> {
  public:
   std::map<std::string, std::string> names, addresses;
-  int lookups = 0;
+  bool isSlow = false;
+
+  void AnswerAtLast() { std::exchange(lateAnswer_, {})(); }
 
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port, int,
                    IDeferredProcedureDispatcher*) override {
@@ -36,10 +38,18 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
 
  private:
   void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result) {
-    ++lookups;
-    const VReportMessageParams status(result.name.IsEmpty() ? msg::HostNotFound : 0);
-    sink->OnResolved(context, &status, &result);
+    const auto answer = [=, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
+      const VReportMessageParams status(result.name.IsEmpty() ? msg::HostNotFound : 0);
+      held->OnResolved(context, &status, &result);
+    };
+    if (isSlow) {
+      lateAnswer_ = answer;
+    } else {
+      answer();
+    }
   }
+
+  std::function<void()> lateAnswer_;
 };
 
 // Keeps all bans for a time.
@@ -106,6 +116,7 @@ class TestSession final : public CommonClientSession {
   using CommonClientSession::StopTimers;
 
   void Start(void*, ISocket*, IInternetAddress*, IInternetAddress*) override {}
+  void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(11, reason); }
   uint64_t GetBytesSent() const override { return 0; }
   uint64_t GetBytesReceived() const override { return 0; }
   VUnicodeString GetProtocolNames() const override { return L"SSH"; }
@@ -117,9 +128,6 @@ class TestSession final : public CommonClientSession {
   void EndSessionAfterDelay() override { events += "refused"; }
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {
     events += std::to_string(reason) + " " + VWideToLocale(message.GetTextTrimmed());
-  }
-  void DisconnectOnTimeout(const VReportMessageParams& message) override {
-    DisconnectWithReason(11, message);
   }
   uint64_t GetIdleSeconds() const override { return idleSeconds; }
   IdleLimit GetIdleLimit() const override { return {600, msg::SessionIdle}; }
@@ -138,6 +146,8 @@ class SessionTest : public KovelTest {
     const auto config = std::make_shared<KovelConfig>();
     EXPECT_EQ(Load(*config, text), "");
     SetServerConfig(config);
+    server_.connectionFilters =
+        config->ConnectionFilterTableV2.CreateFilterList(msg::ConnectionFilterNotValid);
   }
   static VUnknownPointer<TestSession> NewSession() { return MakeObject<TestSession>(); }
 

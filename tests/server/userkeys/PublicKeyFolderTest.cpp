@@ -1,6 +1,11 @@
+#include <fcntl.h>
+
+#include <atomic>
 #include <set>
+#include <thread>
 
 #include "tests/server/userkeys/KeyFolderFixture.h"
+#include "tests/support/ChildProcess.h"
 
 namespace {
 
@@ -29,6 +34,27 @@ TEST_F(PublicKeyFolderTest, ReadsKeyFilesOfEveryForm) {
   EXPECT_EQ(read,
             (std::set<std::string>{"a.PUB: standard", "b.pub: one line", "Authorized_Keys: first",
                                    "Authorized_Keys: second", "damaged.pub: not read"}));
+}
+
+// Whoever opens a pipe waits for its other end, and the log-in with him.
+TEST_F(PublicKeyFolderTest, IsNotHeldUpByFilesThatChange) {
+  WriteKeyFile("k.pub", kBobsKey);
+  ASSERT_EQ(mkfifo((folder_ + "/pipe").c_str(), 0600), 0);
+  GiveToBob(folder_ + "/pipe");
+  std::atomic<bool> isDone = false;
+  std::thread bob([&] {
+    while (!isDone) {
+      renameat2(AT_FDCWD, (folder_ + "/k.pub").c_str(), AT_FDCWD, (folder_ + "/pipe").c_str(),
+                RENAME_EXCHANGE);
+    }
+  });
+  const int status = RunInChild([&] {
+    for (int i = 0; i < 2000; ++i) PublicKeyFolderHasKeys(*session_, Wide(folder_));
+    return true;
+  });
+  isDone = true;
+  bob.join();
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {

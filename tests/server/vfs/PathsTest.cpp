@@ -89,11 +89,11 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
     const char *path, *canonical;
   } cases[] = {
       {"sub/", "/docs/sub"}, {"/docs/link/../link", "/other"}, {"..", "/"}, {"missing", nullptr}};
-  for (const auto& [path, canonical] : cases) {
-    files->Realpath(path, [&](const Status& status, auto answer) {
-      EXPECT_EQ(status.GetId(), canonical ? 0 : ENOENT) << path;
+  for (const auto& test : cases) {
+    files->Realpath(test.path, [&](const Status& status, auto answer) {
+      EXPECT_EQ(status.GetId(), test.canonical ? 0 : ENOENT) << test.path;
       if (!answer) return;
-      EXPECT_EQ(std::string_view(answer->path), canonical);
+      EXPECT_EQ(std::string_view(answer->path), test.canonical);
       EXPECT_EQ(answer->attributes->type, SSH2::SftpFileType::Directory);
     });
   }

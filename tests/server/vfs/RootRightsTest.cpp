@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include "tests/server/vfs/RootsFixture.h"
 
 using namespace open_flag;
@@ -192,4 +194,21 @@ TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
   MakeTrees(kReadFile);
   EXPECT_EQ(Write("/fixed/file", kOpenOrCreate, kReadData, ""), 0u);
   EXPECT_EQ(Write("/fixed/new", kOpenOrCreate, kReadData, ""), static_cast<uint32_t>(EACCES));
+}
+
+// The lists grant everything here, but the trees are root's.
+TEST_F(RootRightsTest, TheSystemIsAskedAsTheUser) {
+  const mode_t mask = umask(022);
+  chmod(folder.GetPath().c_str(), 0755);
+  static_cast<FakeUser&>(*session->user).uid = 65534;
+  constexpr uint32_t kChanging = kWriteFile | kCreateFile | kDeleteFile | kCreateDirectory |
+                                 kDeleteDirectory | kChangeAttributes | kCreateLink;
+  for (const Operation& operation : operations) {
+    MakeTrees(kAll);
+    const std::string before = Describe("");
+    const uint32_t result = operation.run("/fixed/");
+    EXPECT_TRUE(result != 0 || !(operation.rights & kChanging)) << operation.name;
+    EXPECT_EQ(Describe(""), before) << operation.name;
+  }
+  umask(mask);
 }

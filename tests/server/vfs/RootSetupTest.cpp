@@ -25,7 +25,6 @@ class RootSetupTest : public testing::Test {
     GetReportRouter().AddDestination(log_.Get());
     SetProcessLoop(loop_.Get(), nullptr);
     session_->triggerQueue = MakeObject<TriggerQueue>();
-    umask(0);  // until the account's own is in force
     chmod(folder_.GetPath().c_str(), 0755);
     for (const char* name : {"home", "docs", "other", "locked"}) {
       mkdir((folder_ / name).c_str(), 0755);
@@ -37,6 +36,7 @@ class RootSetupTest : public testing::Test {
     SetServerConfig(nullptr);
     SetProcessLoop(nullptr, nullptr);
     GetReportRouter().RemoveDestination(log_.Get());
+    umask(umask_);
   }
 
   // What the log and the client are told, as identifiers.
@@ -87,6 +87,7 @@ class RootSetupTest : public testing::Test {
     return std::regex_replace(Shorten(log), std::regex("\\(0\\.\\d+s\\)"), "(TIME)");
   }
 
+  const mode_t umask_ = umask(0);
   const TemporaryFolder folder_;
   const TestAccount account_{"", "-d " + folder_ / "home"};
   const VUnknownPointer<RecordingDestination> log_ = MakeObject<RecordingDestination>();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <set>
@@ -48,7 +49,10 @@ class RootsTest : public testing::Test {
   template <class Operation>
   static uint32_t Run(Operation operation) {
     uint32_t id = UINT32_MAX;
-    operation([&id](const Status& status, auto&&...) { id = status.GetId(); });
+    operation([&id](const Status& status, auto&&...) {
+      EXPECT_EQ(geteuid(), 0u);
+      id = status.GetId();
+    });
     return id;
   }
 
@@ -102,6 +106,8 @@ class RootsTest : public testing::Test {
       };
       return list.IsAccessAllowed(Anybody(), rights);
     }
+    bool ImpersonateRaw() override { return seteuid(uid) == 0; }
+    bool RevertRaw() override { return seteuid(0) == 0; }
   };
 
   const TemporaryFolder folder;

@@ -148,7 +148,7 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
     std::function<void(IChannel&)> answer;
     const char* expected;
   } kCases[] = {
-      {"no such type", "other", 1000, {}, "refuse 7 3"},
+      {"no such type", "other\n", 1000, {}, "refuse 7 3"},
       {"no room for data", "test", 50, {}, "refuse 7 2"},
       {"by its user, twice", "test", 1000,
        [&](IChannel& channel) { reject(channel), reject(channel); }, "refuse 7 4"},
@@ -166,7 +166,7 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
     connection.Receive(SSH_MSG_CHANNEL_OPEN, test.type, 7, 1000, test.maxPacket);
     EXPECT_EQ(connection.TakeSent(), (Lines{test.expected}));
   }
-  EXPECT_EQ(connection.unsupportedType, "other");
+  EXPECT_EQ(connection.unsupportedType, "other.");
 
   // Those that wait for their answer when the connection winds up, and those that come later.
   session.onOpen = [](IChannel&) {};

@@ -190,6 +190,14 @@ TEST_F(HostilePeerTest, LineThatIsNoIdentificationEndsTheConnection) {
   EXPECT_EQ(owner_->error, msg::IdentificationInvalid);
 }
 
+TEST_F(HostilePeerTest, NamesOfAlgorithmsAreSafeToShow) {
+  Send("SSH-2.0-Hostile\r\n");
+  Send(MakePacket(*MakeKexInit("\x1B[2J\n")));
+  VString names;
+  EXPECT_TRUE(server_->GetPeerKexAlgorithms(names));
+  EXPECT_EQ(names, "curve25519-sha256,.[2J.");
+}
+
 TEST_F(HostilePeerTest, ServerDoesNotTalkToItself) {
   Send("SSH-2.0-Test_1\r\n");
   EXPECT_EQ(ReadDisconnect(), 1u);

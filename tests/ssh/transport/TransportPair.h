@@ -129,12 +129,14 @@ class TransportPair {
     close(listener_);
   }
 
-  void Start() {
+  void Start() { server->Start(StartClient().Get(), serverOwner.Get(), config.Get()); }
+  // The server's socket.
+  SocketPointer StartClient() {
     client->SetClientObject(judge.Get());
     client->Start(MakeObject<VSelectSocket>(loop.Get()).Get(), clientOwner.Get(), config.Get());
     const auto accepted = MakeObject<VSelectSocket>(loop.Get());
-    ASSERT_TRUE(accepted->Adopt(accept(listener_, nullptr, nullptr)));
-    server->Start(accepted.Get(), serverOwner.Get(), config.Get());
+    EXPECT_TRUE(accepted->Adopt(accept(listener_, nullptr, nullptr)));
+    return accepted;
   }
 
   template <class Condition>

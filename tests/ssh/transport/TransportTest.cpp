@@ -1,9 +1,12 @@
 #include "tests/ssh/transport/TransportPair.h"
 
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
+#include "Library/VUtils/net/VThrottleSocket.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/transport/IKexMethod.h"
 #include "ssh/transport/TransportMessages.h"
+#include "tests/support/TestClock.h"
 
 namespace SSH2 {
 namespace {
@@ -134,6 +137,20 @@ class TransportTest : public testing::Test, public TransportPair {
     ASSERT_TRUE(RunUntil([&] { return serverService && clientService; }))
         << std::hex << serverOwner->error << ' ' << clientOwner->error;
   }
+  // While it waits for a key-exchange method.
+  void KeepClientFromReading() {
+    RegisterKexMethod("slow", [](IKexTransport& transport, const char*) {
+      return MakeObject<SlowMethod>(transport);
+    });
+    SSH2::AddKexAlgorithm("slow", "slow");
+    config->kex = "curve25519-sha256,slow";
+    client->Rekey();
+  }
+  void RequestService(const char* name) {
+    const SSHPacketPointer request = SSHPacket::Message(SSH_MSG_SERVICE_REQUEST);
+    request->PutString(name);
+    client->GetPacketPump().SendPacket(request);
+  }
 
   VUnknownPointer<StreamService> serverService, clientService;
 };
@@ -184,16 +201,10 @@ TEST_F(TransportTest, SmallBuffersCarryLargePackets) {
   EXPECT_TRUE(serverService->intact && clientService->intact);
 }
 
-// While it waits for a key-exchange method, the client reads nothing.
 TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
   constexpr uint32_t kQuestions = 500'000;
-  RegisterKexMethod("slow", [](IKexTransport& transport, const char*) {
-    return MakeObject<SlowMethod>(transport);
-  });
-  SSH2::AddKexAlgorithm("slow", "slow");
   ASSERT_NO_FATAL_FAILURE(Connect(0));
-  config->kex = "curve25519-sha256,slow";
-  client->Rekey();
+  KeepClientFromReading();
   for (uint32_t i = 0; i < kQuestions; ++i) clientService->Ask();
   uint64_t received = 0;
   EXPECT_TRUE(
@@ -202,6 +213,16 @@ TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
 
   SlowMethod::answer();
   EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
+}
+
+TEST_F(TransportTest, WrapperSeesBothDirections) {
+  ASSERT_NO_FATAL_FAILURE(Connect(50));
+  constexpr uint32_t kRate = 1;
+  const auto meter = MakeObject<VThrottleSocketSink>();
+  server->WrapSocket(MakeObject<VThrottleSocket>(meter.Get(), nullptr, nullptr, kRate).Get());
+  EXPECT_TRUE(RunUntil([&] { return serverService->received + clientService->received == 100; }));
+  EXPECT_GT(meter->received.Request(kRate * 1024, 100'000), 0);
+  EXPECT_GT(meter->sent.Request(kRate * 1024, 100'000), 0);
 }
 
 // ---- Negotiation. ----
@@ -232,15 +253,29 @@ TEST_F(TransportTest, UnknownHostKeyEndsTheConnection) {
 TEST_F(TransportTest, NobodySkipsTheLogIn) {
   const auto makeService = [](IPacketPump& pump) { return MakeObject<StreamService>(pump, 0); };
   server->RegisterService("ssh-connection", makeService);
-  judge->onQuestion = [&] {  // this goes out ahead of the client's own request
-    const SSHPacketPointer request = SSHPacket::Message(SSH_MSG_SERVICE_REQUEST);
-    request->PutString("ssh-connection");
-    client->GetPacketPump().SendPacket(request);
-  };
+  // This goes out ahead of the client's own request.
+  judge->onQuestion = [&] { RequestService("ssh-connection"); };
   Start();
   EXPECT_TRUE(RunUntilClosed());
   EXPECT_EQ(serverOwner->error, msg::ServiceNotAvailable);
   EXPECT_EQ(clientOwner->error, msg::DisconnectServiceNotAvailable);
+}
+
+TEST_F(TransportTest, TheLogInGoesOnWhenItIsRequestedAgain) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  const auto logIn = serverService;
+  RequestService("ssh-userauth");
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(clientOwner->error, msg::ServiceAcceptUnexpected);  // our client asks only once
+  EXPECT_EQ(serverService.Get(), logIn.Get());
+}
+
+TEST_F(TransportTest, NobodyLogsInTwice) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  server->GetPacketPump().SetService(MakeObject<StreamService>(server->GetPacketPump(), 0).Get());
+  RequestService("ssh-userauth");
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(serverOwner->error, msg::ServiceAlreadyRunning);
 }
 
 TEST_F(TransportTest, ExtensionsEndWhereThePacketDoes) {
@@ -295,6 +330,23 @@ TEST_F(TransportTest, HostNameIsLookedUpOnceForAll) {
 }
 
 // ---- Closing. ----
+
+TEST_F(TransportTest, ServerDoesNotWaitForAClientThatReadsNothing) {
+  const auto timers = MakeObject<VTimerQueue>();
+  SetProcessLoop(loop.Get(), timers.Get());
+  ASSERT_NO_FATAL_FAILURE(Connect(10'000));
+  KeepClientFromReading();
+  uint32_t sent = 0;
+  EXPECT_TRUE(RunUntil([&] { return std::exchange(sent, serverService->sent) == sent; }));
+  server->GetPacketPump().Disconnect(DisconnectReason::ByApplication,
+                                     VReportMessageParams(msg::ConnectionClosed));
+  loop->RunOnce(nullptr, 0);
+  EXPECT_EQ(serverOwner->closeCount, 0);
+  const TestClock later(VGetSystemTimeAsFileTime() + 60 * kFileTimeSecond);
+  timers->RunDueTimers();
+  EXPECT_EQ(serverOwner->closeCount, 1);
+  SetProcessLoop(nullptr, nullptr);
+}
 
 TEST_F(TransportTest, ClosingWaitsForABusyServiceAndForWhatItSent) {
   ASSERT_NO_FATAL_FAILURE(Connect(500));

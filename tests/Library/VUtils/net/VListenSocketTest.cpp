@@ -58,7 +58,7 @@ TEST_F(VListenSocketTest, WildcardsOfBothFamiliesShareAPort) {
   const uint16_t port = PortOf(*v4);
   const auto v6 = NewListener("::", port);
   ASSERT_TRUE(v6->Listen(2)) << VGetLastError();
-  for (int i = 0; i < 3; ++i) {  // more than the posted accepts
+  for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(Peer("127.0.0.1", port), "127.0.0.1");
     EXPECT_EQ(Peer("::1", port), "::1");
   }
@@ -71,7 +71,7 @@ TEST_F(VListenSocketTest, WildcardsOfBothFamiliesShareAPort) {
 
   v4->Close();
   v6->Close();
-  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>(4, msg::NetworkNameGone));
+  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>(2, msg::NetworkNameGone));
 }
 
 TEST_F(VListenSocketTest, OneSocketForBothFamiliesShowsIPv4ClientsAsSuch) {
@@ -103,7 +103,7 @@ TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItUntilTheTick) {
   timers_->RunDueTimers();
   EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 1; }));
   listener->Close();
-  EXPECT_EQ(owner_->failures.size(), 1u + 3u);  // every accept was still posted
+  EXPECT_EQ(owner_->failures.size(), 1u + 1u);  // the accept was still posted
   client->Close();
 }
 

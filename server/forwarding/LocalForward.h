@@ -1,0 +1,34 @@
+#pragma once
+
+#include <deque>
+
+#include "server/interfaces/IClientSession.h"
+#include "ssh/connection/TcpChannel.h"
+
+// What a client opens as a «direct-tcpip» channel.
+VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
+                                             SSH2::IChannelProcessor& channel);
+
+// Connects a channel to the host that the client names, if he may. The filter judges each address
+// that the host has; those that it allows are tried one after the other.
+class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
+ public:
+  explicit LocalForward(IClientSession& session) : session_(SessionPointer::Retain(&session)) {}
+
+ private:
+  void OnConnectRequest(SSH2::TcpChannel& channel) override;
+  void OnConnectFailed(SSH2::TcpChannel& channel, SocketStatus status) override;
+
+  void LookUpTarget();
+  void LookUpTargetName(const HostnameResolution& target);
+  void Check(const HostnameResolution& target);
+  void ConnectToNext();
+
+  VReportMessageParams MakeMessage(uint32_t id) const;  // about the target
+  VReportMessageParams MakeFailure(const IReportMessageParams& cause) const;
+  void Refuse(SSH2::OpenFailure reason, int32_t topic, const VReportMessageParams& message);
+
+  const SessionPointer session_;
+  VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
+  std::deque<AddressPointer> addresses_;       // that are left to be tried
+};

@@ -1,0 +1,342 @@
+#include "ssh/connection/TcpChannel.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <string.h>
+
+#include <algorithm>
+
+#include "CommonCrypto/primitives/ByteOrder.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/connection/ConnectionService.h"
+#include "ssh/packet/RemoteIdentification.h"
+#include "ssh/packet/SshMessages.h"
+
+namespace SSH2 {
+
+static constexpr size_t kHeadSize = 9;  // of a data message: number, recipient and length
+static constexpr size_t kWriteSize = 64 * 1024;
+
+TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
+    : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {}
+
+void TcpChannel::SetWindowSize(uint32_t bytes) {
+  constexpr uint32_t kLargest = 0x8000000;
+  window_ = bytes == 0 ? kLargest : std::clamp(bytes, 0x100u, kLargest);
+}
+
+void TcpChannel::SetMaxPacketSize(uint16_t bytes) {
+  maxPacket_ = bytes == 0 ? 0x8000 : std::clamp<uint16_t>(bytes, 0x100, 35000);
+}
+
+void TcpChannel::SetReadBufferCount(uint32_t count) {
+  readBufferCount_ = count == 0 ? 3 : std::min(count, 1024u);
+}
+
+void TcpChannel::SetReadBufferSize(uint32_t bytes) {
+  readBufferSize_ = bytes == 0 ? 0 : std::clamp(bytes, 0x100u, 0x1000000u);
+}
+
+// What peers say reaches the log.
+VString TcpChannel::Host::GetText() const {
+  return FormatHostPort(MakePrintable(host).c_str(), port);
+}
+
+// ---- The peer asks for a connection. ----
+
+void TcpChannel::Serve(IChannelProcessor& channel) {
+  channel_ = &channel;
+  channel.SetSink(this);
+}
+
+static bool ReadHost(SSHPacket& packet, VString& host, uint16_t& port) {
+  uint32_t number;
+  packet.GetString(host);
+  packet.GetUInt32(&number);
+  port = static_cast<uint16_t>(number);
+  return number == port;
+}
+
+void TcpChannel::OnOpenRequest(SSHPacket& open) {
+  Host source;
+  const bool isTarget = ReadHost(open, target_.host, target_.port);
+  ReadHost(open, source.host, source.port);
+  type_ = "direct-tcpip";
+  description_ = target_.GetText();
+  peerDescription_ = source.GetText();
+  // No other port may take the place of one that doesn't exist.
+  if (!isTarget) {
+    return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
+  }
+  const auto sink = sink_;
+  sink->OnConnectRequest(*this);
+}
+
+void TcpChannel::Refuse(OpenFailure reason, const VReportMessageParams& text) {
+  const auto sink = std::move(sink_);
+  if (const auto channel = std::move(channel_)) channel->RejectOpen(reason, text);
+}
+
+void TcpChannel::Connect(const SocketPointer& socket, const AddressPointer& address) {
+  if (!channel_) return;  // the peer has left meanwhile
+  socket_ = socket;
+  socket->SetSink(this);
+  const SocketStatus status = socket->Create(address.Get());
+  if (status != 0) return OnConnect(nullptr, status);
+  socket->Connect(nullptr, address.Get());
+}
+
+void TcpChannel::OnConnect(void*, SocketStatus status) {
+  if (!socket_) return;
+  if (status != 0) {
+    CloseSocket();
+    const auto sink = sink_;
+    return sink->OnConnectFailed(*this, status);
+  }
+  sink_.Release();
+  channel_->ConfirmOpen(window_, maxPacket_);
+  StartReading();
+}
+
+// ---- The peer is offered one. ----
+
+SSHPacketPointer TcpChannel::BeginOpen(const char* type, ISocket& socket) {
+  type_ = type;
+  socket_ = &socket;
+  socket.SetSink(this);
+  channel_ = CreateChannelProcessor(pump_);
+  channel_->SetSink(this);
+  return channel_->Open(type, window_, maxPacket_);
+}
+
+static void PutHost(SSHPacket& packet, const VString& host, uint16_t port) {
+  packet.PutString(host);
+  packet.PutUInt32(port);
+}
+
+static void PutHost(SSHPacket& packet, const IInternetAddress& address) {
+  PutHost(packet, address.ToNarrowString(/*withPort=*/false), address.GetPort());
+}
+
+void TcpChannel::OpenForwardedTcpip(ISocket& socket, const VString& host, uint16_t port,
+                                    const IInternetAddress& originator) {
+  description_ = originator.ToNarrowString(/*withPort=*/true);
+  peerDescription_ = "forwarded-tcpip";
+  const SSHPacketPointer open = BeginOpen("forwarded-tcpip", socket);
+  if (open) {
+    PutHost(*open, host, port);
+    PutHost(*open, originator);
+  }
+  SendOpen(open);
+}
+
+void TcpChannel::OpenX11(ISocket& socket, const IInternetAddress& originator) {
+  description_ = originator.ToNarrowString(/*withPort=*/true);
+  peerDescription_ = "x11";
+  const SSHPacketPointer open = BeginOpen("x11", socket);
+  if (open) PutHost(*open, originator);
+  SendOpen(open);
+}
+
+void TcpChannel::OpenAgent(ISocket& socket) {
+  description_ = "forwarded-agent-connection";
+  peerDescription_ = "ssh-agent";
+  SendOpen(BeginOpen("auth-agent@openssh.com", socket));
+}
+
+void TcpChannel::SendOpen(const SSHPacketPointer& open) {
+  if (!open) {  // the connection is gone
+    sink_.Release();
+    channel_.Release();
+    return CloseSocket();
+  }
+  channel_->SendPacket(open);
+  pump_.Trace(3, L"SEND[%1!u!]: Send SSH_MSG_CHANNEL_OPEN(\"%2!hs!\")", channel_->GetLocalChannel(),
+              type_);
+}
+
+void TcpChannel::OnOpenConfirmation() {
+  sink_.Release();
+  StartReading();
+}
+
+void TcpChannel::OnOpenFailure(uint32_t message, const wchar_t* description, const char*) {
+  channel_.Release();
+  CloseSocket();
+  if (const auto sink = std::move(sink_)) sink->OnOpenFailed(*this, message, description);
+}
+
+// ---- From the socket to the peer. ----
+
+void TcpChannel::StartReading() {
+  const int on = 1;
+  socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
+  uint32_t size = readBufferSize_;
+  if (size == 0) size = std::clamp(channel_->GetRemoteWindow() / 2, 1024u, 16384u);
+  for (uint32_t i = 0; i < readBufferCount_; ++i) {
+    socket_->Read(nullptr, MakeObject<VBasicBuffer>(size).Get());
+  }
+}
+
+void TcpChannel::OnRead(void*, SocketStatus status, IBuffer* buffer) {
+  if (!socket_ || !channel_) return;
+  if (buffer->GetDataLength() > 0) {
+    received_.push_back(VUnknownPointer<IBuffer>::Retain(buffer));
+    unsent_ += buffer->GetDataLength();
+    return SendReceived();
+  }
+  if (hasSocketEnded_) return;  // each read that was waiting hears of the end
+  hasSocketEnded_ = true;
+  if (status != 0) OnSocketFailed(L"RECV[%1!u!]: error reading data: %2", status);
+  EndWhatIsDone();
+}
+
+size_t TcpChannel::GetSendableSize() const {
+  if (!channel_ || !channel_->IsOpen()) return 0;
+  return std::min<size_t>({unsent_, channel_->GetRemoteWindow(), channel_->GetRemoteMaxData()});
+}
+
+void TcpChannel::SendReceived() {
+  if (isQueued_ || GetSendableSize() == 0) return;
+  isQueued_ = true;
+  channel_->SendPacket(PacketPointer::Retain(this));
+}
+
+size_t TcpChannel::Prepare() {
+  sending_ = GetSendableSize();
+  if (sending_ == 0) {  // the channel has closed meanwhile
+    isQueued_ = false;
+    return 0;
+  }
+  channel_->ConsumeRemoteWindow(static_cast<uint32_t>(sending_));
+  return kHeadSize + sending_;
+}
+
+void TcpChannel::CopyPayload(uint8_t* out) const {
+  out[0] = SSH_MSG_CHANNEL_DATA;
+  StoreBig(out + 1, channel_->GetRemoteChannel());
+  StoreBig(out + 5, static_cast<uint32_t>(sending_));
+  out += kHeadSize;
+  size_t offset = sentOfFirst_;
+  for (size_t left = sending_, i = 0; left > 0; ++i) {
+    const IBuffer& buffer = *received_[i];
+    const size_t size = std::min(buffer.GetDataLength() - offset, left);
+    memcpy(out, static_cast<const uint8_t*>(buffer.GetData()) + offset, size);
+    out += size;
+    left -= size;
+    offset = 0;
+  }
+}
+
+uint8_t TcpChannel::GetMessageNumber() const {
+  return SSH_MSG_CHANNEL_DATA;
+}
+
+void TcpChannel::Send() {
+  isQueued_ = false;
+  unsent_ -= sending_;
+  sentOfFirst_ += sending_;
+  while (!received_.empty() && sentOfFirst_ >= received_.front()->GetDataLength()) {
+    const auto buffer = std::move(received_.front());
+    received_.pop_front();
+    sentOfFirst_ -= buffer->GetDataLength();
+    if (!hasSocketEnded_) socket_->Read(nullptr, buffer.Get());
+  }
+  SendReceived();
+  EndWhatIsDone();
+}
+
+void TcpChannel::Trace(int level, const wchar_t* prefix, IDebugOutput& output) const {
+  output.Trace(level, L"%1Port Forward: Packet not logged.", prefix ? prefix : L"");
+}
+
+// ---- From the peer to the socket. ----
+
+void TcpChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
+  if (!socket_ || hasFailed_) return Acknowledge(data.size());
+  while (!data.empty()) {
+    // What comes while the socket is busy shares its next write.
+    if (unwritten_.size() < 2 ||
+        unwritten_.back()->GetDataLength() == unwritten_.back()->GetCapacity()) {
+      unwritten_.push_back(MakeObject<VBasicBuffer>(kWriteSize));
+    }
+    IBuffer& buffer = *unwritten_.back();
+    const size_t size = std::min(data.size(), buffer.GetCapacity() - buffer.GetDataLength());
+    buffer.Append(data.data(), size);
+    data = data.subspan(size);
+    if (unwritten_.size() == 1) WriteNext();
+  }
+}
+
+void TcpChannel::WriteNext() {
+  if (!unwritten_.empty()) {
+    socket_->Write(nullptr, unwritten_.front().Get());
+  } else if (hasPeerEnded_) {
+    socket_->Shutdown(SHUT_WR);
+  }
+}
+
+void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) {
+  if (!socket_) return;
+  unwritten_.pop_front();
+  Acknowledge(buffer->GetDataLength());
+  if (status != 0) {
+    OnSocketFailed(L"RECV[%1!u!]: error writing data: %2", status);
+    // What was read before is still the peer's.
+    for (const auto& lost : std::exchange(unwritten_, {})) Acknowledge(lost->GetDataLength());
+  }
+  WriteNext();
+  EndWhatIsDone();
+}
+
+void TcpChannel::Acknowledge(size_t bytes) {
+  if (!channel_) return;
+  written_ += static_cast<uint32_t>(bytes);
+  if (written_ > window_ / 2) channel_->AdjustWindow(std::exchange(written_, 0));
+}
+
+void TcpChannel::OnEof() {
+  hasPeerEnded_ = true;
+  if (socket_ && unwritten_.empty()) WriteNext();
+  EndWhatIsDone();
+}
+
+void TcpChannel::OnRequest(const char*, bool wantReply, SSHPacket&) {
+  if (channel_) channel_->SendFailure(wantReply);
+}
+
+// ---- The end. ----
+
+void TcpChannel::OnSocketFailed(const wchar_t* trace, SocketStatus status) {
+  hasFailed_ = true;
+  if (!channel_) return;  // and perhaps no connection any more
+  pump_.Trace(1, trace, channel_->GetLocalChannel(),
+              VReportMessageParams(status).GetSingleLineTextTrimmed());
+}
+
+void TcpChannel::EndWhatIsDone() {
+  const bool isAllWritten = unwritten_.empty();
+  if (channel_ && hasSocketEnded_ && unsent_ == 0) {
+    channel_->SendEof();
+    if (hasFailed_ || (hasPeerEnded_ && isAllWritten)) {
+      const auto channel = std::move(channel_);
+      channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
+    }
+  }
+  if (!channel_ && isAllWritten) CloseSocket();
+}
+
+// What the peer has sent before is still written.
+void TcpChannel::OnClose(const IReportMessageParams&) {
+  sink_.Release();
+  channel_.Release();
+  EndWhatIsDone();
+}
+
+void TcpChannel::CloseSocket() {
+  if (const SocketPointer socket = std::move(socket_)) socket->Close();
+}
+
+}  // namespace SSH2

@@ -1,0 +1,144 @@
+#pragma once
+
+#include <deque>
+
+#include "Library/VUtils/net/ISocket.h"
+#include "ssh/connection/IChannel.h"
+#include "ssh/connection/IChannelSink.h"
+#include "ssh/transport/IPacketPump.h"
+
+namespace SSH2 {
+
+class TcpChannel;
+
+// Whoever made a TcpChannel. It keeps a reference until the channel is open or refused.
+class ITcpChannelSink : public IUnknown {
+ public:
+  // The peer wants to be connected to the channel's target: to be answered with Connect or Refuse,
+  // at once or later.
+  virtual void OnConnectRequest(TcpChannel&) {}
+  // There was no connection. The peer still waits for an answer.
+  virtual void OnConnectFailed(TcpChannel&, SocketStatus) {}
+  // The peer doesn't take the connection that was offered to him.
+  virtual void OnOpenFailed(TcpChannel&, uint32_t /*message*/, const wchar_t* /*description*/) {}
+};
+
+}  // namespace SSH2
+
+namespace Interface {
+class TcpChannel : public SSH2::IChannelSink, public ISocketSink, public SSH2::ISSHPacket {};
+}  // namespace Interface
+
+namespace SSH2 {
+
+// A socket's connection carried through an SSH channel. Each direction ends by itself; the channel
+// closes once both have, or when the socket fails. Whichever end is slow holds the other one back.
+//
+// What the socket has to say is one packet that fills itself when its turn has come: its bytes are
+// copied once, from where the socket has put them to where the transport encrypts them.
+class TcpChannel final : public VUnknown<Interface::TcpChannel> {
+ public:
+  TcpChannel(IPacketPump& pump, ITcpChannelSink& sink);
+
+  // Before it opens. Each value is brought into its limits; 0 asks for the default.
+  void SetWindowSize(uint32_t bytes);     // what the peer may send ahead
+  void SetMaxPacketSize(uint16_t bytes);  // of the peer
+  void SetReadBufferCount(uint32_t count);
+  void SetReadBufferSize(uint32_t bytes);  // the default depends on the peer's window
+
+  // ---- The peer asks for a connection: «direct-tcpip». ----
+  void Serve(IChannelProcessor& channel);
+  const VString& GetTargetHost() const { return target_.host; }  // an address or a name
+  uint16_t GetTargetPort() const { return target_.port; }
+  void Connect(const SocketPointer& socket, const AddressPointer& address);
+  void Refuse(OpenFailure reason, const VReportMessageParams& text);
+
+  // ---- A connection that was accepted is offered to the peer. ----
+  // `host` and `port` are where the peer wanted the server to listen.
+  void OpenForwardedTcpip(ISocket& socket, const VString& host, uint16_t port,
+                          const IInternetAddress& originator);
+  void OpenX11(ISocket& socket, const IInternetAddress& originator);
+  void OpenAgent(ISocket& socket);
+
+  // IChannelSink, for logs
+  VString GetDescription() const override { return description_; }
+  VString GetPeerDescription() const override { return peerDescription_; }
+  VString GetChannelType() const override { return type_; }
+
+ private:
+  struct Host {
+    VString host;
+    uint16_t port = 0;
+
+    VString GetText() const;
+  };
+
+  // IChannelSink
+  void OnWindowAdjust() override { SendReceived(); }
+  void OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) override;
+  void OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) override {}
+  void OnEof() override;
+  void OnOpenRequest(SSHPacket& open) override;
+  void OnOpenConfirmation() override;
+  void OnOpenFailure(uint32_t message, const wchar_t* description, const char* language) override;
+  void OnClose(const IReportMessageParams& reason) override;
+  void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
+  void OnRequestFailure() override {}
+  void OnRequestSuccess() override {}
+
+  // ISocketSink
+  void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
+  void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
+  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
+  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
+  void OnConnect(void* context, SocketStatus status) override;
+
+  // ISSHPacket: a message with what the socket has sent.
+  size_t Prepare() override;
+  void CopyPayload(uint8_t* out) const override;
+  uint8_t GetMessageNumber() const override;
+  void Send() override;
+  void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
+
+  SSHPacketPointer BeginOpen(const char* type, ISocket& socket);
+  void SendOpen(const SSHPacketPointer& open);
+
+  void StartReading();
+  size_t GetSendableSize() const;
+  void SendReceived();
+  void WriteNext();
+  void Acknowledge(size_t bytes);
+
+  void OnSocketFailed(const wchar_t* trace, SocketStatus status);
+  void EndWhatIsDone();
+  void CloseSocket();
+
+  IPacketPump& pump_;
+  VUnknownPointer<ITcpChannelSink> sink_;
+  VUnknownPointer<IChannelProcessor> channel_;  // null once it is closed
+  SocketPointer socket_;                        // null before it is there, and once it is closed
+  Host target_;
+  VString type_, description_, peerDescription_;
+
+  uint32_t window_ = 0x40000000;
+  uint16_t maxPacket_ = 0x8000;
+  uint32_t readBufferCount_ = 3;
+  uint32_t readBufferSize_ = 0;
+
+  // From the socket to the peer.
+  std::deque<VUnknownPointer<IBuffer>> received_;
+  size_t unsent_ = 0;       // bytes of them
+  size_t sentOfFirst_ = 0;  // and of the first one, those that are sent
+  size_t sending_ = 0;      // bytes of the packet that is being encoded
+  bool isQueued_ = false;   // the transport has this packet
+  bool hasSocketEnded_ = false;
+
+  // From the peer to the socket. The first buffer is being written.
+  std::deque<VUnknownPointer<IBuffer>> unwritten_;
+  uint32_t written_ = 0;  // and not acknowledged
+  bool hasPeerEnded_ = false;
+
+  bool hasFailed_ = false;  // the socket, one way or the other
+};
+
+}  // namespace SSH2

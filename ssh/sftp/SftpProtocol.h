@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+
+namespace SSH2 {
+
+// The numbers of SFTP, versions 3 to 6 (draft-ietf-secsh-filexfer).
+enum SftpMessage : uint8_t {
+  SSH_FXP_INIT = 1,
+  SSH_FXP_VERSION = 2,
+  SSH_FXP_OPEN = 3,
+  SSH_FXP_CLOSE = 4,
+  SSH_FXP_READ = 5,
+  SSH_FXP_WRITE = 6,
+  SSH_FXP_LSTAT = 7,
+  SSH_FXP_FSTAT = 8,
+  SSH_FXP_SETSTAT = 9,
+  SSH_FXP_FSETSTAT = 10,
+  SSH_FXP_OPENDIR = 11,
+  SSH_FXP_READDIR = 12,
+  SSH_FXP_REMOVE = 13,
+  SSH_FXP_MKDIR = 14,
+  SSH_FXP_RMDIR = 15,
+  SSH_FXP_REALPATH = 16,
+  SSH_FXP_STAT = 17,
+  SSH_FXP_RENAME = 18,
+  SSH_FXP_READLINK = 19,
+  SSH_FXP_SYMLINK = 20,  // up to version 5
+  SSH_FXP_LINK = 21,     // since version 6
+  SSH_FXP_STATUS = 101,
+  SSH_FXP_HANDLE = 102,
+  SSH_FXP_DATA = 103,
+  SSH_FXP_NAME = 104,
+  SSH_FXP_ATTRS = 105,
+  SSH_FXP_EXTENDED = 200,
+  SSH_FXP_EXTENDED_REPLY = 201,
+};
+
+// How a STATUS says that a request ended.
+enum SftpStatusCode : uint32_t {
+  SSH_FX_OK = 0,
+  SSH_FX_EOF = 1,
+  SSH_FX_NO_SUCH_FILE = 2,
+  SSH_FX_PERMISSION_DENIED = 3,
+  SSH_FX_FAILURE = 4,
+  SSH_FX_BAD_MESSAGE = 5,
+  SSH_FX_OP_UNSUPPORTED = 8,  // the last one of version 3
+  SSH_FX_INVALID_HANDLE = 9,
+  SSH_FX_NO_SUCH_PATH = 10,
+  SSH_FX_FILE_ALREADY_EXISTS = 11,
+  SSH_FX_WRITE_PROTECT = 12,
+  SSH_FX_NO_SPACE_ON_FILESYSTEM = 14,
+  SSH_FX_UNKNOWN_PRINCIPAL = 16,
+  SSH_FX_DIR_NOT_EMPTY = 18,
+  SSH_FX_NOT_A_DIRECTORY = 19,
+  SSH_FX_INVALID_FILENAME = 20,
+  SSH_FX_LINK_LOOP = 21,
+  SSH_FX_INVALID_PARAMETER = 23,
+  SSH_FX_FILE_IS_A_DIRECTORY = 24,
+};
+
+}  // namespace SSH2

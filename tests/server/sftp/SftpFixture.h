@@ -1,0 +1,34 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/sftp/SftpServerMessages.h"
+#include "server/vfs/VfsMessages.h"
+#include "tests/server/sftp/SftpClient.h"
+#include "tests/support/TemporaryFolder.h"
+
+// A user who sees the whole file system; relative paths begin in his folder.
+class SftpTest : public testing::Test {
+ protected:
+  using SSHPacket = SSH2::SSHPacket;
+
+  SftpTest() {
+    CarryMessages({kPlatformMessages, kVfsMessages, kSftpServerMessages});
+    user->home = VUnicodeString(folder.GetPath().c_str());
+    SetServerConfig(session->config);
+  }
+  ~SftpTest() override { SetServerConfig(nullptr); }
+
+  // He may do all but what "SFTP Command Control" has for rights.
+  struct User : FakeUser {
+    bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
+      return &list != &GetServerConfig()->SFTPCommandControl.GetValue() || !(rights & denied);
+    }
+    uint32_t denied = 0;
+  };
+
+  const TemporaryFolder folder;
+  const VUnknownPointer<User> user = MakeObject<User>();
+  const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>(user);
+};
