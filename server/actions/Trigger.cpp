@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/actions/ActionMessages.h"
 #include "server/actions/StartTriggerCommand.h"
+#include "server/interfaces/RunAs.h"
 
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions) {
@@ -41,7 +42,8 @@ void Trigger::RunNextActions() {
 bool Trigger::Start(Action& action) {
   const wchar_t* const command = action.command.text.c_str();
   Log(topic::kDebug, msg::TriggerCommandExecuted, command);
-  const pid_t pid = StartTriggerCommand(action.command.arguments);
+  pid_t pid;
+  RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
     Log(record_.GetTopic(), msg::TriggerCommandFailed, command, error.GetSingleLineTextTrimmed());

@@ -8,8 +8,8 @@
 #include "server/triggers/TriggerGroupMap.h"
 
 // One run of a configured trigger. It starts the actions in their order, each when the queue has
-// room for it, and lives until the last one has ended. Only commands can be run: any other action
-// fails.
+// room for it, and lives until the last one has ended. Only commands can be run, as the daemon: any
+// other action fails.
 class Trigger final : public VUnknown<IChildNotify> {
  public:
   // `record` is what log lines look like: with the session, its addresses and user, and the file

@@ -48,6 +48,7 @@ void AuthenticationService::SendBanner() {
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return HasFailedTooOften() || Dispatch(packet);
 } catch (...) {  // whatever a message makes fail, the client isn't logged in by it
+  DropMethod();
   pump_.OnInvalidPacket(packet);
   return true;
 }

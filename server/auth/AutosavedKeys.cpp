@@ -2,9 +2,12 @@
 
 #include <system_error>
 
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
 #include "server/auth/AuthMessages.h"
 #include "server/interfaces/RunAs.h"
 #include "server/users/AuthorizedKeys.h"
+#include "server/users/PublicKeyFolder.h"
 #include "server/users/PublicKeyFolderEditor.h"
 #include "server/users/UserMessages.h"
 #include "server/users/UserPaths.h"
@@ -14,12 +17,18 @@ bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
   return key && key->GetAttribute(kAutosaveAttribute, value) && value == L"YES";
 }
 
-// Another session of the user may have saved the same key meanwhile.
 static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
                    IClientSession& session, IUser& user, VReportMessageParams& error) try {
   const Impersonator identity(user);
   PublicKeyFolderEditor editor(folder, session);
-  if (editor.AddKey(key) || editor.GetLogMessage() == msg::PublicKeyExists) return true;
+  bool isThere = editor.AddKey(key);
+  // The user had no key, so a file of that name was refused, as one that others could change.
+  if (editor.GetLogMessage() == msg::PublicKeyFileNameTaken) {
+    VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
+    isThere = editor.AddKey(key);
+  }
+  // Another session of his may have saved it meanwhile.
+  if (isThere || editor.GetLogMessage() == msg::PublicKeyExists) return true;
   error = editor.GetLogMessage();
   return false;
 } catch (const std::system_error& failure) {

@@ -72,6 +72,7 @@ PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString
     LogMessage(msg::OfferedKeyTypeNotSupported, name, MakePrintable(algorithm));
     return nullptr;
   }
+  key->SetCompatibilityFlags(service_.GetPacketPump().GetCapabilities());
   SSHPacket packet = SSHPacket::View(blob);
   if (!key->ImportBlob(packet)) {
     LogMessage(msg::OfferedKeyNotValid, name, key->GetLastError().GetSingleLineTextTrimmed());

@@ -1,5 +1,6 @@
 #include "server/channels/ProgramRelay.h"
 
+#include <fcntl.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -24,6 +25,7 @@ ProgramRelay::ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel,
     GetSelector()->SetWriteInterest(stream, false);
     GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
   }
+  for (int s : {streams_.input, streams_.output}) fcntl(s, F_SETPIPE_SZ, 1 << 20);
   channel_->AdjustWindow(window_);
 }
 

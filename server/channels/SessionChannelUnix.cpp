@@ -16,6 +16,8 @@ const SessionChannelUnix::Request SessionChannelUnix::kRequests[] = {
     {"pty-req", &SessionChannelUnix::AnswerTerminal},
     {"window-change", &SessionChannelUnix::AnswerWindowChange},
     {"env", &SessionChannelUnix::AnswerEnvironment},
+    {"x11-req", &SessionChannelUnix::AnswerX11},
+    {"auth-agent-req@openssh.com", &SessionChannelUnix::AnswerAgent},
     {"shell", &SessionChannelUnix::AnswerShell},
     {"exec", &SessionChannelUnix::AnswerCommand},
     {"subsystem", &SessionChannelUnix::AnswerSubsystem},
@@ -90,6 +92,8 @@ void SessionChannelUnix::CloseChannel() {
   if (relay_) relay_->Close();
   terminal_.reset();
   login_.reset();
+  x11_.reset();
+  agent_.reset();
   if (!channel_) return;
   Log(topic::kDebug, msg::ClosingSessionChannel);
   const auto channel = std::move(channel_);
@@ -158,6 +162,27 @@ void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& rep
     environment_[VUnicodeToUTF8(name)] = VUnicodeToUTF8(value);
     return reply.Succeed();
   }
+}
+
+void SessionChannelUnix::AnswerX11(SSHPacket& request, RequestReply& reply) {
+  X11Forwarding::Request wanted;
+  request.GetBoolean(&wanted.isForOneConnection);
+  request.GetString(wanted.protocol);
+  request.GetString(wanted.cookie);
+  request.GetUInt32(&wanted.screen);
+  if (IsBusy()) return Log(topic::kConnection, msg::X11AfterStart);
+  x11_.reset();
+  x11_ = X11Forwarding::Start(*session_, pump_, wanted);
+  if (!x11_) return;
+  environment_["DISPLAY"] = x11_->GetDisplay();
+  reply.Succeed();
+}
+
+void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
+  agent_ = AgentForwarding::Start(*session_, pump_);
+  if (!agent_) return;
+  environment_["SSH_AUTH_SOCK"] = agent_->GetPath();
+  reply.Succeed();
 }
 
 // ---- What runs. ----

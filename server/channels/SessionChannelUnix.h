@@ -2,11 +2,13 @@
 
 #include <optional>
 
+#include "server/channels/AgentForwarding.h"
 #include "server/channels/ChannelLog.h"
 #include "server/channels/LoginRecord.h"
 #include "server/channels/ProgramRelay.h"
 #include "server/channels/RequestReply.h"
 #include "server/channels/Terminal.h"
+#include "server/channels/X11Forwarding.h"
 #include "server/interfaces/ITervox.h"
 #include "ssh/connection/IChannelSink.h"
 
@@ -56,6 +58,8 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void AnswerTerminal(SSHPacket& request, RequestReply& reply);
   void AnswerWindowChange(SSHPacket& request, RequestReply& reply);
   void AnswerEnvironment(SSHPacket& request, RequestReply& reply);
+  void AnswerX11(SSHPacket& request, RequestReply& reply);
+  void AnswerAgent(SSHPacket& request, RequestReply& reply);
   // What runs.
   void AnswerShell(SSHPacket& request, RequestReply& reply);
   void AnswerCommand(SSHPacket& request, RequestReply& reply);
@@ -87,6 +91,8 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   VUnknownPointer<SSH2::IChannelProcessor> channel_;  // null once it is closed
   EnvironmentTable environment_;
   std::unique_ptr<Terminal> terminal_;
+  std::unique_ptr<X11Forwarding> x11_;
+  std::unique_ptr<AgentForwarding> agent_;
 
   pid_t program_ = 0;  // also after its end
   VUnknownPointer<ProgramRelay> relay_;

@@ -45,6 +45,7 @@ bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t
 
 bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VString>& arguments,
                                       RequestReply& reply) {
+  if (x11_) x11_->SaveCookie(environment_);
   ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
   session_->GetUser()->StartProcess(streams, path, arguments, environment_);
   if (streams.process == -1) {

@@ -12,6 +12,7 @@
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/PidFile.h"
 #include "server/daemon/Signals.h"
+#include "server/interfaces/ServerMessages.h"
 #include "ssh/transport/LibrarySettings.h"
 
 using std::chrono::milliseconds;

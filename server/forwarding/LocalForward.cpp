@@ -51,9 +51,8 @@ void LocalForward::LookUpTarget() {
 
   const auto check = [self = VUnknownPointer<LocalForward>::Retain(this)](
                          const IReportMessageParams& status, const HostnameResolution& target) {
-    if (status.GetMessageId() == 0) return self->Check(target);
-    self->Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
-                 self->MakeFailure(status));
+    if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
+    self->Check(target);
   };
   GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(check).Get(), nullptr,
                                                  host, port, IPPROTO_TCP);
@@ -61,24 +60,19 @@ void LocalForward::LookUpTarget() {
 
 // Whoever runs the name server of an address can give it any name. One counts only when it leads
 // back to the address.
-void LocalForward::LookUpTargetName(const HostnameResolution& target) {
+void LocalForward::LookUpName(const AddressPointer& address) {
   const auto self = VUnknownPointer<LocalForward>::Retain(this);
-  const AddressPointer address = target.addresses.front();
-  const auto fail = [self](const IReportMessageParams& status) {
-    self->Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
-                 self->MakeFailure(status));
-  };
-  const auto confirm = [self, address, fail](const IReportMessageParams& status,
-                                             const HostnameResolution& named) {
-    if (status.GetMessageId() != 0) return fail(status);
-    const auto check = [self, address, fail, named](const IReportMessageParams& status,
-                                                    const HostnameResolution& found) {
-      if (status.GetMessageId() != 0) return fail(status);
+  const auto confirm = [self, address](const IReportMessageParams& status,
+                                       const HostnameResolution& named) {
+    if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
+    const auto check = [self, address, name = named.name](const IReportMessageParams& status,
+                                                          const HostnameResolution& found) {
+      if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
       const bool leadsBack = std::ranges::any_of(found.addresses, [&](const AddressPointer& each) {
-        return UnmapIPv4(each)->IsEqual(address.Get());
+        return each->IsEqual(address.Get());
       });
-      if (!leadsBack) return fail(VReportMessageParams(msg::HostNotFound));
-      self->Check({named.name, {address}, named.aliases});
+      if (!leadsBack) return self->RefuseForLookup(VReportMessageParams(msg::HostNotFound));
+      self->Check({name, {address}, {}});
     };
     GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(check).Get(), nullptr,
                                                    named.name.c_str(), 0, IPPROTO_TCP);
@@ -87,13 +81,19 @@ void LocalForward::LookUpTargetName(const HostnameResolution& target) {
                                                     nullptr, address.Get());
 }
 
+void LocalForward::RefuseForLookup(const IReportMessageParams& status) {
+  Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward, MakeFailure(status));
+}
+
 void LocalForward::Check(const HostnameResolution& target) {
   size_t position = 0;  // of the filter that was the first to refuse
   for (const AddressPointer& each : target.addresses) {
     const HostnameResolution host = {target.name, {GetRealAddress(each)}, target.aliases};
     const FilterDecision decision =
         session_->GetPortForwardFilterList().Check(host, channel_->GetTargetPort());
-    if (decision.answer == FilterAnswer::NameNeeded) return LookUpTargetName(host);
+    if (decision.answer == FilterAnswer::NameNeeded) {
+      return LookUpName(host.addresses.front());
+    }
     if (decision.answer == FilterAnswer::Allowed) {
       addresses_.push_back(host.addresses.front());
     } else if (position == 0) {

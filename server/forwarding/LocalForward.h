@@ -20,7 +20,8 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void OnConnectFailed(SSH2::TcpChannel& channel, SocketStatus status) override;
 
   void LookUpTarget();
-  void LookUpTargetName(const HostnameResolution& target);
+  void LookUpName(const AddressPointer& address);
+  void RefuseForLookup(const IReportMessageParams& status);
   void Check(const HostnameResolution& target);
   void ConnectToNext();
 

@@ -87,6 +87,7 @@ SSH2::ConnectionService* ClientSessionUnix::GetConnectionService() const {
 
 void ClientSessionUnix::OnConnected() {
   isProtocolStarted_ = true;
+  remoteForwards_ = std::make_unique<RemoteForwards>(*this, transport_->GetPacketPump());
   FireLoginTriggers();
   CancelAuthenticationTimer();
   StartIdleTimer();
@@ -272,6 +273,7 @@ void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseI
   if (isProtocolStarted_) FireLogoutTriggers();
   LogClose(error, initiator);
   StopTimers();
+  remoteForwards_.reset();
   transport_.Release();
   GetServer()->RequestStop(0);
   if (isProtocolStarted_) GetUser()->AuditLogout(*this);

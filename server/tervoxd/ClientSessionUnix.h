@@ -1,5 +1,7 @@
 #pragma once
 
+#include "server/forwarding/PortForwarding.h"
+#include "server/forwarding/RemoteForwards.h"
 #include "server/session/CommonClientSession.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/transport/ITransport.h"
@@ -9,6 +11,7 @@
 class ClientSessionUnix final : public CommonClientSession,
                                 public SSH2::ITransportConfig,
                                 public SSH2::ITransportSink,
+                                public IPortForwarder,
                                 public SSH2::IUnsupportedChannelSink {
  public:
   ClientSessionUnix();
@@ -24,6 +27,7 @@ class ClientSessionUnix final : public CommonClientSession,
              IInternetAddress* client) override;
   void Terminate(const VReportMessageParams& reason) override;
   SSH2::ITransport* GetTransport() const { return transport_.Get(); }  // null once it is closed
+  RemoteForwards& GetRemoteForwards() override { return *remoteForwards_; }
   uint64_t GetBytesSent() const override;
   uint64_t GetBytesReceived() const override;
   VUnicodeString GetProtocolNames() const override;
@@ -71,6 +75,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void LogUnmatchedAlgorithms() const;
 
   SSH2::TransportPointer transport_;
+  std::unique_ptr<RemoteForwards> remoteForwards_;  // while the user is logged in
   bool isProtocolStarted_ = false;
   VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;
   VTimerQueue::TimerEntry* keepAliveTimer_ = nullptr;

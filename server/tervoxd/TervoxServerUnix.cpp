@@ -4,8 +4,11 @@
 #include "server/auth/Authentication.h"
 #include "server/channels/SessionChannelUnix.h"
 #include "server/daemon/ProcessIdentity.h"
+#include "server/forwarding/PortForwarding.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
+#include "server/publickey/PublicKeyChannel.h"
+#include "server/scp/ScpSubsystem.h"
 #include "server/sftp/SftpSubsystem.h"
 #include "server/tervoxd/ClientSessionUnix.h"
 #include "server/tervoxd/HostKeyFiles.h"
@@ -36,7 +39,10 @@ uint32_t TervoxServerUnix::RegisterServices() {
   RegisterAuthenticationService();
   RegisterAuthenticators();
   SSH2::RegisterServerChannelType("session", CreateSessionChannel);
+  RegisterPortForwarding();
   RegisterSftpSubsystem();
+  RegisterScpCommand();
+  RegisterPublicKeySubsystem();
   return 0;
 }
 

@@ -14,7 +14,10 @@
 #include "server/daemon/DaemonMain.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/filters/FilterMessages.h"
+#include "server/forwarding/ForwardingMessages.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/publickey/PublicKeyMessages.h"
+#include "server/scp/ScpMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/sftp/SftpServerMessages.h"
 #include "server/tervoxd/TervoxServerUnix.h"
@@ -26,12 +29,13 @@
 #include "ssh/sftp/SftpMessages.h"
 
 int main(int argc, char** argv) {
-  CarryMessages({kCryptoMessages, kLogMessages,    kNetMessages,        kSystemMessages,
-                 kConfigMessages, kItemMessages,   kProfileMessages,    kAccountMessages,
-                 kActionMessages, kAuthMessages,   kChannelMessages,    kDaemonMessages,
-                 kFilterMessages, kServerMessages, kSessionMessages,    kTervoxdMessages,
-                 kUserMessages,   kVfsMessages,    kSftpServerMessages, kAlgorithmMessages,
-                 kSftpMessages,   kSshMessages});
+  CarryMessages({kCryptoMessages, kLogMessages,        kNetMessages,       kSystemMessages,
+                 kConfigMessages, kItemMessages,       kProfileMessages,   kAccountMessages,
+                 kActionMessages, kAuthMessages,       kChannelMessages,   kDaemonMessages,
+                 kFilterMessages, kForwardingMessages, kPublicKeyMessages, kScpMessages,
+                 kServerMessages, kSessionMessages,    kTervoxdMessages,   kUserMessages,
+                 kVfsMessages,    kSftpServerMessages, kAlgorithmMessages, kSftpMessages,
+                 kSshMessages});
   return DaemonMain(argc, argv, {L"tervoxd", L"TervoxSSH2", []() -> VUnknownPointer<VServerUnix> {
                                    return MakeObject<TervoxServerUnix>();
                                  }});

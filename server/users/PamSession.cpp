@@ -55,8 +55,16 @@ int PamSession::AnswerNothing(int count, const pam_message** messages, pam_respo
   return PAM_SUCCESS;
 }
 
+// Modules may ask for a name, and then speak of another user.
+bool PamSession::IsAboutAccount() const {
+  const void* name = nullptr;
+  pam_get_item(handle_, PAM_USER, &name);
+  return name && account_ == static_cast<const char*>(name);
+}
+
 int PamSession::Check(int result, uint32_t error) {
   lastError_.Reset(0);
+  if (result == PAM_SUCCESS && !IsAboutAccount()) result = PAM_USER_UNKNOWN;
   if (result == PAM_SUCCESS) return result;
   lastError_.Reset(error);
   lastError_.AddInsert(account_);

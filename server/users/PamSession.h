@@ -8,7 +8,8 @@
 #include "Library/VUtils/system/EnvironmentBlock.h"
 
 // One dealing with PAM for one account and one service, from pam_start to pam_end. Operations
-// answer PAM's result, 0 for success; GetLastError says more of a failure.
+// answer PAM's result, 0 for success; GetLastError says more of a failure. What PAM allows another
+// user fails with PAM_USER_UNKNOWN.
 //
 // It has no lock: whoever runs it on a thread of his own keeps others away meanwhile.
 class PamSession {
@@ -47,6 +48,7 @@ class PamSession {
   static int Converse(int count, const pam_message** messages, pam_response** responses,
                       void* session);
   int AnswerNothing(int count, const pam_message** messages, pam_response** responses);
+  bool IsAboutAccount() const;
   int Check(int result, uint32_t error);
 
   pam_handle_t* handle_ = nullptr;

@@ -5,8 +5,10 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/RunAs.h"
+#include "server/users/UserFile.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
+#include "ssh/keys/KeyFile.h"
 
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
@@ -27,17 +29,15 @@ void PublicKeyFolder::CheckFolders(const VUnicodeString& boundary) {
   };
   for (VUnicodeString path = folder_; !path.IsEmpty() && !isBoundary(path);
        path = VGetDirectoryPart(path)) {
-    if (IsSafe(VFileStatus(path.c_str()))) continue;
+    if (IsSafe(VFileStatus(path.c_str()).GetStat())) continue;
     isUsable_ = false;
     return Log(VReportMessageParams(msg::PublicKeyFolderWritable).With(folder_).With(path));
   }
 }
 
-// What can't be examined can't be read either, and reading it gives the reason.
-bool PublicKeyFolder::IsSafe(const VFileStatus& status) const {
-  const uid_t owner = status.GetStat().st_uid;
-  return (status.GetStat().st_mode & (S_IWGRP | S_IWOTH)) == 0 &&
-         (owner == 0 || owner == user_->GetUid());
+bool PublicKeyFolder::IsSafe(const struct stat& status) const {
+  return (status.st_mode & (S_IWGRP | S_IWOTH)) == 0 &&
+         (status.st_uid == 0 || status.st_uid == user_->GetUid());
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {
@@ -60,7 +60,6 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
     }
     store_.Release();
     if (!MoveToNextFile()) return false;
-    store_ = SSH2::OpenKeyStore(path_.c_str(), error_);
     if (!store_) return true;
   }
 }
@@ -81,14 +80,21 @@ bool PublicKeyFolder::MoveToNextFile() {
   return false;
 }
 
+// False for a file that is passed over. One that can't be read gives no store, but an error.
 bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   const VUnicodeString path = VCombinePath(folder_, name);
-  const VFileStatus status(path.c_str());
-  // Opening a pipe would wait for its other end.
-  if (status.Exists() && !status.IsRegularFile()) return false;
-  if (!IsSafe(status)) {
+  VFile file;
+  struct stat status;
+  VString contents;
+  if (!OpenUserFile(path, file, status)) {
+    error_.Reset(static_cast<uint32_t>(VGetLastError()));
+  } else if (!S_ISREG(status.st_mode)) {
+    return false;
+  } else if (!IsSafe(status)) {
     Log(MakeUserMessage(*user_, msg::PublicKeyFileWritable, folder_, name));
     return false;
+  } else if (SSH2::ReadKeyFile(file, contents, error_)) {
+    store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);
   }
   name_ = name;
   path_ = path;

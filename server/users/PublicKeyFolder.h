@@ -1,11 +1,11 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "server/interfaces/IClientSession.h"
 #include "server/users/UserPaths.h"
 #include "ssh/keys/KeyStore.h"
-
-class VFileStatus;
 
 // Whether a key folder, and the folders that hold it, must be safe as well as its files.
 struct KeyFolderChecks {
@@ -38,7 +38,7 @@ class PublicKeyFolder {
   void CheckFolders(const VUnicodeString& boundary);
   bool MoveToNextFile();
   bool MoveTo(const VUnicodeString& name);
-  bool IsSafe(const VFileStatus& status) const;
+  bool IsSafe(const struct stat& status) const;
   void Log(const VReportMessageParams& message) const;
 
   const VUnicodeString folder_;

@@ -1,16 +1,13 @@
 #include "server/users/TervoxRc.h"
 
-#include <fcntl.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include "Library/VUtils/system/Paths.h"
-#include "Library/VUtils/system/VFile.h"
-#include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
 #include "server/users/UmaskProbe.h"
+#include "server/users/UserFile.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 
@@ -38,17 +35,14 @@ mode_t TervoxRc::GetUmask() const {
   return HasUmask() ? Umask : GetServerConfig()->DefaultUmask;
 }
 
-// What stands in a user's file, in a place of our own. A pipe, a device or a file without an end
-// must not hold up the session, nor may what the user does to the file meanwhile.
+// What stands in a user's file, in a place of our own: the parser wants a path. A file without an
+// end must not hold up the session, nor may what the user does to it meanwhile.
 static void CopyText(const VUnicodeString& path, VFile& copy) {
-  std::string native;
-  if (!VFileNameToNative(path, native)) return;
   VFile file;
-  file.AttachDescriptor(open(native.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
   struct stat status;
   std::vector<char> text(kLongestText);
   size_t length;
-  if (file.IsOpen() && file.GetStatus(&status) && S_ISREG(status.st_mode) &&
+  if (OpenUserFile(path, file, status) && S_ISREG(status.st_mode) &&
       file.Read(text.data(), text.size(), &length)) {
     copy.WriteAll(text.data(), length);
   }

@@ -108,7 +108,7 @@ void VUserUnix::OpenPamSession() {
   pam->EstablishCredentials();
   if (pam->OpenSession()) return;
   LogAccount(topic::kAuthentication,
-             MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession",
+             MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
                              pam->GetLastError().GetSingleLineTextTrimmed()));
 }
 
@@ -203,7 +203,9 @@ bool VUserUnix::BuildEnvironment() {
   const VUnicodeString language = who_->rc.GetLang();
   if (!language.IsEmpty()) setlocale(LC_CTYPE, VString(language).c_str());
   for (const auto& [variable, value] : who_->environment) {
-    setenv(variable.c_str(), value.c_str(), /*overwrite=*/1);
+    // Commands of triggers run as root. With his home they would obey the settings that he has put
+    // there, and load his libraries.
+    if (variable != "HOME") setenv(variable.c_str(), value.c_str(), /*overwrite=*/1);
   }
   who_->isEnvironmentBuilt = true;
   return true;

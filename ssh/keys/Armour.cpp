@@ -57,6 +57,8 @@ static std::string JoinHeader(std::string_view line, std::string_view& text) {
 }
 
 bool ReadArmour(std::string_view& text, const Armour& armour, ArmouredBlock& block) {
+  // Each is looked up among those before it, which takes minutes in a file of nothing else.
+  constexpr size_t kMostHeaders = 100;
   std::string_view line;
   std::string_view start;
   do {
@@ -73,6 +75,8 @@ bool ReadArmour(std::string_view& text, const Armour& armour, ArmouredBlock& blo
     }
     if (line.find(':') == line.npos) {
       body.Append(Trim(line));
+    } else if (block.headers.GetCount() == kMostHeaders) {
+      return false;
     } else {
       TakeHeader(JoinHeader(line, text), block.headers);
     }

@@ -16,9 +16,23 @@ static const CurveParameters& GetParameters() {
   return parameters;
 }
 
+// With powers of the base point, which take less time than already the first verification saves by
+// them. Signatures gain nothing.
+template <CryptoPP::OID (*kOid)()>
+static const CurveParameters& GetParametersToVerify() {
+  static const CurveParameters parameters = [] {
+    constexpr unsigned kPowers = 16;
+    CurveParameters prepared(kOid());
+    prepared.Precompute(kPowers);
+    return prepared;
+  }();
+  return parameters;
+}
+
 template <CryptoPP::OID (*kOid)(), class Hash>
 static std::unique_ptr<CryptoPP::PK_Verifier> CreateVerifier(const ECP::Point& point) {
-  return std::make_unique<typename ECDSA<ECP, Hash>::Verifier>(GetParameters<kOid>(), point);
+  return std::make_unique<typename ECDSA<ECP, Hash>::Verifier>(GetParametersToVerify<kOid>(),
+                                                               point);
 }
 
 template <CryptoPP::OID (*kOid)(), class Hash>

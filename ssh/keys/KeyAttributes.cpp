@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ssh/packet/ControlCharacters.h"
+
 namespace SSH2 {
 
 static auto Named(const wchar_t* name) {
@@ -10,15 +12,14 @@ static auto Named(const wchar_t* name) {
   };
 }
 
-static bool IsControl(wchar_t c) {
-  if (c == L'\t') return false;
-  return c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0x2028 || c == 0x2029;
+static bool IsUnwanted(wchar_t c) {
+  return IsControl(c) && c != L'\t';
 }
 
 static VUnicodeString OnOneLine(const wchar_t* text) {
   VUnicodeString line(text);
   wchar_t* characters = line.Unshare();
-  std::replace_if(characters, characters + line.length(), IsControl, L' ');
+  std::replace_if(characters, characters + line.length(), IsUnwanted, L' ');
   return line;
 }
 

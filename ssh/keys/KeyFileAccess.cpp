@@ -4,7 +4,6 @@
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
-#include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "ssh/keys/KeyErrors.h"
 #include "ssh/packet/SshMessages.h"
@@ -12,13 +11,16 @@
 namespace SSH2 {
 
 bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& error) {
-  constexpr size_t kLargest = 1 << 20;
   VFile file;
-  if (!file.Open(path, kReadData, FileDisposition::OpenExisting)) {
-    error = KeyError(VGetLastError());
-    return false;
+  if (file.Open(path, kReadData, FileDisposition::OpenExisting)) {
+    return ReadKeyFile(file, contents, error);
   }
-  constexpr size_t kStep = 1 << 14;
+  error = KeyError(VGetLastError());
+  return false;
+}
+
+bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error) {
+  constexpr size_t kLargest = 1 << 20, kStep = 1 << 14;
   contents = VString("", StringMode::Secure);
   for (size_t length = 0, count = 1; count > 0; length += count) {
     if (length > kLargest) {

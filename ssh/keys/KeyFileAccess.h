@@ -1,11 +1,13 @@
 #pragma once
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/system/VFile.h"
 
 namespace SSH2 {
 
 // The whole file, in a secure string. Files above 1 MiB are refused.
 bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& error);
+bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error);
 
 // A private file is left to its owner alone. A public one is new with mode 0644, less the umask,
 // and keeps the mode that it had.

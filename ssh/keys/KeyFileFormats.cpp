@@ -17,12 +17,14 @@ static KeyFilePointer Create(const wchar_t* path) {
 template <class File>
 static constexpr auto kReader = std::pair(&File::Recognises, &Create<File>);
 
+// Public keys in lines come last: they have no mark of their own, and another file's comment may
+// look like one.
 static constexpr std::pair<bool (*)(std::string_view contents), KeyFilePointer (*)(const wchar_t*)>
     kReaders[] = {
         kReader<StandardKeyFile>,           kReader<MarvossPrivateKeyFile>,
-        kReader<MarvossSSH1PrivateKeyFile>, kReader<OpenSSHPublicKeyFile>,
-        kReader<OpenSSHPrivateKeyFile>,     kReader<OpenSSHPrivateKeyFileV1>,
-        kReader<PuttyPrivateKeyFile>,
+        kReader<MarvossSSH1PrivateKeyFile>, kReader<OpenSSHPrivateKeyFile>,
+        kReader<OpenSSHPrivateKeyFileV1>,   kReader<PuttyPrivateKeyFile>,
+        kReader<OpenSSHPublicKeyFile>,
 };
 
 KeyFilePointer CreateKeyFileFor(std::string_view contents, const wchar_t* path) {

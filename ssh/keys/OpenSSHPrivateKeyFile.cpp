@@ -4,6 +4,7 @@
 
 #include "CommonCrypto/CryptoMessages.h"
 #include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Hex.h"
 #include "ssh/algorithms/AlgorithmRegistries.h"
 #include "ssh/keys/Armour.h"
@@ -82,6 +83,20 @@ bool OpenSSHPrivateKeyFile::ReadProtection(const KeyAttributes& headers) {
   return true;
 }
 
+static std::unique_ptr<PublicKey> ReadKeyBeside(const VUnicodeString& name) {
+  const VUnicodeString path = name + L".pub";
+  VString contents;
+  VReportMessageParams ignored;
+  // Opening a pipe would wait for its other end.
+  if (name.IsEmpty() || !VFileStatus(path.c_str()).IsRegularFile() ||
+      !ReadKeyFile(path.c_str(), contents, ignored)) {
+    return nullptr;
+  }
+  // It gets no name, lest it be such a file, too, and lead to the next.
+  const auto file = ParseKeyFile(L"", contents, ignored);
+  return file ? file->GetKey() : nullptr;
+}
+
 bool OpenSSHPrivateKeyFile::Parse(const VString& contents) {
   std::string_view text = contents;
   ArmouredBlock block;
@@ -91,12 +106,7 @@ bool OpenSSHPrivateKeyFile::Parse(const VString& contents) {
   }
   if (!ReadProtection(block.headers)) return false;
   body_ = block.body;
-  publicKey_.reset();
-  if (IsEncrypted()) {
-    VReportMessageParams ignored;
-    const auto beside = OpenKeyFile((GetName() + VUnicodeString(L".pub")).c_str(), ignored);
-    if (beside) publicKey_ = beside->GetKey();
-  }
+  publicKey_ = IsEncrypted() ? ReadKeyBeside(GetName()) : nullptr;
   return SetRead();
 }
 
@@ -194,7 +204,8 @@ bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t*
     return Fail(KeyError(msg::AlgorithmNotSupported).With(algorithm));
   }
 
-  const VString encoded = EncodePassphrase(passphrase);
+  VString encoded;
+  if (!EncodePassphrase(passphrase, encoded)) return false;
   const VString name = encoded.IsEmpty() ? "none" : cipherName ? cipherName : "aes128-cbc";
   KeyAttributes headers;
   SecureBytes body(der.GetView().data(), der.GetLength());

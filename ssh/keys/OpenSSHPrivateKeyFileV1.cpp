@@ -134,7 +134,8 @@ static bool Encipher(SecureBytes& bytes, Cipher& cipher, std::string_view passph
 bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_t* passphrase,
                                              const char* cipherName) {
   constexpr size_t kClearBlockSize = 8;
-  const VString encoded = EncodePassphrase(passphrase);
+  VString encoded;
+  if (!EncodePassphrase(passphrase, encoded)) return false;
   const VString name = encoded.IsEmpty() ? "none" : cipherName ? cipherName : "aes256-ctr";
   const bool isClear = name == "none";
   const auto cipher = isClear ? nullptr : CreateFileCipher(name);

@@ -1,15 +1,16 @@
 #include "ssh/keys/PrivateKeyFile.h"
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "ssh/keys/KeyErrors.h"
 #include "ssh/packet/SshMessages.h"
 
 namespace SSH2 {
 
-VString EncodePassphrase(const wchar_t* passphrase) {
-  VString encoded("", StringMode::Secure);
-  if (passphrase) VTryUnicodeToUTF8(passphrase, encoded);
-  return encoded;
+bool PrivateKeyFile::EncodePassphrase(const wchar_t* passphrase, VString& encoded) {
+  encoded.MakeSecure();
+  return !passphrase || VTryUnicodeToUTF8(passphrase, encoded) ||
+         Fail(KeyError(msg::NoUnicodeMapping));
 }
 
 bool PrivateKeyFile::SetRead(SSHPacket::Bytes publicBlob) {
@@ -41,8 +42,8 @@ std::unique_ptr<PrivateKey> PrivateKeyFile::ImportKey(SSHPacket& values) {
 // A file may show another public key than its own, and have whoever trusts it sign with the wrong
 // one.
 std::unique_ptr<PrivateKey> PrivateKeyFile::Unlock(const wchar_t* passphrase) {
-  const VString encoded = EncodePassphrase(passphrase);
-  if (IsEncrypted() && encoded.IsEmpty()) {
+  VString encoded;
+  if (IsEncrypted() && (!EncodePassphrase(passphrase, encoded) || encoded.IsEmpty())) {
     Fail(KeyError(msg::PassphraseIncorrect));
     return nullptr;
   }

@@ -27,6 +27,10 @@ class PrivateKeyFile : public KeyFile {
   // For Parse: the key that the file shows to everybody, if it does.
   bool SetRead(SSHPacket::Bytes publicBlob = {});
 
+  // To an empty string, which becomes secure and stays empty for null. False, with the last error,
+  // for a passphrase that has no form in UTF-8: without any, a key would be saved in clear.
+  bool EncodePassphrase(const wchar_t* passphrase, VString& encoded);
+
   // What a private part gives in the form of openssh-key-v1, name included.
   std::unique_ptr<PrivateKey> ImportKey(SSHPacket& values);
 
@@ -37,8 +41,5 @@ class PrivateKeyFile : public KeyFile {
   std::vector<uint8_t> publicBlob_;
   std::unique_ptr<PrivateKey> unlocked_;
 };
-
-// Secure, and empty for null.
-VString EncodePassphrase(const wchar_t* passphrase);
 
 }  // namespace SSH2

@@ -63,7 +63,7 @@ static bool ReadBody(std::string_view& text, std::string_view name, SecureBytes&
 
 // The work is bounded: a file could ask for hours, or for all memory.
 bool PuttyPrivateKeyFile::ReadArgon2(std::string_view& text) {
-  constexpr uint32_t kMostMemory = 1 << 20, kMostLanes = 64;
+  constexpr uint32_t kMostMemory = 1 << 20;
   constexpr uint64_t kMostWork = 1 << 24;
   std::string_view kind;
   if (!ReadField(text, "Key-Derivation", kind) ||
@@ -74,8 +74,7 @@ bool PuttyPrivateKeyFile::ReadArgon2(std::string_view& text) {
     return false;
   }
   argon2_.kind = VString(kind);
-  return argon2_.memory <= kMostMemory && argon2_.parallelism <= kMostLanes &&
-         uint64_t{argon2_.memory} * argon2_.passes <= kMostWork;
+  return argon2_.memory <= kMostMemory && uint64_t{argon2_.memory} * argon2_.passes <= kMostWork;
 }
 
 bool PuttyPrivateKeyFile::Parse(const VString& contents) {
@@ -127,11 +126,20 @@ bool PuttyPrivateKeyFile::DeriveKeys(std::string_view passphrase, Keys& keys) {
   if (kind != "Argon2id" && kind != "Argon2i" && kind != "Argon2d") return false;
   const argon2_type type = kind == "Argon2id" ? Argon2_id : kind == "Argon2i" ? Argon2_i : Argon2_d;
   SecureBytes output(kKeyLength + kIvLength + kKeyLength);
-  if (argon2_hash(argon2_.passes, argon2_.memory, argon2_.parallelism, passphrase.data(),
-                  passphrase.size(), argon2_.salt.data(), argon2_.salt.size(), output.data(),
-                  output.size(), nullptr, 0, type, ARGON2_VERSION_13) != ARGON2_OK) {
-    return false;
-  }
+  argon2_context context = {};
+  context.out = output.data();
+  context.outlen = static_cast<uint32_t>(output.size());
+  context.pwd = reinterpret_cast<uint8_t*>(const_cast<char*>(passphrase.data()));
+  context.pwdlen = static_cast<uint32_t>(passphrase.size());
+  context.salt = argon2_.salt.data();
+  context.saltlen = static_cast<uint32_t>(argon2_.salt.size());
+  context.t_cost = argon2_.passes;
+  context.m_cost = argon2_.memory;
+  context.lanes = argon2_.parallelism;
+  // Each pass would start others for every lane, and a file may ask for many passes.
+  context.threads = 1;
+  context.version = ARGON2_VERSION_13;
+  if (argon2_ctx(&context, type) != ARGON2_OK) return false;
   memcpy(cipherKey, output.data(), keys.cipherKeyAndIv.size());
   keys.macKey.Assign(output.data() + keys.cipherKeyAndIv.size(), kKeyLength);
   return true;

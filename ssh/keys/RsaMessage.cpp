@@ -34,8 +34,9 @@ std::vector<uint8_t> EncodeRsaMessage(std::string_view signatureName, SSHPacket:
     uint8_t* end = message.data() + modulusLength - tail;
     end[-1] = 0;
     end = std::ranges::copy(kind.prefix, end).out;
-    size_t length = kind.digestLength;
-    if (!ComputeDigest(data.data(), data.size(), kind.hash, end, &length)) break;
+    CryptUtils::Hasher hasher(kind.hash);
+    hasher.Update(data.data(), data.size());
+    (void)hasher.Final(end, kind.digestLength);
     return message;
   }
   return {};

@@ -9,6 +9,7 @@
 #include "CommonCrypto/RandomSource.h"
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "ssh/packet/ControlCharacters.h"
 #include "ssh/packet/PacketTrace.h"
 
 namespace SSH2 {
@@ -265,11 +266,8 @@ bool SSHPacket::GetString16(VString& out) {
   return true;
 }
 
-// Line ends and tabs apart, characters that a terminal would obey. Not iswcntrl: what is harmless
-// doesn't depend on the locale.
-static bool IsControl(wchar_t c) {
-  if (c == L'\r' || c == L'\n' || c == L'\t') return false;
-  return c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0x2028 || c == 0x2029;
+static bool IsUnwanted(wchar_t c) {
+  return IsControl(c) && c != L'\r' && c != L'\n' && c != L'\t';
 }
 
 bool SSHPacket::GetUTF8String(VUnicodeString& out, bool sanitize) {
@@ -280,7 +278,7 @@ bool SSHPacket::GetUTF8String(VUnicodeString& out, bool sanitize) {
   VUTF8ToUnicode(out, Characters(bytes), bytes.size(), &consumed);
   if (sanitize) {
     wchar_t* text = out.Unshare();
-    std::replace_if(text, text + out.length(), IsControl, L' ');
+    std::replace_if(text, text + out.length(), IsUnwanted, L' ');
   }
   return consumed == bytes.size();
 }

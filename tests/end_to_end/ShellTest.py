@@ -24,16 +24,6 @@ def setUpModule():
 
 
 class ShellTest(tervox.DaemonTest):
-    def log_in(self, options="", account="", key_options=""):
-        """A user with a key, and the command that logs him in."""
-        self.user = Account(options=account)
-        key = tervox.make_key()
-        self.user.add_key(key_options + run(f"cat {key}.pub"), "authorized_keys")
-        self.daemon = self.start(options)
-        self.ssh = ["ssh", "-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
-                    "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
-                    "-i", key, "-l", self.user.name, "-p", str(self.daemon.port)]
-
     def run_there(self, *command, **options):
         return subprocess.run([*self.ssh, *command], capture_output=True, timeout=120, **options)
 
@@ -73,6 +63,7 @@ class ShellTest(tervox.DaemonTest):
         set_size(slave, 40, 100)
         with subprocess.Popen([*self.ssh, "-tt", "127.0.0.1"], stdin=slave, stdout=slave,
                               stderr=slave, env=os.environ | {"TERM": "vt220"}) as client:
+            self.addCleanup(client.kill)
             os.close(slave)
             output = b""
 
@@ -95,7 +86,10 @@ class ShellTest(tervox.DaemonTest):
             client.send_signal(28)  # SIGWINCH
             os.write(master, b"until [ \"$(stty size)\" = '50 132' ]; do sleep 0.1; done; echo re''sized\n")
             see(rb"resized\r\n")
-            os.write(master, b"sleep 60\n\x03")
+            os.write(master, b"echo slee''ping; sleep 60\n")
+            see(rb"sleeping\r\n")
+            os.write(master, b"\x03")
+            see(rb"\^C")
             os.write(master, b"seq 20000; exit 7\n")
             see(rb"\r\n20000\r\n")
             self.assertEqual(client.wait(20), 7)
@@ -117,10 +111,9 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(len(re.findall("Session channel open request", self.daemon.log())), 10)
 
     def test_rights_and_forced_commands(self):
-        self.log_in("AccessControl { { allow{*} access login } }")
-        result = self.run_there("127.0.0.1", "true")
-        self.assertEqual(result.returncode, 255)
-        self.assertIn(b"Remote execution access has been disabled", result.stderr)
+        self.log_in("AccessControl { Login { AllowUsers{*} } }")
+        self.check("127.0.0.1", "echo run", status=255, output=b"")
+        self.daemon.wait_for_log("Remote execution access has been disabled")
         self.log_in(key_options='command="echo forced; exit 6" ')
         for command in ([], ["echo mine"], ["-tt", "echo mine"]):
             result = self.run_there("127.0.0.1", *command, input=b"")
@@ -128,7 +121,7 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(self.run_there("-s", "127.0.0.1", "sftp").returncode, 255)
 
     def test_subsystem_of_the_administrator(self):
-        self.log_in('SubsystemList { "upper=tr a-z A-Z" }')
+        self.log_in("SubsystemList { upper=tr a-z A-Z }")
         self.check("-s", "127.0.0.1", "upper", input=b"hello", output=b"HELLO")
 
     def test_rsync_and_git(self):

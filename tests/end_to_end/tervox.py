@@ -186,6 +186,16 @@ class DaemonTest(unittest.TestCase):
         self.addCleanup(daemon.stop)
         return daemon
 
+    def log_in(self, options="", account="", key_options=""):
+        """A user with a key, and the command that logs him in."""
+        self.user = Account(options=account)
+        key = make_key()
+        self.user.add_key(key_options + run(f"cat {key}.pub"), "authorized_keys")
+        self.daemon = self.start(options)
+        self.ssh = ["ssh", "-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
+                    "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+                    "-i", key, "-l", self.user.name, "-p", str(self.daemon.port)]
+
 
 def ssh(daemon, user, *options, answers=(), command="true"):
     """What OpenSSH's client tells. `answers` are pairs: a part of the question, and the answer."""

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "Library/VUtils/objects/VUnknown.h"
@@ -78,4 +80,12 @@ class FakeUser : public VUnknown<IUser> {
 
  private:
   VString clientHost_, pamMessage_;
+};
+
+// An account without a name: the process takes on the bare number.
+class NumberedUser : public FakeUser {
+ public:
+  NumberedUser() { uid = 54321; }
+  bool ImpersonateRaw() override { return seteuid(uid) == 0; }
+  bool RevertRaw() override { return seteuid(0) == 0; }
 };

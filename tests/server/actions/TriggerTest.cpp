@@ -13,6 +13,7 @@
 #include "server/actions/ActionMessages.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/actions/TriggerQueue.h"
+#include "server/interfaces/RunAs.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/TemporaryFolder.h"
@@ -100,6 +101,13 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
                 "Trigger '/no/such/program' failed (pid: N)\n",
                 "1  Trigger '/no/such/program' failed (pid: N)\n",
             }));
+}
+
+TEST_F(TriggerTest, CommandsRunAsTheDaemon) {
+  const UserPointer user = MakeObject<NumberedUser>();
+  RunAsUser(*user, [&] { Fire({Command("sh -c \"id -u > " + output_ + "\"")}); });
+  FinishAll();
+  EXPECT_EQ(ReadTestFile(output_), "0\n");
 }
 
 TEST_F(TriggerTest, CommandsInheritNothing) {

@@ -9,6 +9,7 @@
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/UserauthMessages.h"
+#include "tests/support/FakePacketPump.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 
@@ -91,7 +92,7 @@ class LoginSession final : public FakeSession, public SSH2::ITransportSink {
 
 // A client that logs in, and the transport between it and the service. Messages to the client
 // appear in words: «failure [publickey,password] partial».
-class LoginClient final : public SSH2::IPacketPump {
+class LoginClient final : public SSH2::FakePacketPump {
  public:
   using Packet = SSH2::SSHPacket;
   using PacketPointer = SSH2::SSHPacketPointer;
@@ -140,14 +141,8 @@ class LoginClient final : public SSH2::IPacketPump {
   // IPacketPump
   using IPacketPump::SendPacket;
   void SendPacket(SSH2::ISSHPacket* packet) override {
-    if (isDisconnected) return;
-    lastMessage.resize(packet->Prepare());
-    packet->CopyPayload(reinterpret_cast<uint8_t*>(lastMessage.data()));
-    Add(Describe({reinterpret_cast<const uint8_t*>(lastMessage.data()), lastMessage.size()}));
-    packet->Send();
+    if (!isDisconnected) FakePacketPump::SendPacket(packet);
   }
-  void HoldOutput() override {}
-  void ReleaseOutput() override {}
   void Disconnect(SSH2::DisconnectReason reason, const VReportMessageParams& description,
                   const VReportMessageParams&, bool) override {
     Add("disconnect " + std::to_string(static_cast<int>(reason)) + " " +
@@ -158,7 +153,6 @@ class LoginClient final : public SSH2::IPacketPump {
     Disconnect(SSH2::DisconnectReason::ProtocolError, VReportMessageParams(msg::PacketInvalid),
                VReportMessageParams(), false);
   }
-  void CloseQuietly() override {}
   SSH2::ITransport& GetTransport() override { return *transport_; }
   VUnknownPointer<SSH2::Service> GetService() const override { return service_; }
   void SetService(SSH2::Service* service) override { service_ = service; }
@@ -168,14 +162,12 @@ class LoginClient final : public SSH2::IPacketPump {
     return kId;
   }
   SSH2::ITransportSink* GetSink() const override { return session.Get(); }
-  SSH2::ITransportConfig* GetConfig() const override { return nullptr; }
-  IUnknown* GetClientObject() const override { return nullptr; }
-  void SetClientFlag() override {}
-  uint32_t GetCapabilities() const override { return kDefault; }
-  int GetDebugLevel() const override { return 0; }
-  void Output(int, const VUnicodeString&) override {}
 
  private:
+  void OnMessage(Packet::Bytes payload) override {
+    lastMessage.assign(payload.begin(), payload.end());
+    Add(Describe(payload));
+  }
   void Add(const std::string& message) { sent_ += (sent_.empty() ? "" : ", ") + message; }
 
   static std::string Describe(Packet::Bytes payload) {

@@ -14,7 +14,7 @@ using Asked = std::vector<std::pair<int, const char*>>;  // style and text
 
 // What PAM does, on its own thread: each call has a name.
 std::function<int(const std::string& call)> script;
-const pam_conv* conversation;
+pam_handle_t* handle;
 
 // Asks the client; the answers are joined by ",".
 int Ask(const Asked& asked, std::string* answers = nullptr) {
@@ -22,6 +22,9 @@ int Ask(const Asked& asked, std::string* answers = nullptr) {
   std::vector<const pam_message*> pointers;
   for (const auto& [style, text] : asked) messages.push_back({style, text});
   for (const pam_message& message : messages) pointers.push_back(&message);
+  const void* item = nullptr;
+  pam_get_item(handle, PAM_CONV, &item);
+  const auto* conversation = static_cast<const pam_conv*>(item);
   pam_response* responses = nullptr;
   const int result = conversation->conv(static_cast<int>(messages.size()), pointers.data(),
                                         &responses, conversation->appdata_ptr);
@@ -123,6 +126,10 @@ TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
     };
     EXPECT_EQ(Begin(), "failure [keyboard-interactive]") << refusing;
   }
+  // Nor is he let in as another one, for whom a module has asked.
+  script = [](const std::string&) { return pam_set_item(handle, PAM_USER, "root"); };
+  EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
+  pam.reset();
   // Not by what the account behind all internal users can do.
   script = [](const std::string&) { return PAM_SUCCESS; };
   client->user.isInternal = true;
@@ -226,7 +233,7 @@ TEST_F(PamAuthenticatorTest, NeverCreditsAnotherUser) {
 
 }  // namespace
 
-extern "C" int OnPamCall(const pam_conv* with, const char* call) {
-  conversation = with;
+extern "C" int OnPamCall(pam_handle_t* pam, const char* call) {
+  handle = pam;
   return script(call);
 }

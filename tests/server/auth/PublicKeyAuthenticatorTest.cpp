@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+
+#include "server/users/PublicKeyFolder.h"
 #include "ssh/keys/KeyBytes.h"
 #include "ssh/keys/KeyFileFormats.h"
 #include "ssh/keys/PrivateKey.h"
@@ -199,6 +202,15 @@ TEST_F(PublicKeyAuthenticatorTest, SavesAFirstKeyOncePasswordAndKeyAreProved) {
   LoginClient client, late;
   EXPECT_EQ(offer(client, *key), kSuccess);
   EXPECT_EQ(Ask(late, "ssh-ed25519", other->GetPublicKey()), kNotCounted);
+
+  // The same file, which others could change, was no key, and gives way.
+  const std::string path = keys + "/" + VWideToLocale(GetKeyFileName(key->GetPublicKey()));
+  ASSERT_EQ(chmod(path.c_str(), 0664), 0);
+  LoginClient again;
+  EXPECT_EQ(offer(again, *key), "failure [password] partial");
+  EXPECT_EQ(again.LogInByPassword("bob", "secret"), kSuccess);
+  LoginClient proved;
+  EXPECT_EQ(offer(proved, *key), kSuccess);
 
   std::filesystem::remove_all(keys);
   config->AuthenticationsRequired.SetValue({L"publickey"});

@@ -33,9 +33,7 @@ class SftpClient {
   }
 
   // Sends bytes as they are.
-  void Send(std::string_view bytes) {
-    connection.Receive(SSH2::SSH_MSG_CHANNEL_DATA, 0, bytes);
-  }
+  void Send(std::string_view bytes) { connection.Receive(SSH2::SSH_MSG_CHANNEL_DATA, 0, bytes); }
   // Numbers in their own sizes, texts as strings, and packets as what they hold.
   template <class... Fields>
   static SSHPacket Pack(const Fields&... fields) {

@@ -1,5 +1,6 @@
 #include "server/tervoxd/ClientSessionUnix.h"
 
+#include "server/tervoxd/TervoxdMessages.h"
 #include "tests/server/session/SessionFixture.h"
 #include "tests/ssh/transport/TransportPair.h"
 
@@ -23,6 +24,10 @@ class OpenDoor final : public SSH2::Service {
 
 class ClientSessionTest : public SessionTest, public SSH2::TransportPair {
  protected:
+  static void SetUpTestSuite() {
+    SessionTest::SetUpTestSuite();
+    CarryMessages({kTervoxdMessages});
+  }
   ClientSessionTest() { SetProcessLoop(loop.Get(), timers_.Get()); }
   ~ClientSessionTest() override {
     client->Close(true);
@@ -68,26 +73,45 @@ class ClientSessionTest : public SessionTest, public SSH2::TransportPair {
 };
 
 TEST_F(ClientSessionTest, TimersKeepTheConnectionAliveAndItsKeysFresh) {
-  clientOwner->debugLevel = 1;
-  LogIn("IdleNOOPTimeout 250\nKeyReExchangeTimeout 600");
-  const auto countExchanges = [&] {
-    size_t count = 0;
-    const std::wstring text = L"to STATE_KEY_EXCHANGE";
-    for (size_t at = 0; (at = clientOwner->trace.find(text, at)) != std::wstring::npos; ++at) {
-      ++count;
-    }
-    return count;
-  };
-  for (size_t exchanges = 1; exchanges < 4; ++exchanges) {
-    EXPECT_EQ(countExchanges(), exchanges);
+  LogIn("IdleNOOPTimeout 250\nKeyRe-ExchangeTimeout 600\nLogTopicDebug yes\nLogTopicDebugLevel 1");
+  for (int i = 0; i < 2; ++i) {
+    log_->texts.clear();
     Pass(250);
     EXPECT_TRUE(HearsMore());
     Pass(250);
     EXPECT_TRUE(HearsMore());
-    EXPECT_EQ(countExchanges(), exchanges);
+    EXPECT_EQ(Join(log_->texts), "");
     Pass(100);
-    EXPECT_TRUE(RunUntil([&] { return countExchanges() == exchanges + 1; }));
+    EXPECT_TRUE(RunUntil([&] { return Join(log_->texts).ends_with("to STATE_CONNECTION\n"); }));
   }
+}
+
+TEST_F(ClientSessionTest, BandwidthIsLimitedOnceTheUserIsLoggedIn) {
+  LogIn("BandwidthLimit 1");
+  const uint64_t before = client->GetBytesReceived();
+  const auto hasAll = [&] { return client->GetBytesReceived() > before + 10 * 2000; };
+  for (int i = 0; i < 10; ++i) session_->GetTransport()->SendIgnore(2000);
+  for (int i = 0; i < 50; ++i) loop->RunOnce(nullptr, 1);
+  EXPECT_FALSE(hasAll());
+  EXPECT_TRUE(RunUntil([&] { return Pass(1), hasAll(); }));
+  EXPECT_GE(VTime::Now().GetTime(), 1'000'000 + 15);
+}
+
+TEST_F(ClientSessionTest, TheClientMayLeaveWhileHisNameIsLookedUp) {
+  LogIn("");
+  server_.connectionFilters = {};
+  server_.connectionFilters.AddEntry(L"H,allow,localhost,0");
+  server_.resolver.names = {{"127.0.0.1", "localhost"}};
+  server_.resolver.addresses = {{"localhost", "127.0.0.1"}};
+  server_.resolver.isSlow = true;
+  session_->CheckConnectionAllowed();
+  client->Close(true);
+  EXPECT_TRUE(RunUntil([&] { return server_.isStopRequested; }));
+
+  server_.resolver.isSlow = false;
+  server_.resolver.AnswerAtLast();
+  server_.connectionFilters = {};  // now he would be refused
+  session_->CheckConnectionAllowed();
 }
 
 }  // namespace

@@ -36,14 +36,6 @@ inline std::string InStandardForm(const char* line, const wchar_t* attribute,
   return SSH2::ExportPublicKeyRfc4716(*key).c_str();
 }
 
-// An account without a name: the process takes on the bare number.
-class NumberedUser : public FakeUser {
- public:
-  NumberedUser() { uid = 54321; }
-  bool ImpersonateRaw() override { return seteuid(uid) == 0; }
-  bool RevertRaw() override { return seteuid(0) == 0; }
-};
-
 // Bob with his home, below folders that only root can write to.
 class KeyFolderTest : public testing::Test {
  protected:

@@ -129,6 +129,7 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   chmod(folder.GetPath().c_str(), 0777);
 
   setenv("TZ", "UTC", 1);
+  setenv("HOME", "/root", 1);
   const UserPointer user = LogInAs("ann");
   const std::string home = folder / "Ann/files";
   EXPECT_EQ(user->GetHomeDirectory(false), Wide(home));
@@ -148,6 +149,7 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   };
   EXPECT_EQ(user->GetEnvironment(), expected);
   EXPECT_STREQ(getenv("LOGNAME"), "<internal>\\Ann");
+  EXPECT_STREQ(getenv("HOME"), "/root");  // for commands of root
 }
 
 TEST_F(Logon, ListsNameUsersAndTheirGroups) {

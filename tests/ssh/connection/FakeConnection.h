@@ -1,14 +1,13 @@
 #pragma once
 
 #include <algorithm>
-#include <deque>
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "ssh/connection/ConnectionMessages.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/SshMessages.h"
+#include "tests/support/FakePacketPump.h"
 
 namespace SSH2 {
 
@@ -83,7 +82,7 @@ inline std::string Describe(SSHPacket::Bytes payload) {
 }
 
 // The transport below a connection, and whoever owns it.
-class FakeConnection final : public IPacketPump {
+class FakeConnection final : public FakePacketPump {
  public:
   explicit FakeConnection(bool isServer = true)
       : transport_(isServer ? CreateServerTransport(false) : CreateClientTransport()) {}
@@ -105,13 +104,7 @@ class FakeConnection final : public IPacketPump {
   }
   // What was sent since the last call.
   Lines TakeSent() { return std::exchange(sent_, {}); }
-  // Writes what the transport couldn't while it was stuck.
-  void Unstick() {
-    isStuck = false;
-    Pump();
-  }
 
-  bool isStuck = false;
   std::string data;           // of all channels, joined
   uint32_t disconnected = 0;  // with this message
   bool isClosedQuietly = false;
@@ -121,13 +114,6 @@ class FakeConnection final : public IPacketPump {
   VString unsupportedType;
 
   // IPacketPump
-  using IPacketPump::SendPacket;
-  void SendPacket(ISSHPacket* packet) override {
-    waiting_.push_back(PacketPointer::Retain(packet));
-    Pump();
-  }
-  void HoldOutput() override {}
-  void ReleaseOutput() override {}
   void Disconnect(DisconnectReason, const VReportMessageParams& description,
                   const VReportMessageParams&, bool) override {
     disconnected = description.GetMessageId();
@@ -136,16 +122,9 @@ class FakeConnection final : public IPacketPump {
   void CloseQuietly() override { isClosedQuietly = true; }
   ITransport& GetTransport() override { return *transport_; }
   VUnknownPointer<Service> GetService() const override { return service; }
-  void SetService(Service*) override {}
-  void StartDelayedCompression() override {}
-  SSHPacket::Bytes GetSessionId() const override { return {}; }
   ITransportSink* GetSink() const override { return owner_.Get(); }
   ITransportConfig* GetConfig() const override { return config_.Get(); }
-  IUnknown* GetClientObject() const override { return nullptr; }
-  void SetClientFlag() override {}
-  uint32_t GetCapabilities() const override { return kDefault; }
   int GetDebugLevel() const override { return debugLevel; }
-  void Output(int, const VUnicodeString&) override {}
 
  private:
   class Owner final : public VUnknown<ITransportSink>, public IUnsupportedChannelSink {
@@ -179,33 +158,15 @@ class FakeConnection final : public IPacketPump {
     FakeConnection& connection_;
   };
 
-  // What is sent by those who hear that theirs went out waits for its turn.
-  void Pump() {
-    if (std::exchange(isPumping_, true)) return;
-    while (!isStuck && !waiting_.empty()) {
-      const PacketPointer packet = std::move(waiting_.front());
-      waiting_.pop_front();
-      Write(*packet);
-    }
-    isPumping_ = false;
-  }
-  void Write(ISSHPacket& packet) {
-    packet.Trace(9, L"", *this);
-    std::vector<uint8_t> payload(packet.Prepare());
-    packet.CopyPayload(payload.data());
+  void OnMessage(SSHPacket::Bytes payload) override {
     sent_.push_back(Describe(payload));
-    if (packet.GetMessageNumber() == SSH_MSG_CHANNEL_DATA) {
-      data.append(payload.begin() + 9, payload.end());
-    }
-    packet.Send();
+    if (payload[0] == SSH_MSG_CHANNEL_DATA) data.append(payload.begin() + 9, payload.end());
   }
 
   const TransportPointer transport_;
   const VUnknownPointer<Owner> owner_ = MakeObject<Owner>(*this);
   const VUnknownPointer<Config> config_ = MakeObject<Config>(*this);
   Lines sent_;
-  std::deque<PacketPointer> waiting_;
-  bool isPumping_ = false;
 
  public:
   const VUnknownPointer<ConnectionService> service = MakeObject<ConnectionService>(*this);

@@ -3,12 +3,12 @@
 #include <deque>
 
 #include "ssh/transport/IKexMethod.h"
-#include "ssh/transport/Service.h"
+#include "tests/support/FakePacketPump.h"
 
 namespace SSH2 {
 
 // One side's transport as a key exchange sees it: remembers what the method asked for.
-class ToyTransport final : public IKexTransport, public IPacketPump {
+class ToyTransport final : public IKexTransport, public FakePacketPump {
  public:
   explicit ToyTransport(bool isServer) : isServer_(isServer) {}
 
@@ -36,22 +36,6 @@ class ToyTransport final : public IKexTransport, public IPacketPump {
   void OnInvalidPacket(const SSHPacket&) override { gotInvalidPacket = true; }
   uint32_t GetCapabilities() const override { return capabilities; }
   ITransportSink* GetSink() const override { return sink; }
-  ITransportConfig* GetConfig() const override { return nullptr; }
-
-  // Not for key exchanges.
-  int GetDebugLevel() const override { return 0; }
-  void Output(int, const VUnicodeString&) override {}
-  void SendPacket(ISSHPacket*) override {}
-  void HoldOutput() override {}
-  void ReleaseOutput() override {}
-  void CloseQuietly() override {}
-  ITransport& GetTransport() override { abort(); }
-  VUnknownPointer<Service> GetService() const override { return {}; }
-  void SetService(Service*) override {}
-  void StartDelayedCompression() override {}
-  SSHPacket::Bytes GetSessionId() const override { return {}; }
-  IUnknown* GetClientObject() const override { return nullptr; }
-  void SetClientFlag() override {}
 
  private:
   const bool isServer_;

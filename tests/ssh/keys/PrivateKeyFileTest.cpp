@@ -101,13 +101,16 @@ TEST(PrivateKeyFile, ReadsOthers) {
       {"PuTTY 2", "$puttygen --ppk-param version=2 --new-passphrase $key.secret", true},
       {"PuTTY 2 in clear", "$puttygen --ppk-param version=2", false},
       {"PuTTY 3",
-       "$puttygen --ppk-param version=3,memory=256,passes=2 --new-passphrase $key.secret", true},
+       "$puttygen --ppk-param version=3,memory=256,passes=2,parallelism=3 --new-passphrase "
+       "$key.secret",
+       true},
       {"PuTTY 3 in clear", "$puttygen --ppk-param version=3", false},
   };
   for (const KeyKind& kind : kKinds) {
     TemporaryFolder folder;
     const std::string path = folder / "key";
-    Shell("ssh-keygen -q -N '' -C 'a comment' -f " + path + " -t " + kind.options);
+    // The comment could be a public key's type and the beginning of its blob.
+    Shell("ssh-keygen -q -N '' -C 'a AAAA' -f " + path + " -t " + kind.options);
     const auto expected = LoadPublicKey(path + ".pub");
     ASSERT_TRUE(expected);
     WriteTestFile(path + ".secret", "secret");
@@ -165,6 +168,10 @@ TEST(PrivateKeyFile, LoginUnlocks) {
   EXPECT_TRUE(file->GetAttribute(L"Format", text));
   EXPECT_EQ(text, L"openssh-key-legacy");
   EXPECT_EQ(file->GetAttributeCount(), 0);
+
+  // Nobody waits for a pipe in that place.
+  Shell("rm " + path + ".pub; mkfifo " + path + ".pub");
+  EXPECT_TRUE(OpenFile(path)->NeedsPassphrase());
 }
 
 // The suite's own file is OpenSSH's behind other markers, and keeps its headers over a change of
@@ -265,6 +272,8 @@ TEST(PrivateKeyFile, SavingReplacesTheFile) {
   EXPECT_TRUE(std::filesystem::is_symlink(link));
   EXPECT_EQ(ReadTestFile(old), "before");
   EXPECT_FALSE(SaveKey(*key, folder / "missing/key", KeyFileFormat::OpenSSHPrivateV1));
+  // A passphrase that can't be encoded is not as good as none.
+  EXPECT_FALSE(SaveKey(*key, folder / "clear", KeyFileFormat::OpenSSHPrivateV1, L"half \xD800"));
 
   const std::string publicPath = folder / "key.pub";
   const auto file = CreateKeyFileByFormat(KeyFileFormat::StandardPublic, Wide(publicPath).c_str());

@@ -117,6 +117,12 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
   EXPECT_EQ(keys->GetLastError().GetMessageId(), msg::PublicKeyRemovalUnsupported);
 }
 
+static std::string ManyHeaders() {
+  std::string text = "---- BEGIN SSH2 PUBLIC KEY ----\n";
+  for (int i = 0; i < 100'000; ++i) text += std::to_string(i) + ":\n";
+  return text + "---- END SSH2 PUBLIC KEY ----\n";
+}
+
 TEST(KeyStore, OpensWhatItKnows) {
   TemporaryFolder folder;
   const std::string path = folder / "file";
@@ -130,6 +136,7 @@ TEST(KeyStore, OpensWhatItKnows) {
       {std::string(8, '\0'), msg::FileFormatIncorrect},
       {std::string((1 << 20) + 1, '#'), msg::FileFormatIncorrect},
       {"---- BEGIN SSH2 PUBLIC KEY ----\nAAAA\n", msg::FileFormatIncorrect},
+      {ManyHeaders(), msg::FileFormatIncorrect},  // and at once
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.contents.substr(0, 40));

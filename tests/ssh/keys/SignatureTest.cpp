@@ -119,7 +119,12 @@ TEST(Signature, RefusesWhatIsMalformed) {
     const auto publicKey = key->GetPublicKey().Clone();
     EXPECT_TRUE(publicKey->Verify(Data(), signature.GetView()));
     EXPECT_FALSE(publicKey->Verify(AsBytes("else"), signature.GetView()));
+    EXPECT_FALSE(publicKey->Verify({}, signature.GetView()));
     EXPECT_EQ(publicKey->GetLastError().GetMessageId(), msg::SignatureInvalid);
+
+    SSHPacket ofNothing;
+    ASSERT_TRUE(key->Sign({}, ofNothing));
+    EXPECT_TRUE(publicKey->Verify({}, ofNothing.GetView()));
 
     SSHPacket longer = signature;
     longer.PutByte(0);

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Library/VUtils/net/VListenSocket.h"
+#include "server/interfaces/IClientSession.h"
+#include "ssh/connection/TcpChannel.h"
+
+namespace Interface {
+class ClientListener : public IListenSocketSink, public SSH2::ITcpChannelSink {};
+}  // namespace Interface
+
+// Sockets behind which a user's programs find something of the client's. Each connection to them
+// becomes a channel.
+class ClientListener final : public VUnknown<Interface::ClientListener> {
+ public:
+  using Offer = std::function<void(SSH2::TcpChannel& channel, ISocket& socket,
+                                   const IInternetAddress& program)>;
+
+  // `offer` opens the channel with what its type wants to know.
+  ClientListener(IClientSession& session, SSH2::IPacketPump& pump, Offer offer)
+      : session_(SessionPointer::Retain(&session)), pump_(pump), offer_(std::move(offer)) {}
+
+  bool Listen(IInternetAddress& address);  // false with the cause in the last error
+  void Close();
+
+ private:
+  void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
+                IInternetAddress* program) override;
+  void OnOpenFailed(SSH2::TcpChannel& channel, uint32_t message,
+                    const wchar_t* description) override;
+
+  const SessionPointer session_;
+  SSH2::IPacketPump& pump_;
+  const Offer offer_;
+  std::vector<VUnknownPointer<VListenSocket>> sockets_;
+};

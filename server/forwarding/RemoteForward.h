@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Library/VUtils/net/VListenSocket.h"
+#include "server/interfaces/IClientSession.h"
+#include "ssh/connection/TcpChannel.h"
+
+namespace Interface {
+class RemoteForward : public IListenSocketSink, public SSH2::ITcpChannelSink {};
+}  // namespace Interface
+
+// One port on which the server listens for a client, on one address or more.
+class RemoteForward final : public VUnknown<Interface::RemoteForward> {
+ public:
+  // The client knows the forward by the host that he has named, and expects that very text.
+  RemoteForward(IClientSession& session, SSH2::IPacketPump& pump, const VString& host)
+      : session_(SessionPointer::Retain(&session)), pump_(pump), host_(host) {}
+
+  // Port 0 stands for any that is free. False with the cause in the last error when no address can
+  // be had.
+  bool Listen(const std::vector<AddressPointer>& addresses, uint16_t port);
+  void Close();
+
+  const VString& GetHost() const { return host_; }
+  uint16_t GetPort() const { return port_; }
+
+ private:
+  void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
+                IInternetAddress* peer) override;
+  void OnOpenFailed(SSH2::TcpChannel& channel, uint32_t message,
+                    const wchar_t* description) override;
+  bool ListenAt(IInternetAddress& address);
+
+  const SessionPointer session_;
+  SSH2::IPacketPump& pump_;
+  const VString host_;
+  uint16_t port_ = 0;
+  std::vector<VUnknownPointer<VListenSocket>> listeners_;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// What a client's program asks of this end: «scp -r -p -t folder».
+struct ScpCommandLine {
+  bool isUpload = false;        // -t, or -f for a download
+  bool isRecursive = false;     // -r: directories are sent
+  bool preserves = false;       // -p: modes and times
+  bool needsDirectory = false;  // -d: the target of an upload must be one
+  std::vector<VString> paths;   // in UTF-8; an upload has one, its target
+
+  // Nothing for one that can't be served.
+  static std::optional<ScpCommandLine> Parse(const VUnicodeString& text);
+};

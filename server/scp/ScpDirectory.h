@@ -1,0 +1,26 @@
+#pragma once
+
+#include "server/vfs/VirtualFileSystem.h"
+
+// The entries of a directory, one after the other; "." and ".." aren't among them.
+class ScpDirectory {
+ public:
+  Status Open(VirtualFileSystem& files, const VString& path);
+  const VString& GetPath() const { return path_; }
+
+  // Null at the end. If it came too early, `failure` says why.
+  const DirectoryEntry* Next(Status& failure);
+
+ private:
+  Status ReadEntries();
+
+  VString path_;
+  VUnknownPointer<IDirectoryHandle> handle_;
+  std::vector<DirectoryEntry> entries_;  // the latest that were read
+  size_t next_ = 0;                      // among them
+  bool isLast_ = false;                  // no others come
+};
+
+// The paths that a pattern stands for: its last name may hold "*", "?" and "[a-z]".
+enum class Case { Matters, IsIgnored };
+std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& pattern, Case letters);

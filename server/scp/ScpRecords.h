@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// The lines that both ends of scp announce things with. Names are the bytes that they have on disk.
+
+// «T1700000000 0 1700000000 0»: of the file or directory that comes next.
+struct ScpTimes {
+  int64_t modified = 0, accessed = 0;  // seconds since 1970
+};
+
+// «C0644 1234 report.txt» for a file, «D0755 0 folder» for a directory, which what follows lies in
+// until «E».
+struct ScpItem {
+  uint32_t mode = 0;
+  uint64_t size = 0;
+  std::string name;
+};
+
+// False for a line that isn't right. A name is one that can stand in a directory, and leads nowhere
+// else.
+bool ParseScpTimes(std::string_view line, ScpTimes& times);
+bool ParseScpItem(std::string_view line, ScpItem& item);
+
+// With the line feed.
+std::string FormatScpTimes(const ScpTimes& times);
+std::string FormatScpItem(char type, const ScpItem& item);

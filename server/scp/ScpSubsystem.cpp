@@ -1,0 +1,111 @@
+#include "server/scp/ScpSubsystem.h"
+
+#include <system_error>
+
+#include "Library/VUtils/log/VersionText.h"
+#include "server/channels/ChannelLog.h"
+#include "server/channels/SubsystemRegistry.h"
+#include "server/interfaces/LogTopics.h"
+#include "server/interfaces/RunAs.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/scp/ScpDownload.h"
+#include "server/scp/ScpMessages.h"
+#include "server/scp/ScpUpload.h"
+#include "server/vfs/CompletionWaiter.h"
+
+// ---- The beginning. ----
+
+void RegisterScpCommand() {
+  RegisterExecCommand("scp", [](SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel,
+                                bool wantReply, const VUnicodeString& commandLine) {
+    auto& session = dynamic_cast<IClientSession&>(*pump.GetSink());
+    const auto subsystem = MakeObject<ScpSubsystem>(session, pump, channel);
+    channel.SendSuccess(wantReply);
+    subsystem->Start(commandLine);
+    return VUnknownPointer<SSH2::IChannelSink>(subsystem);
+  });
+}
+
+ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
+                           SSH2::IChannelProcessor& channel)
+    : session_(SessionPointer::Retain(&session)),
+      pump_(pump),
+      previousSink_(VUnknownPointer<SSH2::IChannelSink>::Retain(channel.GetSink())),
+      client_(session, channel, *this),
+      files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Scp)) {
+  channel.SetSink(this);
+}
+
+ScpSubsystem::~ScpSubsystem() = default;
+
+void ScpSubsystem::Start(const VUnicodeString& commandLine) {
+  constexpr uint32_t kAnswersAhead = 64 * 1024;
+  const UserPointer user = session_->GetUser();
+  if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kScp)) {
+    return client_.Fail(msg::ScpAccessDenied);
+  }
+  const auto command = ScpCommandLine::Parse(commandLine);
+  if (!command) return client_.Fail(msg::ScpArgumentsInvalid);
+  if (!SetUpRoots()) return;
+
+  if (command->isUpload) {
+    transfer_ = std::make_unique<ScpUpload>(client_, *files_, *command);
+    client_.OpenWindow(session_->GetConfig()->SessionChannelWindowSize);
+    pump_.Trace(1, L"RECV mode active; sending initial success and waiting for control records.");
+  } else {
+    transfer_ = std::make_unique<ScpDownload>(client_, *files_, *command);
+    client_.OpenWindow(kAnswersAhead);
+  }
+  transfer_->Start();
+}
+
+bool ScpSubsystem::SetUpRoots() {
+  try {
+    const Impersonator attempt(*session_->GetUser());
+  } catch (const std::system_error& error) {
+    const Status cause(static_cast<uint32_t>(error.code().value()));
+    client_.Fail(msg::ImpersonationFailed, cause);
+    return false;
+  }
+  CompletionWaiter waiter;
+  files_->SetupConfiguredRoots([answer = waiter.GetCompletion()](
+                                   const Status&, const Status& forClient) { answer(forClient); });
+  const Status status = waiter.Wait();
+  if (!status) client_.Fail(status.GetReport());
+  return status.Succeeded();
+}
+
+// ---- The channel. ----
+
+void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
+  const SSH2::OutputHold hold(pump_);
+  if (transfer_ && !client_.IsEnding()) return transfer_->Receive(data, holder);
+  client_.Acknowledge(data.size());
+}
+
+void ScpSubsystem::OnWindowAdjust() {
+  const SSH2::OutputHold hold(pump_);
+  client_.OnWindowAdjust();
+  if (transfer_) transfer_->Continue();
+}
+
+void ScpSubsystem::OnPacketSent(SSHPacket*, uint64_t size) {
+  client_.OnPacketSent(size);
+  if (transfer_) transfer_->Continue();
+}
+
+void ScpSubsystem::OnEof() {
+  if (client_.IsEnding()) return;
+  if (transfer_) transfer_->Abandon();
+  client_.End();
+}
+
+void ScpSubsystem::OnClose(const IReportMessageParams& reason) {
+  if (transfer_) transfer_->Abandon();
+  LogForSession(*session_, topic::kSftp, msg::ScpTerminated);
+  previousSink_->OnClose(reason);
+}
+
+void ScpSubsystem::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
+  previousSink_->OnRequest(name, wantReply, packet);
+}

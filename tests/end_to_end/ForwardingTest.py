@@ -1,0 +1,208 @@
+"""Connections through SSH, with OpenSSH's client: ports, displays and agents."""
+
+import concurrent.futures
+import contextlib
+import os
+import socket
+import subprocess
+import threading
+
+import tervox
+from tervox import FOLDER, run, wait_for
+
+
+REMOTE_ONLY = """
+    AccessControl {
+      Login { AllowUsers{*} }
+      RemotePortForwarding { AllowUsers{*} }
+    }"""
+
+
+class Host:
+    """Serves each connection to a port of its own in a thread."""
+
+    def __init__(self, serve, address="127.0.0.1"):
+        family = socket.AF_INET6 if ":" in address else socket.AF_INET
+        self.listener = socket.create_server((address, 0), family=family)
+        self.port = self.listener.getsockname()[1]
+        self.serve = serve
+        threading.Thread(target=self.run, daemon=True).start()
+
+    def run(self):
+        with contextlib.suppress(OSError):
+            while True:
+                threading.Thread(target=self.serve, args=[self.listener.accept()[0]],
+                                 daemon=True).start()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.listener.shutdown(socket.SHUT_RDWR)
+        self.listener.close()
+
+
+def read_all(connection):
+    return b"".join(iter(lambda: connection.recv(1 << 16), b""))
+
+
+def reverse(connection):
+    """Answers once it has heard everything."""
+    with connection:
+        connection.sendall(read_all(connection)[::-1])
+
+
+def ask(address, data, connection=None):
+    with connection or socket.create_connection(address, 20) as connection:
+        connection.settimeout(60)
+        connection.sendall(data)
+        connection.shutdown(socket.SHUT_WR)
+        return read_all(connection)
+
+
+def setUpModule():
+    with open("/etc/hosts", "w") as file:
+        file.write("::1 localhost\n127.0.0.1 localhost\n")
+
+
+class ForwardingTest(tervox.DaemonTest):
+    def connect(self, options="", *client_options):
+        """A connection that other clients share and change."""
+        self.log_in(options)
+        self.ssh.remove("-q")
+        control = f"{FOLDER}/control-{self.user.name}"
+        self.ssh += ["-S", control]
+        master = subprocess.Popen([*self.ssh, "-MN", *client_options, "127.0.0.1"])
+        self.addCleanup(master.wait, 20)
+        self.addCleanup(subprocess.run, [*self.ssh, "-q", "-O", "exit", "127.0.0.1"])
+        wait_for(lambda: os.path.exists(control), "the connection")
+
+    def ask_client(self, *command, **options):
+        """Has the connection changed or used."""
+        return subprocess.run([*self.ssh, *command, "127.0.0.1"], capture_output=True, timeout=60,
+                              **options)
+
+    def forward(self, target):
+        """A port that leads to the target."""
+        with socket.create_server(("127.0.0.1", 0)) as free:
+            port = free.getsockname()[1]
+        self.assertEqual(self.ask_client("-O", "forward", "-L", f"{port}:{target}").returncode, 0)
+        return "127.0.0.1", port
+
+    def test_local_ports(self):
+        self.connect()
+        data = [os.urandom(3_000_000) for _ in range(10)]
+        with Host(reverse) as host, concurrent.futures.ThreadPoolExecutor(10) as pool:
+            # The host doesn't listen on ::1, which localhost is too.
+            port = self.forward(f"localhost:{host.port}")
+            answers = pool.map(lambda each: ask(port, each), data)
+            self.assertEqual(list(answers), [each[::-1] for each in data])
+            single = self.ask_client("-W", f"127.0.0.1:{host.port}", input=data[0])
+            self.assertEqual(single.stdout, data[0][::-1])
+
+    def test_host_that_has_said_all_still_listens(self):
+        self.connect()
+        heard = []
+
+        def greet_and_listen(connection):
+            connection.sendall(b"hello")
+            connection.shutdown(socket.SHUT_WR)
+            heard.append(read_all(connection))
+
+        with Host(greet_and_listen) as host:
+            with socket.create_connection(self.forward(f"127.0.0.1:{host.port}")) as connection:
+                self.assertEqual(read_all(connection), b"hello")
+                connection.sendall(b"x" * 1_000_000)
+            wait_for(lambda: heard == [b"x" * 1_000_000], "the rest")
+
+    def test_socks(self):
+        with socket.create_server(("127.0.0.1", 0)) as free:
+            proxy = free.getsockname()
+        self.connect("", "-D", f"127.0.0.1:{proxy[1]}")
+        with Host(reverse, "::1") as host, socket.create_connection(proxy) as connection:
+            connection.sendall(b"\5\1\0")
+            self.assertEqual(connection.recv(2), b"\5\0")
+            name = b"localhost"
+            connection.sendall(b"\5\1\0\3%c%s%s" % (len(name), name, host.port.to_bytes(2, "big")))
+            self.assertEqual(connection.recv(10)[:2], b"\5\0")
+            self.assertEqual(ask(None, b"hello", connection), b"olleh")
+
+    def test_remote_ports(self):
+        self.connect(REMOTE_ONLY)
+        forms = {"": ["127.0.0.1", "::1"], "localhost:": ["127.0.0.1", "::1"],
+                 "*:": ["127.0.0.1", "127.0.0.2", "::1"], "0.0.0.0:": ["127.0.0.2"],
+                 "127.0.0.3:": ["127.0.0.3"], "[::1]:": ["::1"], "[::]:": ["::1"]}
+        with Host(reverse) as host:
+            for form, addresses in forms.items():
+                with self.subTest(form):
+                    target = f"127.0.0.1:{host.port}"
+                    port = int(self.ask_client("-O", "forward", "-R", f"{form}0:{target}").stdout)
+                    for address in addresses:
+                        self.assertEqual(ask((address, port), b"hello"), b"olleh")
+                    self.ask_client("-O", "cancel", "-R", f"{form}0:{target}")
+                    for address in addresses:
+                        wait_for(lambda: not is_open((address, port)), "the end of the forward")
+
+    def test_refusals(self):
+        with Host(reverse) as host:
+            self.connect(f"""
+                PortForwardFilterTableV2 {{
+                    {{ netmask 127.0.0.0/8, port {host.port}, access deny }}
+                    {{ netmask 0.0.0.0/0, access allow }} }}""")
+            def is_refused(target, reason):
+                seen = len(self.daemon.log())
+                client = self.ask_client("-W", target, input=b"hello")
+                self.assertEqual((client.returncode, client.stdout), (255, b""), target)
+                self.assertIn(reason, self.daemon.log()[seen:])
+
+            for name in ("localhost", "127.0.0.1", "[::ffff:127.0.0.1]", "0.0.0.0"):
+                is_refused(f"{name}:{host.port}", f":{host.port} rejected by filter 1")
+            is_refused("localhost:1", "Connection refused")
+            failure = self.ask_client("-O", "forward", "-R", "0:localhost:1")
+            self.assertIn(b"failed", failure.stderr)
+
+            self.connect(REMOTE_ONLY)
+            is_refused(f"127.0.0.1:{host.port}", "Port forward access denied")
+            if int(run("cat /proc/sys/net/ipv4/ip_unprivileged_port_start")) > 1:
+                failure = self.ask_client("-O", "forward", "-R", "1:localhost:1")
+                self.assertIn(b"failed", failure.stderr)
+
+    def test_display(self):
+        self.log_in("X11AllowForwarding yes\nXAuthLocation /usr/bin/xauth")
+        reader, writer = os.pipe()
+        screen = subprocess.Popen(["Xvfb", "-displayfd", str(writer), "-nolisten", "tcp"],
+                                  pass_fds=[writer], stderr=subprocess.DEVNULL)
+        self.addCleanup(screen.wait, 20)
+        self.addCleanup(screen.terminate)
+        os.environ["DISPLAY"] = f":{os.read(reader, 10).decode().strip()}"
+        for option in ("-X", "-Y"):
+            output = run(" ".join([*self.ssh, option, "127.0.0.1", "'echo $DISPLAY; xdpyinfo'"]))
+            self.assertRegex(output, r"^127.0.0.1:\d+.0\n(?s:.*)dimensions: ")
+
+    def test_agent(self):
+        self.log_in()
+        with contextlib.ExitStack() as end:
+            agent = f"{FOLDER}/agent"
+            process = subprocess.Popen(["ssh-agent", "-D", "-a", agent], stdout=subprocess.DEVNULL)
+            end.callback(process.wait, 20)
+            end.callback(process.terminate)
+            wait_for(lambda: os.path.exists(agent), "the agent")
+            os.environ["SSH_AUTH_SOCK"] = agent
+            run(f"ssh-add -q {tervox.make_key()}")
+            command = "'ssh-add -L; ls -ld $(dirname $SSH_AUTH_SOCK)'"
+            output = run(" ".join([*self.ssh, "-A", "127.0.0.1", command]))
+            self.assertTrue(output.startswith(run("ssh-add -L")), output)
+            self.assertRegex(output, f"\ndrwx------ .* {self.user.name} ")
+            folder = output.split()[-1]
+            wait_for(lambda: not os.path.exists(folder), "the end of the folder")
+
+
+def is_open(address):
+    with contextlib.suppress(ConnectionRefusedError):
+        socket.create_connection(address).close()
+        return True
+    return False
+
+
+if __name__ == "__main__":
+    tervox.main()

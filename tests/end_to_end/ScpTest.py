@@ -1,0 +1,126 @@
+"""Files over scp's own protocol, with OpenSSH's client and with one that breaks its rules."""
+
+import os
+import subprocess
+
+import tervox
+from tervox import FOLDER, run
+
+
+class ScpTest(tervox.DaemonTest):
+    def setUp(self):
+        self.log_in()
+        self.home = self.user.home
+        # Other users may not read what it holds, as root may.
+        self.here = f"{FOLDER}/here-{self.user.name}"
+        os.mkdir(self.here)
+        with open(f"{self.here}-ssh", "w") as file:
+            file.write(f"#!/bin/sh\nexec {' '.join(self.ssh)} \"$@\"\n")
+        os.chmod(file.name, 0o755)
+
+    def copy(self, *arguments, status=0):
+        """Runs scp in the local folder. What it complains of."""
+        client = subprocess.run(["scp", "-O", "-q", "-S", f"{self.here}-ssh", *arguments],
+                                cwd=self.here, capture_output=True, text=True, timeout=60)
+        self.assertEqual(client.returncode, status, client.stderr)
+        return client.stderr
+
+    def speak(self, command, said):
+        """The answers to a client that says everything at once."""
+        client = subprocess.run([*self.ssh, "127.0.0.1", command], input=said,
+                                capture_output=True, timeout=60)
+        return client.returncode, client.stdout
+
+    def run_as_user(self, commands):
+        run(f"su {self.user.name} -c 'set -e; cd; {commands}'")
+
+    def list_tree(self, folder):
+        return sorted(run(f"cd {folder} && find . -printf '%p %m %Ts\\n' && "
+                          "find . -type f -exec md5sum {} +", errors="surrogateescape").split("\n"))
+
+    def test_trees_with_times(self):
+        run(f"""mkdir -p tree/empty tree/locked; cd tree
+            head -c 30000000 /dev/urandom > big; : > nothing; chmod 600 big
+            echo a > 'with blanks'; echo b > locked/bäh; echo c > "$(printf 'latin-\\351')"
+            for i in $(seq 100); do echo $i > many-$i; done
+            find . -exec touch -d '2001-02-03 04:05:06' {{}} +; chmod 555 locked
+            """, cwd=self.here)
+        tree = self.list_tree(f"{self.here}/tree")
+        self.copy("-rp", "tree", "127.0.0.1:")
+        self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
+        self.copy("-rp", "127.0.0.1:tree", "back")
+        self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
+
+        self.copy("tree/many-1", "127.0.0.1:new.txt")
+        self.copy("127.0.0.1:tree/many-[23]", "127.0.0.1:new.*", ".")
+        self.copy("-T", "127.0.0.1:'tree/with blanks'", ".")  # quotes confuse the client's checks
+        self.assertEqual(run("cat 'with blanks' many-2 many-3 new.txt", cwd=self.here),
+                         "a\n2\n3\n1\n")
+
+    def test_the_rest_arrives(self):
+        self.run_as_user("""mkdir -p there/sub there/closed; cd there
+            for i in $(seq 20); do echo $i > $i; done; echo x > sub/x; mkfifo pipe
+            chmod 000 7 closed; echo evil > "$(printf "a\\nC0644 5 injected")" """)
+        complaints = self.copy("-r", "127.0.0.1:there", ".", status=1)
+        self.assertEqual(run("ls there", cwd=self.here).split(),
+                         sorted({*map(str, range(1, 21)), "sub"} - {"7"}))
+        for part in ("there/7': Permission denied", "there/closed': Permission denied",
+                     "special file: 'there/pipe'", "Skipping 'there/a C0644 5 injected'"):
+            self.assertIn(part, complaints)
+
+        self.run_as_user("rm -f there/5; mkdir there/5; chmod 400 there/9")
+        complaints = self.copy("-r", "there", "127.0.0.1:", status=1)
+        self.assertIn("there/5': Is a directory", complaints)
+        self.assertIn("there/9': Permission denied", complaints)
+        self.assertEqual(run(f"cat {self.home}/there/20"), "20\n")
+
+    def test_client_that_refuses(self):
+        self.run_as_user("""mkdir -p tree/b tree/c; echo a > tree/a; echo x > tree/b/x
+            echo c > tree/c/c; echo d > tree/d""")
+        run("mkdir -p tree/a; touch tree/b", cwd=self.here)
+        self.copy("-r", "127.0.0.1:tree", ".", status=1)
+        self.assertEqual(run("find tree | sort", cwd=self.here).split(),
+                         ["tree", "tree/a", "tree/b", "tree/c", "tree/c/c", "tree/d"])
+
+    def test_full_disk(self):
+        run(f"mkdir {self.home}/small && mount -t tmpfs -o size=1m,mode=777 none {self.home}/small")
+        run("truncate -s 3m a-big; echo fits > b", cwd=self.here)
+        complaints = self.copy("a-big", "b", "127.0.0.1:small", status=1)
+        self.assertIn("a-big': No space left on device", complaints)
+        run(f": > {self.home}/small/a-big")
+        self.copy("b", "127.0.0.1:small")
+        self.assertEqual(run(f"cat {self.home}/small/b"), "fits\n")
+
+    def test_bad_records(self):
+        os.mkdir(f"{self.home}/in")
+        run(f"chown {self.user.name} {self.home}/in")
+        for record in (b"C0644 1 ../out", b"C0644 1 in/../../out", b"C0644 1 ..", b"D0755 0 ..",
+                       b"D0755 0 ../out", b"C0644 1 ", b"C0644 1out", b"X0644 1 a", b"", b"T1 2 3",
+                       b"C0644 18446744073709551616 a", b"C" + b"0" * 70000):
+            with self.subTest(record[:40]):
+                status, answers = self.speak("scp -r -t in", record + b"\nx\0")
+                self.assertEqual(status, 255)
+                self.assertRegex(answers, rb"^\0\x02scp: \d{5}: Malformed control string: .*\n$")
+        self.assertEqual(os.listdir(f"{self.home}/in"), [])
+        self.assertFalse(os.path.exists(f"{self.home}/out"))
+
+    def test_unfinished_file(self):
+        self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhello"), (0, b"\0\0\0"))
+        self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhell"), (255, b"\0\0"))
+
+    def test_commands(self):
+        run(f"mkdir {self.home}/a1 {self.home}/a2; touch {self.home}/file")
+        for command, complaint in (
+                ("scp", "arguments"), ("scp -t a b", "arguments"), ("scp -t a ", "arguments"),
+                ("scp -x -t a", "arguments"), ("scp -f", "arguments"), ("scp -t a?", "arguments"),
+                ("scp -d -t missing", "No such file"), ("scp -d -t file", "Not a directory")):
+            with self.subTest(command):
+                status, answers = self.speak(command, b"")
+                self.assertEqual((status, answers[:6]), (255, b"\x02scp: "))
+                self.assertIn(complaint, answers.decode())
+        self.daemon.reload("AccessControl { Login { AllowUsers{*} } }")
+        self.assertIn(b"SCP access is denied", self.speak("scp -t a1", b"")[1])
+
+
+if __name__ == "__main__":
+    tervox.main()
