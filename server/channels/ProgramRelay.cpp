@@ -11,7 +11,8 @@
 
 static constexpr uint32_t kMostWaiting = 16 << 20;  // enough to keep long and fast lines full
 static constexpr size_t kMostUnsent = 256 * 1024;
-static constexpr size_t kReadSize = 64 * 1024;  // what a pipe holds, and more than a terminal does
+static constexpr size_t kReadSize = 64 * 1024;  // more than a terminal holds
+static constexpr int kPipeSize = 1 << 20;  // so that program and session seldom wait for each other
 
 ProgramRelay::ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel,
                            const ProcessPipes& streams, uint32_t window)
@@ -24,8 +25,8 @@ ProgramRelay::ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel,
     GetSelector()->Register(stream, this);
     GetSelector()->SetWriteInterest(stream, false);
     GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
+    fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // a terminal has its own
   }
-  for (int s : {streams_.input, streams_.output}) fcntl(s, F_SETPIPE_SZ, 1 << 20);
   channel_->AdjustWindow(window_);
 }
 

@@ -175,6 +175,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   void OnExtInfo(SSHPacket& packet);
   void OnKexInit(SSHPacket& packet);
   void OnNewKeys(SSHPacket& packet);
+  void AcknowledgeNow();
   VUnknownPointer<Service> CreateService(const VString& name);
 
   static constexpr size_t kLargestBuffer = 16 << 20;

@@ -245,10 +245,19 @@ void Transport::OnExtInfo(SSHPacket& packet) {
 
 void Transport::OnKexInit(SSHPacket& packet) {
   kex_.OnKexInit(packet, reader_.GetSequence());
+  AcknowledgeNow();
 }
 
 void Transport::OnNewKeys(SSHPacket&) {
   kex_.OnNewKeys();
+  AcknowledgeNow();
+}
+
+// After what isn't answered: the peer's system may hold back his next small packet until it knows
+// that this one came, which it would hear 40 ms later.
+void Transport::AcknowledgeNow() {
+  const int on = 1;
+  if (socket_) socket_->SetOption(TCP_QUICKACK, &on, sizeof on, IPPROTO_TCP);
 }
 
 // ---- What the owner sends. ----

@@ -105,9 +105,9 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
 
 TEST_F(TriggerTest, CommandsRunAsTheDaemon) {
   const UserPointer user = MakeObject<NumberedUser>();
-  RunAsUser(*user, [&] { Fire({Command("sh -c \"id -u > " + output_ + "\"")}); });
+  RunAsUser(*user, [&] { Fire({Command("touch " + output_)}); });
   FinishAll();
-  EXPECT_EQ(ReadTestFile(output_), "0\n");
+  EXPECT_TRUE(std::filesystem::exists(output_));  // in a folder of root's
 }
 
 TEST_F(TriggerTest, CommandsInheritNothing) {
