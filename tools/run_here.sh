@@ -49,7 +49,7 @@ trap exit INT TERM HUP
 
 "$build/server/tervoxd/tervoxd" -f "$folder/config" 9>&-
 for ((i = 0; i < 300; ++i)); do
-  [[ -s $folder/pid ]] && break
+  grep -qs "has started\|has stopped\|exiting" "$folder"/log/* && break
   sleep 0.1
 done
 [[ -s $folder/pid ]] || { cat "$folder"/log/* && exit 1; }
@@ -62,10 +62,11 @@ PreferredAuthentications password
 END
 cat <<END
 
-tervoxd listens on 127.0.0.1:$port. To log in as «demo» with the password $password, type this in
-another terminal:
+tervoxd listens on 127.0.0.1:$port. To log in as «demo» with the password $password, type one of
+these in another terminal:
 
-  ssh -N -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
+  ssh -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
+  sftp -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
 
 What happens is told here. Ctrl-C ends it.
 

@@ -2,6 +2,8 @@
 
 #include <utmpx.h>
 
+#include <memory>
+
 #include "server/interfaces/IClientSession.h"
 
 // Who works on a terminal, as the system tells it (utmp, wtmp) while this lives.
@@ -14,6 +16,9 @@ class LoginRecord {
 
  private:
   void Write();
+  void ResolveHost(IClientSession& session);
 
-  utmpx record_ = {};
+  const std::shared_ptr<utmpx> record_ = std::make_shared<utmpx>();
 };
+
+void SetWtmpFileForTests(const char* path);

@@ -15,8 +15,7 @@ void CommonClientSession::IncrementSessionCounter() {
 }
 
 CommonClientSession::CommonClientSession(UserPointer (*createUser)(uint32_t sessionId))
-    : number_(++sessionCounter),
-      user_(createUser(number_)) {
+    : number_(++sessionCounter), user_(createUser(number_)) {
   UpdateDebugLevel();
   VReportMessageParams message(msg::SessionProcessCreated);
   InsertSessionId(message);

@@ -188,6 +188,8 @@ Status SftpSubsystem::ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib
     attributes.flags &= ~kAccounts;  // the rest still counts
   }
   for (const SftpExtendedPair& pair : attributes.extended) ReadExtensionPair(pair.name, pair.data);
+  attributes.extended.clear();  // they say nothing about the file
+  attributes.flags &= ~sftp_attr::kExtended;
   return {};
 }
 

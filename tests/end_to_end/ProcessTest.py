@@ -55,6 +55,23 @@ class ProcessTest(tervox.DaemonTest):
                 client.client.open_channel("unknown")
         self.assertEqual(os.waitpid(session, 0)[1], 0)
 
+    def test_terminated_session_logs_its_user_out(self):
+        note, notes = f"{tervox.FOLDER}/note", f"{tervox.FOLDER}/notes"
+        with open(note, "w") as file:
+            file.write(f"#!/bin/sh\necho $PAM_TYPE$1 >> {notes}\n")
+        os.chmod(note, 0o755)
+        run(f"echo 'session optional pam_exec.so {note}' >> /etc/pam.d/tervoxd")
+        self.addCleanup(run, "sed -i '$d' /etc/pam.d/tervoxd")
+        user = Account()
+        daemon = self.start(f"LogoutCommand {note} logout")
+        with tervox.connect(daemon) as client:
+            self.assertEqual(client.try_password(user.name, user.password), "success")
+            os.kill(daemon.sessions()[0], signal.SIGTERM)
+            self.assertEqual(client.get_answer(), "closed")
+        wait_for(lambda: not daemon.sessions(), "the end of the session")
+        self.assertEqual(sorted(run(f"cat {notes}").split()),
+                         ["close_session", "logout", "open_session"])
+
     def test_killed_session_gives_its_count_back(self):
         user = Account()
         daemon = tervox.Daemon("MaximumConnectionsPerUser 1\nMaximumTotalConnections 2")

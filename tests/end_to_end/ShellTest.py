@@ -17,10 +17,8 @@ from tervox import FOLDER, Account, run, wait_for
 
 
 def setUpModule():
-    run(f"""touch {FOLDER}/utmp {FOLDER}/wtmp
-        mount --bind {FOLDER}/utmp /run/utmp 2>/dev/null ||
-            {{ touch /run/utmp && mount --bind {FOLDER}/utmp /run/utmp; }}
-        touch /var/log/wtmp && mount --bind {FOLDER}/wtmp /var/log/wtmp""")
+    run("""mount -t tmpfs none /run && touch /run/utmp
+        mount -t tmpfs none /var/log && touch /var/log/wtmp""")
 
 
 class ShellTest(tervox.DaemonTest):
@@ -58,7 +56,7 @@ class ShellTest(tervox.DaemonTest):
     def test_login_shell_on_a_terminal(self):
         with open(f"{FOLDER}/motd", "w") as file:
             file.write("Hello\n")
-        self.log_in(f"MOTDPath {file.name}")
+        self.log_in(f"MOTDPath {file.name}\nResolveHostnamesForUtmp yes")
         master, slave = pty.openpty()
         set_size(slave, 40, 100)
         with subprocess.Popen([*self.ssh, "-tt", "127.0.0.1"], stdin=slave, stdout=slave,
@@ -79,12 +77,13 @@ class ShellTest(tervox.DaemonTest):
                 return wait_for(is_there, f"{pattern} in {output}")
 
             see(rb"Hello\r\n")
-            os.write(master, b"echo $0 $TERM $(stty size); tty; who\n")
-            see(rb"-sh vt220 40 100\r\n/dev/(pts/\d+)\r\n(?s:.*)%s +\1 .*127.0.0.1"
+            os.write(master, b"until who | grep localhost; do :; done\n"
+                             b"echo $0 $TERM $(stty size); tty\n")
+            see(rb"%s +(pts/\d+) .*\(localhost\)\r\n(?s:.*)-sh vt220 40 100\r\n/dev/\1\r\n"
                 % self.user.name.encode())
             set_size(master, 50, 132)
             client.send_signal(28)  # SIGWINCH
-            os.write(master, b"until [ \"$(stty size)\" = '50 132' ]; do sleep 0.1; done; echo re''sized\n")
+            os.write(master, b"until stty size | grep '50 132'; do :; done; echo re''sized\n")
             see(rb"resized\r\n")
             os.write(master, b"echo slee''ping; sleep 60\n")
             see(rb"sleeping\r\n")
@@ -131,10 +130,12 @@ class ShellTest(tervox.DaemonTest):
             git init -q; git add .; git -c user.name=x -c user.email=x commit -qm all""")
         there = f"127.0.0.1:{self.user.home}"
         environment = os.environ | {"GIT_SSH_COMMAND": " ".join(self.ssh)}
-        run(f"rsync -a -e '{' '.join(self.ssh)}' {tree} {there}/ && diff -r {tree} {self.user.home}/tree")
-        run(f"git clone -q {there}/tree {FOLDER}/clone && diff -r -x .git {tree} {FOLDER}/clone",
-            env=environment)
-        run(f"cd {FOLDER}/clone && git push -q origin HEAD:refs/heads/other", env=environment)
+        run(f"""set -e
+            rsync -a -e '{" ".join(self.ssh)}' {tree} {there}/
+            diff -r {tree} {self.user.home}/tree
+            git clone -q {there}/tree {FOLDER}/clone
+            diff -r -x .git {tree} {FOLDER}/clone
+            cd {FOLDER}/clone && git push -q origin HEAD:refs/heads/other""", env=environment)
 
 
 def set_size(terminal, rows, columns):

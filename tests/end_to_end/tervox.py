@@ -37,7 +37,8 @@ def run(command, **options):
                           **options).stdout
 
 
-def main():
+def enter_own_system():
+    """Begins the program again in a system of its own. Takes the build folder off its arguments."""
     if "TERVOX_OWN_SYSTEM" not in os.environ:
         own = ["unshare", "--mount", "--pid", "--fork", "--kill-child", "--mount-proc"]
         if subprocess.run([*own, "true"]).returncode != 0:
@@ -56,6 +57,10 @@ def main():
         [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))
+
+
+def main():
+    enter_own_system()
     unittest.main(verbosity=0, warnings="ignore")
 
 

@@ -13,6 +13,8 @@ class SessionChannelTest : public UserTest {
 
   SessionChannelTest() {
     signal(SIGPIPE, SIG_IGN);
+    utmpxname(utmp.c_str());
+    SetWtmpFileForTests(wtmp.c_str());
     session->user = LogInAs("root");
     connection.service->RegisterChannelType(
         "session",
@@ -56,6 +58,7 @@ class SessionChannelTest : public UserTest {
     return lines;
   }
 
+  const std::string utmp = folder / "utmp", wtmp = folder / "wtmp";
   struct ProcessLoop {
     ProcessLoop() { SetProcessLoop(selector.Get(), nullptr); }
     ~ProcessLoop() { SetProcessLoop(nullptr, nullptr); }

@@ -1,6 +1,7 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include "CommonCrypto/Hasher.h"
 #include "tests/server/sftp/SftpFixture.h"
 
 using namespace SSH2;
@@ -106,8 +107,8 @@ TEST_F(SftpExtensionsTest, MakesTemporaryFolders) {
   }
   for (const char* number : {"0", "1"}) std::filesystem::remove(folders + number);
   // Any other failure than a name that is taken would be the same for all names.
-  user->name = L"no/folder";
-  EXPECT_EQ(client.AskExtended("make-temp-folder", attributes), "status 2");
+  user->name = VUnicodeString(std::wstring(300, L'x').c_str());
+  EXPECT_EQ(client.AskExtended("make-temp-folder", attributes), "status 20");
 }
 
 TEST_F(SftpExtensionsTest, ComparesFilesByDigests) {

@@ -56,7 +56,8 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(Read(0, 0, 1), "status 5");
   EXPECT_EQ(Open("file", kRead | kCreate | kExclusive), "status 4");
   EXPECT_EQ(Open("file", kRead | kExclusive), "status 5");
-  EXPECT_EQ(Open("file", kWrite | kTruncate), "handle 1");
+  EXPECT_EQ(CloseHandle(0), "status 0");
+  EXPECT_EQ(Open("file", kWrite | kTruncate), "handle 0");
   EXPECT_EQ(ReadTestFile(folder / "file"), "");
 }
 
@@ -163,6 +164,7 @@ TEST_F(SftpFilesTest, RefusesToReadWhenMuchIsUnsent) {
 }
 
 TEST_F(SftpFilesTest, ClosesWhatTheClientLeavesOpen) {
+  session->config->FireFileTriggersOnError.SetValue(false);
   client.Begin(3);
   Open("file", kWrite | kCreate);
   Write(0, 0, "half of it");

@@ -40,11 +40,11 @@ TEST_F(SftpVersionsTest, AnnouncesExtensionsThatAreServed) {
     const VString& data = extensions[extension];
     return SSHPacket::View({reinterpret_cast<const uint8_t*>(data.c_str()), data.length()});
   };
-  SSHPacket newline = read("newline@marvoss.com"), versions = read("versions");
+  SSHPacket newline = read("newline@marvoss.com");
   newline.GetString(name);
   EXPECT_EQ(name, "\n");
-  versions.GetString(name);
-  EXPECT_EQ(name, "3,4,5,6,draft-ietf-secsh-filexfer-11@marvoss.com,partial-v6@marvoss.com");
+  EXPECT_EQ(extensions["versions"],
+            "3,4,5,6,draft-ietf-secsh-filexfer-11@marvoss.com,partial-v6@marvoss.com");
 
   SSHPacket supported = read("supported2");
   uint32_t attributes, count;

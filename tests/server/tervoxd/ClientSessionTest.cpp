@@ -62,9 +62,8 @@ class ClientSessionTest : public SessionTest, public SSH2::TransportPair {
   }
   // Whether the client hears something new of the server.
   bool HearsMore() {
-    return RunUntil([&, before = client->GetBytesReceived()] {
-      return client->GetBytesReceived() > before;
-    });
+    return RunUntil(
+        [&, before = client->GetBytesReceived()] { return client->GetBytesReceived() > before; });
   }
 
   TestClock clock_{VTime(1'000'000)};

@@ -106,11 +106,12 @@ TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
 TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {
   const UserPointer user = LogInAs(account.GetName());
   config->EnableUmaskDiscovery.SetValue(true);
-  SetShell("yes | cat & wait");
+  const std::string endless = "sleep " + std::to_string(1'000'000 + getpid());
+  SetShell(endless + " & yes");
   EXPECT_EQ(ProbeUmask(*user), 027u);
   EXPECT_TRUE(server.ReapChild());
-  EXPECT_TRUE(RunCommand("timeout 20 sh -c 'while pgrep -r R,S,D -u " + account.GetName() +
-                         "; do sleep 0.1; done'"));
+  EXPECT_TRUE(RunCommand("timeout 20 sh -c 'while pgrep -r R,S,D -f \"^" + endless +
+                         "$\"; do sleep 0.1; done'"));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "server/daemon/DaemonMain.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/filters/FilterMessages.h"
+#include "server/interfaces/ServerMessages.h"
 #include "tests/server/daemon/GreetingServer.h"
 
 // One second after the start the master says so, and nobody else.
@@ -31,7 +32,7 @@ class ClockServer final : public GreetingServer {
 
 int main(int argc, char** argv) {
   CarryMessages({kLogMessages, kConfigMessages, kItemMessages, kProfileMessages, kAccountMessages,
-                 kDaemonMessages, kFilterMessages, kSessionMessages});
+                 kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages});
   return DaemonMain(argc, argv,
                     {L"greeter", L"TervoxGreeter", [] { return MakeObject<ClockServer>(); }});
 }
