@@ -172,7 +172,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
   void WaitForFolder(const VString& path) const;
   bool IsFolderMissing(const VString& path) const;
-  bool AreInOneRoot(const RealPath& a, const RealPath& b) const;
+  bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
 
   struct Move;
   Status PrepareMove(Move& move, const VString& to) const;

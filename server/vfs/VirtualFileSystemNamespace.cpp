@@ -141,7 +141,7 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   if (IsRootItself(move.to)) return Status(EACCES);
 
   // In another root a file counts as a copy, and a directory as all the files in it.
-  if (!AreInOneRoot(move.from, move.to)) {
+  if (!StaysInItsRoots(move.from, move.to)) {
     const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile;
     const bool mayLeave = HasRights(move.from, leaving);
     if (!mayLeave || !HasRights(move.to, root_right::kCreateFile)) return Status(EACCES);
@@ -241,12 +241,14 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
                                    StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   const auto create = [&](const RealPath& name, const RealPath& file) {
-    const Status allowed = CheckCharacters(name.path, msg::CreateLink);
+    // A second name is a file like any other; a symbolic link has only the name of one.
+    Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
+    if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
     if (!allowed) return done(allowed);
     if (!AreServedTogether(name, file)) return done(Status(EXDEV));
     // A second name in another root would pass by the rights of the first one.
     constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
-    if (!symbolic && !AreInOneRoot(name, file) && !HasRights(file, kAllData)) {
+    if (!symbolic && !StaysInItsRoots(file, name) && !HasRights(file, kAllData)) {
       return done(Status(EACCES));
     }
     GetBackEnd(name).CreateLinkR(name.path, file.path, symbolic, done);
@@ -262,11 +264,12 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   });
 }
 
-// Some root shows both, and grants the same for the one as for the other.
-bool VirtualFileSystem::AreInOneRoot(const RealPath& a, const RealPath& b) const {
-  if (!IsLocal(a)) return a.root == b.root;
-  return std::ranges::any_of(roots_, [&](const VirtualDirectory& holder) {
-    return holder.isLocal && IsPathWithin(a.target, holder.directory) &&
-           IsPathWithin(b.target, holder.directory);
+// Whatever root shows the new place shows the old one too: no other rights hold there. Roots may
+// lie within each other.
+bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
+  if (!IsLocal(from)) return from.root == to.root;
+  return std::ranges::all_of(roots_, [&](const VirtualDirectory& root) {
+    return !root.isLocal || !IsPathWithin(to.target, root.directory) ||
+           IsPathWithin(from.target, root.directory);
   });
 }

@@ -16,10 +16,9 @@ Status VirtualFileSystem::MakeAbsoluteClientPath(VString& path) const {
 }
 
 Status VirtualFileSystem::ComposeClientPath(VString& path, const VString& base) const {
-  // The system would see only the beginning, and another name than the one that was checked.
-  if (std::string_view(path).find('\0') != std::string_view::npos) return Status(EINVAL);
-
   VString composed = NormalizePath(path);
+  // The system would see only the beginning, and another name than the one that was checked.
+  if (std::string_view(composed).find('\0') != std::string_view::npos) return Status(EINVAL);
   if (composed[0] != '/') {
     if (base[0] != '/') return Status(ENAMETOOLONG);
     composed = NormalizePath(composed.IsEmpty() ? base : base + VString("/") + composed);

@@ -75,9 +75,11 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
       files->CopyFile("/docs/file.txt", path, true, SSH2::SftpAttrib(3), done);
     });
   };
-  const auto link = [&](const char* path) {
-    return Run([&](auto done) { files->CreateLink(path, "/docs/file.txt", true, done); });
+  const auto link = [&](const char* path, bool symbolic) {
+    return Run([&](auto done) { files->CreateLink(path, "/docs/file.txt", symbolic, done); });
   };
+  const auto addName = [&](const char* path) { return link(path, false); };
+  const auto linkTo = [&](const char* path) { return link(path, true); };
   const auto makeDirectory = [&](const char* path) { return MakeDirectory(path); };
 
   AddRoot("docs");
@@ -86,7 +88,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
     const char* path;
     VStringArray denied, allowed;
     uint32_t error;        // of a file
-    uint32_t othersError;  // of directories and links
+    uint32_t othersError;  // of directories and symbolic links
   } cases[] = {
       {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
       {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
@@ -97,15 +99,15 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   for (const auto& [path, denied, allowed, error, othersError] : cases) {
     session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
     session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
-    const std::function<uint32_t(const char*)> operations[] = {create, rename, copy, link,
-                                                               makeDirectory};
+    const std::function<uint32_t(const char*)> operations[] = {create,  rename, copy,
+                                                               addName, linkTo, makeDirectory};
     for (const auto& operation : operations) {
       std::filesystem::remove_all(folder / "docs");
       std::filesystem::create_directory(folder / "docs");
       WriteTestFile(folder / "docs/file.txt", "text");
       Begin();
       const auto number = &operation - operations;
-      EXPECT_EQ(operation(path), number < 3 ? error : othersError) << path << number;
+      EXPECT_EQ(operation(path), number < 4 ? error : othersError) << path << number;
     }
   }
 }

@@ -74,8 +74,10 @@ TEST_F(RootsTest, FindsTheRealPaths) {
     EXPECT_EQ(at.path.c_str(), realPath ? folder.GetPath() + realPath : "") << path;
   }
   // The system would open «a», whatever was checked.
-  VirtualFileSystem::RealPath at;
-  EXPECT_EQ(files->VirtualToRealPath(VString("/docs/a\0.txt", 12), at).GetId(), EINVAL);
+  for (const VString& path : {VString("/docs/a\0.txt", 12), VString("/docs/a\xC0\x80.txt")}) {
+    VirtualFileSystem::RealPath at;
+    EXPECT_EQ(files->VirtualToRealPath(path, at).GetId(), EINVAL);
+  }
 }
 
 TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {

@@ -190,6 +190,22 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
   EXPECT_EQ(Describe("beside"), before);
 }
 
+// In the inner root everything is allowed: a file must not get there by its name alone.
+TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
+  const auto makeRoots = [&](uint32_t outerRights) {
+    session->config->SFTPVirtualDirectories.SetValue({});
+    std::filesystem::create_directory(folder / "outer");
+    WriteTestFile(folder / "outer/file", "text");
+    AddRoot("outer/inner");
+    AddRoot("outer", outerRights);
+    Begin();
+  };
+  makeRoots(kReadFile);
+  EXPECT_EQ(Link("/outer/inner/new", "/outer/file", false), static_cast<uint32_t>(EACCES));
+  makeRoots(kDeleteFile);
+  EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
+}
+
 TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
   MakeTrees(kReadFile);
   EXPECT_EQ(Write("/fixed/file", kOpenOrCreate, kReadData, ""), 0u);
