@@ -55,7 +55,7 @@ bool Trigger::Start(Action& action) {
   return true;
 }
 
-void Trigger::OnChildExited(pid_t pid, int status) {
+void Trigger::OnChildExit(pid_t pid, int status) {
   Action& action = *std::find_if(actions_.begin(), actions_.end(),
                                  [pid](const Action& running) { return running.pid == pid; });
   action.pid = 0;  // which another one may get

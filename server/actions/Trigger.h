@@ -20,7 +20,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   // For the queue, when it has room again. The caller holds a reference.
   void RunNextActions();
 
-  void OnChildExited(pid_t pid, int status) override;
+  void OnChildExit(pid_t pid, int status) override;
 
  private:
   struct Action {

@@ -76,7 +76,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void GreetUser();
   void SendLine(const VString& text);
   void SendToStderr(const wchar_t* text);
-  void OnChildExited(pid_t pid, int status) override;
+  void OnChildExit(pid_t pid, int status) override;
   void SendExit(pid_t pid, int status);
 
   void CloseChannel();

@@ -106,7 +106,7 @@ void SessionChannelUnix::GreetUser() {
 
 // ---- The end. ----
 
-void SessionChannelUnix::OnChildExited(pid_t pid, int status) {
+void SessionChannelUnix::OnChildExit(pid_t pid, int status) {
   if (!channel_) return;
   SendExit(pid, status);
   relay_->OnProgramExit([this] {

@@ -152,7 +152,7 @@ void VServerUnix::ReapChildren() {
     const Child child = std::move(found->second);
     children_.erase(found);
     if (child.isSession) OnSessionEnded(pid, status);
-    if (child.sink) child.sink->OnChildExited(pid, status);
+    if (child.sink) child.sink->OnChildExit(pid, status);
   }
 }
 

@@ -9,7 +9,7 @@ class VGlobalDataCache;
 // Hears that a child process has ended.
 class IChildNotify : public IUnknown {
  public:
-  virtual void OnChildExited(pid_t pid, int status) = 0;  // status as waitpid gives it
+  virtual void OnChildExit(pid_t pid, int status) = 0;  // status as waitpid gives it
 };
 
 // The daemon, as everything in its processes sees it.

@@ -84,6 +84,11 @@ void ScpClient::End() {
   CloseIfDone();
 }
 
+void ScpClient::OnClose() {
+  isEnding_ = true;
+  channel_.Release();
+}
+
 void ScpClient::CloseIfDone() {
   if (!isEnding_ || !channel_ || !waiting_.empty()) return;
   const auto channel = std::move(channel_);

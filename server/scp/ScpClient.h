@@ -44,6 +44,7 @@ class ScpClient {
 
   // Gives the exit status and closes, once all is sent.
   void End();
+  void OnClose();  // he is gone
   bool IsEnding() const { return isEnding_; }
 
  private:

@@ -1,8 +1,8 @@
 #include "server/scp/ScpSubsystem.h"
 
+#include <algorithm>
 #include <system_error>
 
-#include "Library/VUtils/log/VersionText.h"
 #include "server/channels/ChannelLog.h"
 #include "server/channels/SubsystemRegistry.h"
 #include "server/interfaces/LogTopics.h"
@@ -39,6 +39,9 @@ ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
 ScpSubsystem::~ScpSubsystem() = default;
 
 void ScpSubsystem::Start(const VUnicodeString& commandLine) {
+  // Enough to keep long and fast lines full. With more, clients gather what they can't send yet,
+  // and are slower for it.
+  constexpr uint32_t kDataAhead = 16 << 20;
   constexpr uint32_t kAnswersAhead = 64 * 1024;
   const UserPointer user = session_->GetUser();
   if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kScp)) {
@@ -50,7 +53,8 @@ void ScpSubsystem::Start(const VUnicodeString& commandLine) {
 
   if (command->isUpload) {
     transfer_ = std::make_unique<ScpUpload>(client_, *files_, *command);
-    client_.OpenWindow(session_->GetConfig()->SessionChannelWindowSize);
+    client_.OpenWindow(
+        std::min(session_->GetConfig()->SessionChannelWindowSize.GetValue(), kDataAhead));
     pump_.Trace(1, L"RECV mode active; sending initial success and waiting for control records.");
   } else {
     transfer_ = std::make_unique<ScpDownload>(client_, *files_, *command);
@@ -101,6 +105,7 @@ void ScpSubsystem::OnEof() {
 }
 
 void ScpSubsystem::OnClose(const IReportMessageParams& reason) {
+  client_.OnClose();
   if (transfer_) transfer_->Abandon();
   LogForSession(*session_, topic::kSftp, msg::ScpTerminated);
   previousSink_->OnClose(reason);

@@ -17,16 +17,17 @@ ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpComma
 
 void ScpUpload::Start() {
   SftpAttrib attributes(6);
-  Status found = GetAttributes(target_, attributes);
-  if (!found) {
+  isDirectory_ = GetAttributes(target_, attributes);
+  if (!isDirectory_) {
     const std::vector<VString> matches = FindMatches(files_, target_, Case::Matters);
     if (matches.size() > 1) return client_.Fail(msg::ScpArgumentsInvalid);
-    if (matches.size() == 1) found = GetAttributes(target_ = matches[0], attributes);
+    if (matches.size() == 1) isDirectory_ = GetAttributes(target_ = matches[0], attributes);
   }
-  isTargetDirectory_ = found && attributes.type == SSH2::SftpFileType::Directory;
-  if (command_.needsDirectory && !isTargetDirectory_) {
-    if (found) found = Status(msg::ScpNotADirectory);
-    return client_.Fail(msg::ScpTargetNotUsable, target_, found);
+  if (isDirectory_ && attributes.type != SSH2::SftpFileType::Directory) {
+    isDirectory_ = Status(msg::ScpNotADirectory);
+  }
+  if (command_.needsDirectory && !isDirectory_) {
+    return client_.Fail(msg::ScpTargetNotUsable, target_, isDirectory_);
   }
   client_.SendOk();
 }
@@ -93,7 +94,7 @@ VString ScpUpload::GetPath(const ScpItem& item) const {
 
 void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
-  const bool isInDirectory = isTargetDirectory_ || !directories_.empty();
+  const bool isInDirectory = isDirectory_ || !directories_.empty();
   const VString path = isInDirectory ? GetPath(item) : target_;
   OpenRequest request{open_flag::kCreateTruncate, file_access::kWrite};
   request.attributes.SetPermissions(item.mode & 0777);  // a secret is one from the beginning
@@ -144,6 +145,9 @@ void ScpUpload::PutTimes(SftpAttrib& attributes, const std::optional<ScpTimes>& 
 
 void ScpUpload::BeginDirectory(const ScpItem& item) {
   Directory directory{GetPath(item), std::exchange(times_, {}), {}};
+  if (directories_.empty() && !isDirectory_) {
+    return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, isDirectory_);
+  }
 
   // Until it has its files, its owner must be able to write to it.
   SftpAttrib attributes(6);

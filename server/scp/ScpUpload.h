@@ -41,7 +41,7 @@ class ScpUpload final : public ScpTransfer {
 
   const ScpCommandLine command_;
   VString target_;
-  bool isTargetDirectory_ = false;
+  Status isDirectory_;                  // the target; or why it isn't one
   std::optional<ScpTimes> times_;       // of what comes next
   std::vector<Directory> directories_;  // that are being received, from the target downwards
   std::optional<File> file_;

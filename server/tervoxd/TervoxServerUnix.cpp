@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/auth/Authentication.h"
+#include "server/auth/AuthenticatorBase.h"
 #include "server/channels/SessionChannelUnix.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/forwarding/PortForwarding.h"
@@ -12,6 +13,7 @@
 #include "server/sftp/SftpSubsystem.h"
 #include "server/tervoxd/ClientSessionUnix.h"
 #include "server/tervoxd/HostKeyFiles.h"
+#include "server/users/PamSession.h"
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/LibrarySettings.h"
 
@@ -47,6 +49,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
 }
 
 uint32_t TervoxServerUnix::PrepareDaemon() {
+  LoadAccountModules(VString(kPamService));
   KovelConfig& config = GetOwnConfig();
   const bool isKeyWanted = SSH2::GetHostKeys().empty() && config.AutoGenerateHostKey;
   if (!isKeyWanted || config.HostKeyFilenames->IsEmpty()) return 0;

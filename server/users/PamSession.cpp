@@ -1,5 +1,7 @@
 #include "server/users/PamSession.h"
 
+#include <grp.h>
+
 #include <cstdlib>
 #include <cstring>
 
@@ -133,4 +135,15 @@ void PamSession::End() {
   if (hasCredentials_) SetCredentials(PAM_DELETE_CRED);
   pam_end(std::exchange(handle_, nullptr), PAM_SUCCESS);
   hasCredentials_ = false;
+}
+
+void LoadAccountModules(const VString& service) {
+  static constexpr pam_conv kNobody = {
+      [](int, const pam_message**, pam_response**, void*) { return PAM_CONV_ERR; }, nullptr};
+  static pam_handle_t* handle;  // it holds the modules
+  if (!handle) pam_start(service.c_str(), "root", &kNobody, &handle);
+
+  gid_t group;
+  int count = 1;
+  getgrouplist("root", 0, &group, &count);
 }

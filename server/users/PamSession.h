@@ -59,3 +59,8 @@ class PamSession {
   bool hasCredentials_ = false;
   bool isOpen_ = false;
 };
+
+// Loads what PAM's rules for the service and look-ups of accounts need, and keeps it. Processes that
+// are forked later find it there; loading it took them a fifth of a log-in. They still read the
+// rules as they are by then.
+void LoadAccountModules(const VString& service);

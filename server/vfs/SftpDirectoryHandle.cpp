@@ -14,7 +14,8 @@ SftpDirectoryHandle::SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootB
 void SftpDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
   std::string native;
-  const bool isOpen = ToSystemPath(GetRealPath(), native) && iterator_.Open(native.c_str()) == 0;
+  const bool isOpen = ToSystemPath(GetRealPath(), native) &&
+                      iterator_.Open(native.c_str(), owner_->IsUnrestricted()) == 0;
   const Status status = Status::FromSystemResult(isOpen);
   RunAsSelf([&] { done(status); });
 }

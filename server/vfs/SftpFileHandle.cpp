@@ -50,7 +50,7 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
   transfer_.canRead = access & kReadData;
 
   file_.SetShareMode(GetShare(request.flags));
-  file_.SetNoFollow(request.flags & open_flag::kNoFollow);
+  file_.SetNoFollow(!owner_->IsUnrestricted());
 
   const SSH2::SftpAttrib& attributes = request.attributes;
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
@@ -146,11 +146,10 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
 // ---- Attributes. ----
 
 void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
+  // As with reading, the open file is enough.
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-  Status status;
-  RunAsOpener([&] {
-    status = Status::FromSystemResult(attributes.FromFileDescriptor(file_.GetDescriptor()));
-  });
+  const Status status =
+      Status::FromSystemResult(attributes.FromFileDescriptor(file_.GetDescriptor()));
   transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status, status ? std::optional(std::move(attributes)) : std::nullopt); });
 }

@@ -63,6 +63,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     std::optional<size_t> root = {};  // none: outside all roots, for who isn't restricted
     VString target = {};              // where the links lead; only of a path within a local root
     bool isNew = false;               // its last name doesn't exist there, or is a link to nothing
+
+    // What is to be opened: what was checked, and no link that took its place since.
+    const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
   };
   // With rights of root_right, the user must have them there. msg::NoRealPath is the answer for "/"
   // above the roots.

@@ -91,7 +91,7 @@ Status VirtualFileSystem::TryToList(const RealPath& at) const {
   CompletionWaiter creation, opening;
   std::optional<VUnknownPointer<IDirectoryHandle>> directory;
   RunAsServer(at, [&] {
-    GetBackEnd(at).CreateDirectoryObject(at.path, creation.GetCompletion(directory));
+    GetBackEnd(at).CreateDirectoryObject(at.GetTarget(), creation.GetCompletion(directory));
   });
   if (const Status status = creation.Wait(); !status) return status;
   RunAsServer(at, [&] { (*directory)->Open(opening.GetCompletion()); });

@@ -74,16 +74,16 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
       if (allowed) allowed = CheckCharacters(at.path, msg::CreateFile);
       if (!allowed) return done(allowed, {});
     }
-    // What seems to be missing may be a link to a new name outside of the roots.
-    if (at.isNew && !isUnrestricted_) request.flags |= kNoFollow;
-
     const bool mayChange = HasRights(at, root_right::kChangeAttributes);
+    const VString shownPath = IsLocal(at) ? at.path : VString();
     GetBackEnd(at).CreateFileR(
-        at.path, std::move(request), [done, mayCreate, mayChange](const Status& status, auto file) {
+        at.GetTarget(), std::move(request),
+        [done, mayCreate, mayChange, shownPath](const Status& status, auto file) {
           if (!status) {
             return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
           }
           if (!mayChange) (*file)->ForbidAttributeChanges();
+          if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
           done(status, std::move(*file));
         });
   });
@@ -99,7 +99,7 @@ void VirtualFileSystem::OpenDirectory(const VString& path,
            if (!found) return done(found, {});
            const bool mayChange = HasRights(at, root_right::kChangeAttributes);
            GetBackEnd(at).CreateDirectoryObject(
-               at.path, [done, mayChange](const Status& status, auto directory) {
+               at.GetTarget(), [done, mayChange](const Status& status, auto directory) {
                  if (!status) return done(status, {});
                  if (!mayChange) (*directory)->ForbidAttributeChanges();
                  (*directory)->Open([done, directory](const Status& opened) {

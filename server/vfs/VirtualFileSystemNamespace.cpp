@@ -180,8 +180,7 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
 
 // The old tree is set aside, and comes back when the new one can't take its place.
 Status VirtualFileSystem::ReplaceTree(const Move& move) const {
-  const auto getPlace = [](const RealPath& at) { return at.root ? at.target : at.path; };
-  const VString source = getPlace(move.from), destination = getPlace(move.to);
+  const VString source = move.from.GetTarget(), destination = move.to.GetTarget();
   if (IsPathWithin(source, destination) || IsPathWithin(destination, source)) {
     return Status(EACCES);
   }
@@ -222,9 +221,8 @@ void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool ov
     Status allowed = CheckExtension(destination.path, msg::CopyFile);
     if (allowed) allowed = CheckCharacters(destination.path, msg::CopyFile);
     if (!allowed) return done(allowed);
-    // What seems to be missing may be a link to a new name outside of the roots.
-    if (destination.isNew && !isUnrestricted_) overwrite = false;
-    localFiles_->CopyFileR(source.path, destination.path, overwrite, attributes, done);
+    localFiles_->CopyFileR(source.GetTarget(), destination.GetTarget(), overwrite, attributes,
+                           done);
   };
 
   WorkOn(from, Place::Existing, root_right::kReadFile,

@@ -75,7 +75,10 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
     at.isNew = !isName;
     VString name;
     status = Canonicalize(VSplitPath(at.path, name), at.target);
-    if (status) at.target = VCombinePath(at.target, name);
+    if (status) {
+      at.target = VCombinePath(at.target, name);
+      if (std::string_view(at.path).ends_with('/')) at.target += "/";  // which no file can have
+    }
   }
   if (!status) return status;
   return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);

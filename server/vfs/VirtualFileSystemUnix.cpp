@@ -209,10 +209,12 @@ static bool OpenCopy(VFile& target, const char* path, bool overwrite, const stru
   return target.Truncate();
 }
 
-static Status CopyContents(const VString& from, const VString& to, bool overwrite,
-                           const VSecurityAttributes& creation) {
+Status VirtualFileSystemUnix::CopyContents(const VString& from, const VString& to, bool overwrite,
+                                           const VSecurityAttributes& creation) const {
   std::string nativeFrom, nativeTo;
   VFile source, target;
+  source.SetNoFollow(!files_.IsUnrestricted());
+  target.SetNoFollow(!files_.IsUnrestricted());
   struct stat status;
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||

@@ -42,6 +42,8 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
 
  private:
   void Examine(const VString& path, bool followsLinks, const AttribCompletion& done) const;
+  Status CopyContents(const VString& from, const VString& to, bool overwrite,
+                      const VSecurityAttributes& creation) const;
 
   VirtualFileSystem& files_;
 };

@@ -118,6 +118,10 @@ class ScpTest(tervox.DaemonTest):
                 status, answers = self.speak(command, b"")
                 self.assertEqual((status, answers[:6]), (255, b"\x02scp: "))
                 self.assertIn(complaint, answers.decode())
+        for target, reason in (("missing", b"No such file"), ("file", b"Not a directory")):
+            status, answers = self.speak(f"scp -r -t {target}", b"D0755 0 a\n")
+            self.assertEqual(status, 255)
+            self.assertRegex(answers, b"^\0\x02scp: .*Failed to create directory .*" + reason)
         self.daemon.reload("AccessControl { Login { AllowUsers{*} } }")
         self.assertIn(b"SCP access is denied", self.speak("scp -t a1", b"")[1])
 

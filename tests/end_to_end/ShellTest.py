@@ -61,7 +61,6 @@ class ShellTest(tervox.DaemonTest):
         set_size(slave, 40, 100)
         with subprocess.Popen([*self.ssh, "-tt", "127.0.0.1"], stdin=slave, stdout=slave,
                               stderr=slave, env=os.environ | {"TERM": "vt220"}) as client:
-            self.addCleanup(client.kill)
             os.close(slave)
             output = b""
 
@@ -74,7 +73,11 @@ class ShellTest(tervox.DaemonTest):
                         with contextlib.suppress(OSError):
                             output += os.read(master, 65536)
                     return re.search(pattern, output)
-                return wait_for(is_there, f"{pattern} in {output}")
+                try:
+                    wait_for(is_there, pattern)
+                except AssertionError:
+                    client.kill()
+                    self.fail(f"{pattern} isn't in {output}")
 
             see(rb"Hello\r\n")
             os.write(master, b"until who | grep localhost; do :; done\n"
@@ -88,7 +91,7 @@ class ShellTest(tervox.DaemonTest):
             os.write(master, b"echo slee''ping; sleep 60\n")
             see(rb"sleeping\r\n")
             os.write(master, b"\x03")
-            see(rb"\^C")
+            see(rb"\^C\s+\$ $")  # the shell forgets what is typed before
             os.write(master, b"seq 20000; exit 7\n")
             see(rb"\r\n20000\r\n")
             self.assertEqual(client.wait(20), 7)

@@ -23,7 +23,7 @@ class FakeServer : public ITervox {
     children_.erase(children_.begin());
     int status = -1;
     waitpid(pid, &status, 0);
-    if (sink) sink->OnChildExited(pid, status);
+    if (sink) sink->OnChildExit(pid, status);
     return true;
   }
   size_t GetChildCount() const { return children_.size(); }

@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 
@@ -14,9 +15,15 @@ int VDirectoryIterator::Open(const wchar_t* path) {
   return end_ = VGetLastError();
 }
 
-int VDirectoryIterator::Open(const char* nativePath) {
+static DIR* OpenWithoutLinks(const char* path) {
+  const int descriptor = VOpenWithoutLinks(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
+  return descriptor == -1 ? nullptr : fdopendir(descriptor);
+}
+
+int VDirectoryIterator::Open(const char* nativePath, bool followsLinks) {
   Close();
-  stream_.reset(Retry([&] { return opendir(nativePath); }));
+  stream_.reset(
+      Retry([&] { return followsLinks ? opendir(nativePath) : OpenWithoutLinks(nativePath); }));
   return end_ = stream_ ? 0 : VGetLastError();
 }
 

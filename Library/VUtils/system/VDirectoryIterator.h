@@ -13,7 +13,7 @@ class VDirectoryIterator {
  public:
   // 0 or the error.
   int Open(const wchar_t* path);
-  int Open(const char* nativePath);
+  int Open(const char* nativePath, bool followsLinks = true);  // else one in the path is ELOOP
   void Close();
 
   // False at the end, with the last error msg::NoMoreFiles, and when reading fails. The narrow form

@@ -54,9 +54,12 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
   int flags = GetOpenMode(access) | GetCreationFlags(disposition) | O_CLOEXEC;
   // A file to be locked is emptied once the lock is held: until then it may be in use.
   if (empties && !lock) flags |= O_TRUNC;
-  if (noFollow_) flags |= O_NOFOLLOW;
 
-  const auto open = [&] { return ::open(path.c_str(), flags, attributes_.GetMode()); };
+  const auto open = [&] {
+    const auto mode = static_cast<mode_t>(attributes_.GetMode());
+    return noFollow_ ? VOpenWithoutLinks(path.c_str(), flags, mode)
+                     : ::open(path.c_str(), flags, mode);
+  };
   descriptor_ = Retry(open);
   const int outcome = errno;
   if (outcome == EEXIST && disposition == FileDisposition::OpenAlways) {

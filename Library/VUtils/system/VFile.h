@@ -46,7 +46,7 @@ class VFile {
   // Settings for the next Open.
   void SetShareMode(FileShare share) { share_ = share; }
   void SetDeleteOnOpen(bool on) { deleteOnOpen_ = on; }  // only the open descriptor keeps the file
-  void SetNoFollow(bool on) { noFollow_ = on; }          // a link as the last name fails with ELOOP
+  void SetNoFollow(bool on) { noFollow_ = on; }          // a path with links fails with ELOOP
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
   void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
 

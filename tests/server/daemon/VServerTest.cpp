@@ -55,7 +55,7 @@ static pid_t ForkChild(int status) {
 }
 
 struct ChildSink final : VUnknown<IChildNotify> {
-  void OnChildExited(pid_t pid, int status) override {
+  void OnChildExit(pid_t pid, int status) override {
     EXPECT_EQ(pid, expected);
     EXPECT_EQ(WEXITSTATUS(status), 7);
     GetServer()->RequestStop(0);

@@ -245,8 +245,13 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
 
   EXPECT_FALSE(Open(path, kCreateNew, file_access::kWrite));
   EXPECT_EQ(openError, static_cast<uint32_t>(EEXIST));
+  // Where links lead was looked up before: this one appeared since.
   fs::create_symlink(folder / "new", folder / "link");
-  EXPECT_FALSE(Open(folder / "link", kOpenOrCreate | kNoFollow, file_access::kWrite));
+  fs::create_directory_symlink(folder.GetPath(), folder / "here");
+  for (const char* name : {"link", "here/new", "here/file"}) {
+    EXPECT_FALSE(Open(folder / name, kOpenOrCreate, file_access::kWrite)) << name;
+    EXPECT_EQ(openError, static_cast<uint32_t>(ELOOP)) << name;
+  }
   EXPECT_FALSE(fs::exists(folder / "new"));
 
   // A file in use isn't emptied.
@@ -412,6 +417,8 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
 TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {
   const std::string copy = folder / "copy", linked = folder / "linked", hard = folder / "hard",
                     dangling = folder / "dangling";
+  files->SetupConfiguredRoots([](const Status&, const Status&) {});
+  ASSERT_TRUE(files->IsUnrestricted());
   WriteTestFile(path, "source");
   fs::create_symlink(path, linked);
   fs::create_hard_link(path, hard);

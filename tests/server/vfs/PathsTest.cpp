@@ -78,6 +78,7 @@ TEST_F(RootsTest, FindsTheRealPaths) {
     VirtualFileSystem::RealPath at;
     EXPECT_EQ(files->VirtualToRealPath(path, at).GetId(), EINVAL);
   }
+  EXPECT_EQ(Write("/docs/new/", open_flag::kOpenOrCreate), static_cast<uint32_t>(EISDIR));
 }
 
 TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
