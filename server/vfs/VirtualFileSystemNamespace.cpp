@@ -190,8 +190,10 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
     localFiles_->RenameR(from, to, 0, [&status](const Status& renamed) { status = renamed; });
     return status;
   };
+  static int moves = 0;  // what couldn't be deleted of an earlier one may still be there
   const VString aside =
-      VCombinePath(VGetDirectoryPart(destination), ".replaced-" + std::to_string(getpid()));
+      VCombinePath(VGetDirectoryPart(destination),
+                   ".replaced-" + std::to_string(getpid()) + "-" + std::to_string(++moves));
   const Status setAside = rename(destination, aside);
   if (!setAside && setAside.GetId() != ENOENT) return setAside;
 

@@ -110,7 +110,7 @@ void ChannelProcessor::RejectOpen(OpenFailure reason, const VReportMessageParams
   packet->PutUInt32(static_cast<uint32_t>(reason));
   const IPacketPump* pump = GetPump();
   if (pump && pump->SendsErrorTextInOpenFailure()) {
-    packet->PutUTF8String(text.GetText());
+    packet->PutUTF8String(text.GetTextTrimmed());
     packet->PutString("en");
   }
   SendPacket(packet);

@@ -20,11 +20,17 @@ static constexpr size_t kHeadSize = 9;  // of a data message: number, recipient 
 static constexpr size_t kWriteSize = 64 * 1024;
 
 TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
-    : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {}
+    : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {
+  SetWindowSize(0);
+  SetMaxPacketSize(0);
+  SetReadBufferCount(0);
+  SetReadBufferSize(0);
+}
 
 void TcpChannel::SetWindowSize(uint32_t bytes) {
-  constexpr uint32_t kLargest = 0x8000000;
-  window_ = bytes == 0 ? kLargest : std::clamp(bytes, 0x100u, kLargest);
+  // Clients gather as much as they may send, and those that gather more than this are slow.
+  constexpr uint32_t kDefault = 4 << 20;
+  window_ = bytes == 0 ? kDefault : std::clamp(bytes, 0x100u, 0x8000000u);
 }
 
 void TcpChannel::SetMaxPacketSize(uint16_t bytes) {

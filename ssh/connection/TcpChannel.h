@@ -120,10 +120,10 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   Host target_;
   VString type_, description_, peerDescription_;
 
-  uint32_t window_ = 0x40000000;
-  uint16_t maxPacket_ = 0x8000;
-  uint32_t readBufferCount_ = 3;
-  uint32_t readBufferSize_ = 0;
+  uint32_t window_;
+  uint16_t maxPacket_;
+  uint32_t readBufferCount_;
+  uint32_t readBufferSize_;  // 0: not decided yet
 
   // From the socket to the peer.
   std::deque<VUnknownPointer<IBuffer>> received_;

@@ -72,7 +72,8 @@ class ForwardingTest(tervox.DaemonTest):
         self.ssh.remove("-q")
         control = f"{FOLDER}/control-{self.user.name}"
         self.ssh += ["-S", control]
-        master = subprocess.Popen([*self.ssh, "-MN", *client_options, "127.0.0.1"])
+        master = subprocess.Popen([*self.ssh, "-MN", *client_options, "127.0.0.1"],
+                                  stderr=subprocess.DEVNULL)
         self.addCleanup(master.wait, 20)
         self.addCleanup(subprocess.run, [*self.ssh, "-q", "-O", "exit", "127.0.0.1"])
         wait_for(lambda: os.path.exists(control), "the connection")
@@ -178,6 +179,10 @@ class ForwardingTest(tervox.DaemonTest):
         for option in ("-X", "-Y"):
             output = run(" ".join([*self.ssh, option, "127.0.0.1", "'echo $DISPLAY; xdpyinfo'"]))
             self.assertRegex(output, r"^127.0.0.1:\d+.0\n(?s:.*)dimensions: ")
+
+        # No port is free at both.
+        self.log_in("X11AllowForwarding yes\nX11ListenAddresses { 0.0.0.0, 127.0.0.1 }")
+        self.assertEqual(run(" ".join([*self.ssh, "-Y", "127.0.0.1", "'echo $DISPLAY'"])), "\n")
 
     def test_agent(self):
         self.log_in()

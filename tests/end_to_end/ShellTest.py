@@ -88,7 +88,7 @@ class ShellTest(tervox.DaemonTest):
             client.send_signal(28)  # SIGWINCH
             os.write(master, b"until stty size | grep '50 132'; do :; done; echo re''sized\n")
             see(rb"resized\r\n")
-            os.write(master, b"echo slee''ping; sleep 60\n")
+            os.write(master, b"sh -c \"echo slee''ping; exec sleep 60\"\n")
             see(rb"sleeping\r\n")
             os.write(master, b"\x03")
             see(rb"\^C\s+\$ $")  # the shell forgets what is typed before

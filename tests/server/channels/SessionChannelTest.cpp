@@ -40,6 +40,13 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   expect(failure, "pty-req", "xterm", 80, 24, 0, 0, kNoModes);
   expect(success, "window-change", 132, 50, 0, 0);
   expect(failure, "window-change", 132);
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00", 0);  // not allowed
+  session->config->X11AllowForwarding.SetValue(true);
+  session->config->X11ListenAddresses.SetValue({L"127.0.0.1"});
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1");
+  // These would be commands to xauth.
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00\nremove :0", 0);
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1\n", "00", 0);
 
   Request("exec", "echo $(stty size) $TERM $MVX_MODE; read x");
   EXPECT_EQ(RunUntil("data")[0], success);
