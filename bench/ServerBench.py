@@ -75,6 +75,25 @@ class OpenSSH:
         self.process.wait()
 
 
+def prepare_system():
+    """Gives it a syslog that is read, and a /run of its own, for records of log-ins."""
+    run("""set -e
+        mount -t tmpfs none /run
+        mkdir -m 755 /run/dev
+        mount -t tmpfs -o mode=755 none /run/dev
+        cp -a /dev/null /dev/zero /dev/full /dev/random /dev/urandom /dev/tty /run/dev
+        mount --move /run/dev /dev""")
+    syslog = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    syslog.bind("/dev/log")
+    os.chmod("/dev/log", 0o666)
+
+    def read():
+        while syslog.recv(8192):
+            pass
+
+    threading.Thread(target=read, daemon=True).start()
+
+
 class Relay:
     """Passes connections on to a port, and all that they carry later."""
 
@@ -362,7 +381,7 @@ ROWS = {
 
 def main():
     tervox.enter_own_system()
-    run("mount -t tmpfs none /run")  # records of log-ins, and sshd's empty folder
+    prepare_system()
     wanted = sys.argv[1:]
     quick = "quick" in wanted
     bench = Bench(quick)

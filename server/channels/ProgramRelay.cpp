@@ -88,7 +88,7 @@ void ProgramRelay::EndInput() {
 
 // As much as can be sent now, in whole messages when it is more than one.
 size_t ProgramRelay::GetReadSize() const {
-  if (!channel_ || unsent_ >= kMostUnsent) return 0;
+  if (!channel_ || !kept_.empty() || unsent_ >= kMostUnsent) return 0;
   const size_t message = channel_->GetRemoteMaxData();
   const size_t size = std::min<size_t>(channel_->GetRemoteWindow(), kReadSize);
   return size > message ? size - size % message : size;
@@ -111,7 +111,7 @@ void ProgramRelay::OnCanRead(int stream) {
     return Send(type, {buffer, static_cast<size_t>(count)});
   }
   if (count == -1 && errno == EAGAIN) return;
-  // No program has the terminal open, but one may come back to it.
+  // Somebody has hung the terminal up, as «login» does before it opens it again.
   if (HasTerminal()) return GetSelector()->SetReadInterest(stream, false);
   CloseStream(stream);
   FinishIfDone();
@@ -136,7 +136,17 @@ void ProgramRelay::OnPacketSent(SSH2::SSHPacket*, uint64_t size) {
   ResumeOutput();
 }
 
+void ProgramRelay::SendText(Bytes text) {
+  kept_.insert(kept_.end(), text.begin(), text.end());
+  SendKept();
+}
+
+void ProgramRelay::SendKept() {
+  if (channel_) kept_.erase(kept_.begin(), kept_.begin() + channel_->SendData(kept_));
+}
+
 void ProgramRelay::OnWindowAdjust() {
+  SendKept();
   ResumeOutput();
   FinishIfDone();
 }
@@ -158,23 +168,21 @@ void ProgramRelay::OnProgramExit(std::function<void()> onFinished) {
 
 // Others may still have the terminal open, and go on writing.
 void ProgramRelay::EmptyTerminal() {
-  terminalRest_.resize(kReadSize);
+  uint8_t rest[kReadSize];
   size_t size = 0;
   while (size < kReadSize) {
-    const ssize_t count = RetryInterrupted(
-        [&] { return read(streams_.output, &terminalRest_[size], kReadSize - size); });
+    const ssize_t count =
+        RetryInterrupted([&] { return read(streams_.output, rest + size, kReadSize - size); });
     if (count <= 0) break;
     size += static_cast<size_t>(count);
   }
-  terminalRest_.resize(size);
   CloseStream(streams_.output);
+  SendText({rest, size});
 }
 
 void ProgramRelay::FinishIfDone() {
-  if (!onFinished_ || streams_.output != -1 || streams_.error != -1) return;
-  const uint32_t sent = channel_->SendData(terminalRest_);
-  terminalRest_.erase(terminalRest_.begin(), terminalRest_.begin() + sent);
-  if (terminalRest_.empty()) std::exchange(onFinished_, {})();
+  if (!onFinished_ || streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
+  std::exchange(onFinished_, {})();
 }
 
 void ProgramRelay::Close() {

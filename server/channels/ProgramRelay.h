@@ -19,14 +19,18 @@ class ProgramRelay : public ISelectable, public SSH2::IPacketSender {};
 // client, or the line to him, has enough.
 class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
  public:
+  using Bytes = SSH2::SSHPacket::Bytes;
+
   // The streams are the relay's from here. A terminal is both input and output. `window` is what
   // the client may send ahead.
   ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel, const ProcessPipes& streams,
                uint32_t window);
 
-  void TakeInput(SSH2::SSHPacket::Bytes data);
+  void TakeInput(Bytes data);
   void EndInput();  // after what is still to be written; a terminal stays open
   void OnWindowAdjust();
+  // Of ours: before anything that the program writes from here.
+  void SendText(Bytes text);
 
   // The program has ended. `onFinished` is called once all of its output is sent, perhaps at once.
   void OnProgramExit(std::function<void()> onFinished);
@@ -34,8 +38,6 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   void Close();
 
  private:
-  using Bytes = SSH2::SSHPacket::Bytes;
-
   void OnCanRead(int stream) override;
   void OnCanWrite(int stream) override;
   void OnPacketSent(SSH2::SSHPacket* packet, uint64_t size) override;
@@ -48,6 +50,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   size_t GetReadSize() const;
   void Send(uint32_t type, Bytes data);
+  void SendKept();
   void ResumeOutput();
   void EmptyTerminal();
   void FinishIfDone();
@@ -64,7 +67,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   bool hasEof_ = false;
 
   // Output.
-  size_t unsent_ = 0;                  // what the transport has, but has yet to write
-  std::vector<uint8_t> terminalRest_;  // what was left when the program ended
+  size_t unsent_ = 0;          // what the transport has, but has yet to write
+  std::vector<uint8_t> kept_;  // for the client to take, before any other
   std::function<void()> onFinished_;
 };

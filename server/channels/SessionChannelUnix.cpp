@@ -90,8 +90,8 @@ void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
 void SessionChannelUnix::CloseChannel() {
   subsystem_.Release();
   if (relay_) relay_->Close();
+  login_.reset();  // first: another session may get the terminal's name, and have its own record
   terminal_.reset();
-  login_.reset();
   x11_.reset();
   agent_.reset();
   if (!channel_) return;
@@ -152,11 +152,16 @@ void SessionChannelUnix::AnswerWindowChange(SSHPacket& request, RequestReply& re
   Log(topic::kConnection, msg::WindowSizeNotSet, ErrorText{terminal_ ? errno : ENOTTY});
 }
 
+// What programs would take for another variable than the one that the filter has seen.
+static bool IsMisleading(std::wstring_view variable) {
+  return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
+}
+
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
                       request.GetUTF8String(value, /*sanitize=*/false);
-  if (!isText || name.Find(L'=') != -1) return;  // what follows «=» would be another variable's
+  if (!isText || IsMisleading(name)) return;
   for (const VUnicodeString& pattern : GetServerConfig()->EnvironmentVariableFilter.GetValue()) {
     if (pattern.IsEmpty() || !VMatchWildcard(pattern, name, /*caseSensitive=*/true)) continue;
     environment_[VUnicodeToUTF8(name)] = VUnicodeToUTF8(value);

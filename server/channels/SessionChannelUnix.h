@@ -74,7 +74,6 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   bool StartProgram(const VString& path, const std::vector<VString>& arguments,
                     RequestReply& reply);
   void GreetUser();
-  void SendLine(const VString& text);
   void SendToStderr(const wchar_t* text);
   void OnChildExit(pid_t pid, int status) override;
   void SendExit(pid_t pid, int status);

@@ -71,10 +71,6 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
 
 // ---- What the user is told. ----
 
-void SessionChannelUnix::SendLine(const VString& text) {
-  channel_->SendData(AsBytes(text + "\r\n"));
-}
-
 void SessionChannelUnix::SendToStderr(const wchar_t* text) {
   VString line = VUnicodeToUTF8(text);
   if (terminal_) line.Replace("\n", "\r\n");
@@ -94,14 +90,15 @@ static bool WantsSilence(IUser& user) {
 
 void SessionChannelUnix::GreetUser() {
   IUser& user = *session_->GetUser();
+  const auto sendLine = [this](const VString& line) { relay_->SendText(AsBytes(line + "\r\n")); };
   const VUnicodeString path = session_->GetConfig()->MOTDPath;
   VFile file;
   if (!path.IsEmpty() && !WantsSilence(user) &&
       file.Open(path.c_str(), kReadData, FileDisposition::OpenExisting)) {
     VString line;
-    while (file.ReadLine(line)) SendLine(line);
+    while (file.ReadLine(line)) sendLine(line);
   }
-  if (!user.GetPamMessage().IsEmpty()) SendLine(user.GetPamMessage());
+  if (!user.GetPamMessage().IsEmpty()) sendLine(user.GetPamMessage());
 }
 
 // ---- The end. ----

@@ -32,7 +32,6 @@ Terminal::~Terminal() {
 }
 
 ProcessPipes Terminal::TakeStreams() {
-  close(std::exchange(slave_, -1));  // or the end of the program's wouldn't show
   const int stream = std::exchange(streams_, -1);
   return {stream, stream, -1};
 }

@@ -24,7 +24,7 @@ class Terminal {
   bool SetSize(const winsize& size) { return ioctl(master_, TIOCSWINSZ, &size) == 0; }
 
   ProcessPipes GetProgramStreams() const { return {slave_, slave_, slave_}; }
-  // Our side of them, to be closed by the caller, once a program has its own.
+  // Our side of them, to be closed by the caller.
   ProcessPipes TakeStreams();
 
  private:
@@ -33,6 +33,7 @@ class Terminal {
 
   int master_ = -1;
   int streams_ = -1;  // the same again
+  // Stays open: programs may leave the terminal and come back to it, to ask for a password.
   int slave_ = -1;
   VString name_;
 };

@@ -7,16 +7,19 @@
 #include "server/vfs/SystemPath.h"
 
 bool ScpTransfer::TakeLine(Bytes& data) {
-  constexpr size_t kLongestLine = 64 * 1024, kMostShown = 100;
+  constexpr size_t kLongestLine = 64 * 1024;
   const auto end = std::ranges::find(data, '\n');
   const bool isWhole = end != data.end();
   line_.append(data.begin(), end);
   data = {isWhole ? end + 1 : end, data.end()};
-  if (line_.size() > kLongestLine) {
-    client_.Fail(msg::ScpRecordMalformed, FromSystemPath(line_.substr(0, kMostShown)));
-    return false;
-  }
-  return isWhole;
+  if (line_.size() <= kLongestLine) return isWhole;
+  RefuseLine(line_);
+  return false;
+}
+
+void ScpTransfer::RefuseLine(std::string_view line) {
+  constexpr size_t kMostShown = 200;
+  client_.Fail(msg::ScpRecordMalformed, FromSystemPath(line.substr(0, kMostShown)));
 }
 
 ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {

@@ -22,6 +22,7 @@ class ScpTransfer {
   // Takes what belongs to the line from the beginning of `data`. True once `line_` holds it all,
   // without its line feed.
   bool TakeLine(Bytes& data);
+  void RefuseLine(std::string_view line);
 
   // How the client has fared with what he was sent, or with the file that he has sent. A refusal
   // was reported.

@@ -71,7 +71,7 @@ void ScpUpload::TakeRecord(const std::string& record) {
     case 'E':
       return EndDirectory();
   }
-  client_.Fail(msg::ScpRecordMalformed, FromSystemPath(record));
+  RefuseLine(record);
 }
 
 void ScpUpload::Abandon() {

@@ -47,7 +47,8 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 // Where the files of a virtual root lie: on this machine, or on another server. It works on real
 // paths, in UTF-8, and asks nothing about rights: the file system did. For local files the caller
 // is in the identity of whoever is to touch them; and for whoever is kept to his roots, what is
-// opened or copied comes by a path without links, for none is followed that appears meanwhile.
+// opened, copied, examined or changed comes by a path without links, for none is followed that
+// appears meanwhile.
 class IVirtualRootBackEnd : public IUnknown {
  public:
   virtual void CreateFileR(const VString& path, OpenRequest request,

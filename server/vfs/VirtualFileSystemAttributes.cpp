@@ -14,7 +14,7 @@ void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCom
   WorkOn(path, Place::Existing, root_right::kReadAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).StatR(at.path, attributes, done);
+           GetBackEnd(at).StatR(at.GetTarget(), attributes, done);
          });
 }
 
@@ -34,7 +34,7 @@ void VirtualFileSystem::SetStat(const VString& path, const SSH2::SftpAttrib& att
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           GetBackEnd(at).SetStatR(at.path, attributes, done);
+           GetBackEnd(at).SetStatR(at.GetTarget(), attributes, done);
          });
 }
 

@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/SftpDirectoryHandle.h"
 #include "server/vfs/SftpTextFileHandle.h"
@@ -68,18 +70,33 @@ void VirtualFileSystemUnix::Examine(const VString& path, bool followsLinks,
 }
 
 void VirtualFileSystemUnix::StatR(const VString& path, uint32_t, AttribCompletion done) {
-  Examine(path, true, done);
+  Examine(path, files_.IsUnrestricted(), done);
 }
 
 void VirtualFileSystemUnix::LStatR(const VString& path, uint32_t, AttribCompletion done) {
   Examine(path, false, done);
 }
 
+// Its owner may change a file that he can't open, but he can always hold it.
+static bool ApplyWithoutLinks(const SSH2::SftpAttrib& attributes, const char* path) {
+  const int held = VOpenWithoutLinks(path, O_PATH | O_CLOEXEC, 0);
+  if (held == -1) return false;
+  const bool isChanged = attributes.ApplyToFile(("/proc/self/fd/" + std::to_string(held)).c_str());
+  const int error = VGetLastError();
+  close(held);
+  VSetLastError(error);
+  return isChanged;
+}
+
 void VirtualFileSystemUnix::SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
                                      StatusCompletion done) {
   SSH2::SftpAttrib applied = attributes;
   DropClientTimestamps(applied, *files_.GetSession().GetConfig());
-  done(OnPath(path, [&](const char* native) { return applied.ApplyToFile(native) ? 0 : -1; }));
+  done(OnPath(path, [&](const char* native) {
+    const bool isChanged =
+        files_.IsUnrestricted() ? applied.ApplyToFile(native) : ApplyWithoutLinks(applied, native);
+    return isChanged ? 0 : -1;
+  }));
 }
 
 void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) {

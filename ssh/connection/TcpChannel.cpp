@@ -17,7 +17,7 @@
 namespace SSH2 {
 
 static constexpr size_t kHeadSize = 9;  // of a data message: number, recipient and length
-static constexpr size_t kWriteSize = 64 * 1024;
+static constexpr size_t kWriteSize = 256 * 1024;
 
 TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
     : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {
@@ -266,7 +266,7 @@ void TcpChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
     // What comes while the socket is busy shares its next write.
     if (unwritten_.size() < 2 ||
         unwritten_.back()->GetDataLength() == unwritten_.back()->GetCapacity()) {
-      unwritten_.push_back(MakeObject<VBasicBuffer>(kWriteSize));
+      unwritten_.push_back(GetWriteBuffer());
     }
     IBuffer& buffer = *unwritten_.back();
     const size_t size = std::min(data.size(), buffer.GetCapacity() - buffer.GetDataLength());
@@ -274,6 +274,14 @@ void TcpChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
     data = data.subspan(size);
     if (unwritten_.size() == 1) WriteNext();
   }
+}
+
+VUnknownPointer<IBuffer> TcpChannel::GetWriteBuffer() {
+  if (spare_.empty()) return MakeObject<VBasicBuffer>(kWriteSize);
+  const auto buffer = std::move(spare_.back());
+  spare_.pop_back();
+  buffer->SetDataLength(0);
+  return buffer;
 }
 
 void TcpChannel::WriteNext() {
@@ -286,6 +294,8 @@ void TcpChannel::WriteNext() {
 
 void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) {
   if (!socket_) return;
+  constexpr size_t kMostSpare = 4;
+  if (spare_.size() < kMostSpare) spare_.push_back(std::move(unwritten_.front()));
   unwritten_.pop_front();
   Acknowledge(buffer->GetDataLength());
   if (status != 0) {

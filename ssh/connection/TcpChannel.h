@@ -106,6 +106,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void StartReading();
   size_t GetSendableSize() const;
   void SendReceived();
+  VUnknownPointer<IBuffer> GetWriteBuffer();
   void WriteNext();
   void Acknowledge(size_t bytes);
 
@@ -135,7 +136,8 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
 
   // From the peer to the socket. The first buffer is being written.
   std::deque<VUnknownPointer<IBuffer>> unwritten_;
-  uint32_t written_ = 0;  // and not acknowledged
+  std::vector<VUnknownPointer<IBuffer>> spare_;  // memory that was used lately is the fastest
+  uint32_t written_ = 0;                         // and not acknowledged
   bool hasPeerEnded_ = false;
 
   bool hasFailed_ = false;  // the socket, one way or the other

@@ -18,6 +18,11 @@ void SftpAttrib::FromStat(const struct stat& status) {
   linkCount = static_cast<uint32_t>(status.st_nlink);
   owner = SftpNameFromId(status.st_uid, false);
   group = SftpNameFromId(status.st_gid, true);
+  if (version <= 3) {  // its clients go by the numbers: without them chown and chgrp fail
+    flags |= sftp_attr::kUidGid;
+    uid = status.st_uid;
+    gid = status.st_gid;
+  }
   permissions = status.st_mode;
   type = SftpFileTypeFromMode(status.st_mode, version);
   SetAccessTime({status.st_atime});

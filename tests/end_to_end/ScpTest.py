@@ -11,7 +11,6 @@ class ScpTest(tervox.DaemonTest):
     def setUp(self):
         self.log_in()
         self.home = self.user.home
-        # Other users may not read what it holds, as root may.
         self.here = f"{FOLDER}/here-{self.user.name}"
         os.mkdir(self.here)
         with open(f"{self.here}-ssh", "w") as file:

@@ -6,6 +6,7 @@ are its own, and nothing of it is left behind, not even when it is killed.
 """
 
 import contextlib
+import fcntl
 import glob
 import logging
 import os
@@ -46,9 +47,12 @@ def enter_own_system():
             sys.exit(SKIPPED)
         os.environ["TERVOX_OWN_SYSTEM"] = "1"
         os.execvp(own[0], [*own, sys.executable, *sys.argv])
+    run(f"mount -t tmpfs -o mode=755 none {FOLDER}")
+    # Other tests make accounts meanwhile: useradd takes the same lock.
+    with open("/etc/.pwd.lock", "a") as lock:
+        fcntl.lockf(lock, fcntl.LOCK_EX)
+        run(f"cp -a /etc {FOLDER}/etc")
     run(f"""set -e
-        mount -t tmpfs -o mode=755 none {FOLDER}
-        cp -a /etc {FOLDER}/etc
         mount --bind {FOLDER}/etc /etc
         cp {SOURCES}/packaging/tervoxd.pam /etc/pam.d/tervoxd
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth

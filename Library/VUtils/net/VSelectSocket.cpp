@@ -266,7 +266,7 @@ void VSelectSocket::AddRead(Request request) {
   SetReadInterest(true);
 }
 
-void VSelectSocket::OnCanRead(int) {
+void VSelectSocket::OnCanRead(int fd) {
   const auto self = VUnknownPointer<VSelectSocket>::Retain(this);
   if (connecting_ && !FinishConnecting()) return;
   if (listening_) return AcceptNext();
@@ -274,6 +274,8 @@ void VSelectSocket::OnCanRead(int) {
     if (!ReadNext()) break;
   }
   if (reads_.empty()) SetReadInterest(false);
+  // There mostly is room for the answer: it needn't wait for another poll().
+  if (!writes_.empty()) OnCanWrite(fd);
 }
 
 // Whether the next read may find something too: more data, the end of the stream or an error.

@@ -2,6 +2,7 @@
 
 #include "server/channels/SubsystemRegistry.h"
 #include "server/channels/TerminalModes.h"
+#include "ssh/keys/PublicKey.h"
 #include "tests/server/channels/SessionFixture.h"
 
 namespace {
@@ -15,6 +16,13 @@ struct SessionChannel : SessionChannelTest {
   std::string gate = folder / "gate";
   SessionChannel() { mkfifo(gate.c_str(), 0600); }
   void OpenGate() { WriteTestFile(gate, "\n"); }
+
+  // As the key says with which the user has logged in.
+  void AllowOnly(const wchar_t* attribute, const wchar_t* value) {
+    auto key = SSH2::CreatePublicKey("ssh-ed25519");
+    key->SetAttribute(attribute, value);
+    session->user->SetAuthenticatedKey(std::move(key));
+  }
 };
 
 TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
@@ -35,6 +43,7 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   expect(success, "env", "MVX_MODE", "1");
   expect(failure, "env", "LANG", "C");
   expect(failure, "env", "MVX_A=1\nB", "2");
+  expect(failure, "env", std::string("MVX_A\0B", 7), "2");
   expect(failure, "pty-req", "xterm", 80, 24, 0);
   expect(success, "pty-req", "xterm", 80, 24, 0, 0, kNoModes);
   expect(failure, "pty-req", "xterm", 80, 24, 0, 0, kNoModes);
@@ -55,6 +64,45 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   connection.Receive(SSH2::SSH_MSG_CHANNEL_DATA, 0, "\n");
   RunUntil("close");
   EXPECT_EQ(connection.data, "50 132 xterm 1\r\n\r\n");
+}
+
+TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
+  config->SubsystemList.SetValue({L"allowed=echo allowed", L"other=echo other"});
+  const struct {
+    const wchar_t *attribute, *value;
+    const char *request, *wanted, *output;
+  } cases[] = {
+      {L"X-Command", L"echo forced", "shell", "", "forced\n"},
+      {L"X-Command", L"echo forced", "exec", "echo mine", "forced\n"},
+      {L"X-Command", L"echo forced", "subsystem", "allowed", ""},
+      {L"X-Subsystem", L"allowed", "shell", "", ""},
+      {L"X-Subsystem", L"allowed", "exec", "echo mine", ""},
+      {L"X-Subsystem", L"allowed", "subsystem", "other", ""},
+      {L"X-Subsystem", L"allowed", "subsystem", "allowed", "allowed\n"},
+  };
+  for (const auto& test : cases) {
+    AllowOnly(test.attribute, test.value);
+    connection.data.clear();
+    Open();
+    Request(test.request, test.wanted);
+    RunUntil("close");
+    EXPECT_EQ(connection.data, test.output) << test.attribute << ' ' << test.request;
+    connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+  }
+}
+
+TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
+  WriteTestFile(folder / "motd", "Hello\nthere");
+  session->config->MOTDPath.SetValue(Wide(folder / "motd"));
+  session->user->SetPamMessage("Expires soon");
+  AllowOnly(L"X-Command", L"echo program");
+  Open(/*window=*/5);
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("shell");
+  RunUntil("request 7 exit-status");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 100);
+  RunUntil("close");
+  EXPECT_EQ(connection.data, "Hello\r\nthere\r\nExpires soon\r\nprogram\r\n");
 }
 
 TEST_F(SessionChannel, SendsNoMoreThanTheClientTakes) {
@@ -132,6 +180,18 @@ TEST_F(SessionChannel, EmptiesATerminalThatOthersHaveOpen) {
   EXPECT_EQ(connection.data.size(), 6000u);
   EXPECT_TRUE(connection.data.ends_with("\n1000\r\n"));
   OpenGate();
+}
+
+// Such as one that asks for a password while its streams are files.
+TEST_F(SessionChannel, HearsAProgramThatComesBackToItsTerminal) {
+  Open();
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("exec", "echo; exec <&- >&- 2>&-; read x < " + gate + "; seq -w 10000 > /dev/tty");
+  RunUntil("data");
+  loop.selector->RunOnce(nullptr, 100);
+  OpenGate();
+  RunUntil("close");
+  EXPECT_EQ(connection.data.size(), 2 + 70'000u);
 }
 
 TEST(TerminalModes, AreTakenFromTheClient) {

@@ -252,6 +252,10 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
     EXPECT_FALSE(Open(folder / name, kOpenOrCreate, file_access::kWrite)) << name;
     EXPECT_EQ(openError, static_cast<uint32_t>(ELOOP)) << name;
   }
+  SSH2::SftpAttrib emptied(3);
+  emptied.SetSize(0);
+  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStatR, (folder / "here/file").c_str(), emptied),
+            static_cast<uint32_t>(ELOOP));
   EXPECT_FALSE(fs::exists(folder / "new"));
 
   // A file in use isn't emptied.

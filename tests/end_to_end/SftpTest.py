@@ -1,0 +1,180 @@
+"""Files over SFTP, with the clients that people use."""
+
+import os
+import shutil
+import subprocess
+import unittest
+
+import paramiko
+
+import tervox
+from tervox import FOLDER, run
+
+
+class SftpTest(tervox.DaemonTest):
+    def serve(self, options=""):
+        self.log_in(options)
+        self.home = self.user.home
+        self.here = f"{FOLDER}/here-{self.user.name}"
+        os.mkdir(self.here)
+        self.key = self.ssh[self.ssh.index("-i") + 1]
+
+    def sftp(self, commands, status=0):
+        """Runs OpenSSH's client in the local folder. What it says."""
+        options = self.ssh[1:self.ssh.index("-l")]
+        client = subprocess.run(
+            ["sftp", *options, "-P", str(self.daemon.port), "-b", "-",
+             f"{self.user.name}@127.0.0.1"],
+            input=os.fsencode(commands), cwd=self.here, capture_output=True, timeout=120)
+        output = os.fsdecode(client.stdout + client.stderr)
+        self.assertEqual(client.returncode, status, output)
+        return output
+
+    def list_tree(self, folder):
+        return sorted(run(f"cd {folder} && find . -printf '%p %m %Ts\\n' && "
+                          "find . -type f -exec md5sum {} +", errors="surrogateescape").split("\n"))
+
+    def make_tree(self, count):
+        run(f"""mkdir -p tree/empty tree/äöü; cd tree
+            for i in $(seq {count}); do echo $i > $((i % 10))-$i; done
+            head -c 5000000 /dev/urandom > big; : > nothing; chmod 600 big; chmod 751 äöü
+            echo a > 'äöü/ 日本  "x"'; echo b > 'äöü/\\back'
+            find . -exec touch -d '2001-02-03 04:05:06' {{}} +""", cwd=self.here)
+        return self.list_tree(f"{self.here}/tree")
+
+    def test_tree_comes_back_as_it_was(self):
+        self.serve()
+        tree = self.make_tree(5000)
+        self.sftp("put -pR tree\nget -pR tree back\n")
+        self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
+        self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
+
+    def test_names_that_are_no_utf8(self):
+        self.serve()
+        name = "caf\udce9"
+        with open(f"{self.home}/{name}", "w") as file:
+            file.write("old")
+        run(f"chown {self.user.name} {self.home}/caf*")
+        self.assertIn("caf", self.sftp("ls -l\n"))
+        self.sftp("get caf* file\nrename caf* new\nrename new caf\nrm caf\n")
+        self.assertEqual(run("cat file", cwd=self.here), "old")
+        self.assertFalse(os.path.exists(os.fsencode(f"{self.home}/{name}")))
+
+    def test_resumes_beyond_4_gib(self):
+        self.serve()
+        run(f"""truncate -s 5G file; echo end >> file
+            truncate -s 5G {self.home}/file; chown {self.user.name} {self.home}/file""",
+            cwd=self.here)
+        self.sftp("reput file\n")
+        self.assertEqual(run(f"tail -c 4 {self.home}/file; stat -c %s {self.home}/file"),
+                         "end\n5368709124\n")
+        run("truncate -s 5G file", cwd=self.here)
+        self.sftp("reget file\n")
+        self.assertEqual(run("tail -c 4 file; stat -c %s file", cwd=self.here),
+                         "end\n5368709124\n")
+
+    def test_lftp_and_curl(self):
+        self.serve()
+        tree = self.make_tree(50)
+        program = " ".join(self.ssh[:self.ssh.index("-l")])
+        run(f"""lftp -c 'set sftp:connect-program "{program}"; set net:max-retries 1
+            open sftp://{self.user.name}:@127.0.0.1:{self.daemon.port}
+            mirror -R --parallel=3 tree; mirror --parallel=3 tree back; rm -r tree/äöü; du'""",
+            cwd=self.here, timeout=120)
+        self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
+        self.assertFalse(os.path.exists(f"{self.home}/tree/äöü"))
+
+        curl = (f"curl -sSkf --key {self.key} --pubkey {self.key}.pub -u {self.user.name}: "
+                f"sftp://127.0.0.1:{self.daemon.port}{self.home}/")
+        run(f"{curl}new -T tree/big; {curl}new -o new", cwd=self.here)
+        run("cmp tree/big new", cwd=self.here)
+
+    @unittest.skipUnless(os.path.exists("/dev/fuse") and shutil.which("sshfs"), "FUSE is missing")
+    def test_mounted(self):
+        self.serve()
+        mount = f"{self.here}/mount"
+        os.mkdir(mount)
+        program = " ".join(self.ssh[:self.ssh.index("-l")])
+        run(f"sshfs -o ssh_command='{program}' -p {self.daemon.port} "
+            f"{self.user.name}@127.0.0.1: {mount}")
+        try:
+            run("""set -e
+                mkdir -p a/b; echo one > a/file; echo two >> a/file; truncate -s 5 a/file
+                cp a/file a/b/copy; mv a/b/copy a/b/moved; echo other > a/b/other
+                mv a/b/other a/b/moved; ln -s b/moved a/link; chmod 640 a/b/moved
+                touch -d '2001-02-03 04:05:06' a/b/moved; head -c 3000000 /dev/urandom > a/big
+                cmp a/big a/big; df . > /dev/null; rm a/big; rmdir a/b 2> /dev/null && exit 1
+                cat a/link; rm -r a/b/moved a/b""", cwd=mount)
+            self.assertEqual(run(f"cd {self.home}; cat a/file; find a -type l"),
+                             "one\nta/link\n")
+        finally:
+            run(f"umount {mount}")
+
+    def test_paramiko(self):
+        self.serve()
+        client = paramiko.Transport(("127.0.0.1", self.daemon.port))
+        self.addCleanup(client.close)
+        client.connect(username=self.user.name,
+                       pkey=paramiko.Ed25519Key.from_private_key_file(self.key))
+        files = paramiko.SFTPClient.from_transport(client)
+        data = os.urandom(2_000_000)
+        with files.open("file", "wb") as file:
+            file.set_pipelined(True)
+            file.write(data)
+        with files.open("file", "r+b") as file:
+            file.seek(1_000_000)
+            file.write(b"here")
+            file.truncate(1_500_000)
+            file.chmod(0o640)
+            self.assertEqual(file.stat().st_size, 1_500_000)
+        with files.open("file", "ab") as file:
+            file.write(b"end")
+        with files.open("file") as file:
+            file.prefetch()
+            self.assertEqual(file.read(), data[:1_000_000] + b"here" + data[1_000_004:1_500_000]
+                             + b"end")
+            self.assertEqual(file.readv([(1_000_000, 4), (1_500_000, 3)]).__next__(), b"here")
+        files.utime("file", (1, 981_173_106))
+        self.assertEqual(files.stat("file").st_mtime, 981_173_106)
+        self.assertRaises(FileNotFoundError, files.stat, "missing")
+        files.mkdir("folder")
+        self.assertRaises(PermissionError, files.remove, "/etc/passwd")
+        self.assertEqual(sorted(set(files.listdir()) & {"file", "folder"}), ["file", "folder"])
+
+    def test_what_is_refused_stays_as_it_was(self):
+        for name in ("read", "write"):
+            os.mkdir(f"{FOLDER}/{name}", 0o777)
+            os.chmod(f"{FOLDER}/{name}", 0o777)
+        run("echo text > read/file; chmod 666 read/file; ln -s ../read write/out", cwd=FOLDER)
+        self.serve(f"""SFTPVirtualDirectories {{
+            Alias "write" {{ Directory "{FOLDER}/write" AllowUsers{{*}} }}
+            Alias "read" {{ Directory "{FOLDER}/read" AllowUsers{{*:perm={{read,list}}}} }} }}
+            """)
+        run("echo new > new", cwd=self.here)
+        for command in ("put new /read/new", "put new /read/file", "put new /write/out/file",
+                        "rm /read/file", "rename /read/file /write/file", "mkdir /read/folder",
+                        "chmod 600 /read/file", "ln /read/file /write/file", "get /etc/passwd",
+                        "get /write/../../etc/passwd"):
+            with self.subTest(command):
+                self.sftp(f"{command}\n", status=1)
+        self.assertEqual(run("cat read/file; ls read write", cwd=FOLDER),
+                         "text\nread:\nfile\n\nwrite:\nout\n")
+        self.sftp("get /read/file\nput new /write/new\n")
+
+    def test_full_disk(self):
+        self.serve(f"""SFTPUploadFailedCommand "/bin/sh -c 'echo $ErrorCode > {FOLDER}/failed'" """)
+        run(f"""mkdir {self.home}/full; mount -t tmpfs -o size=1m none {self.home}/full
+            chown {self.user.name} {self.home}/full; head -c 3000000 /dev/urandom > big""",
+            cwd=self.here)
+        self.sftp("put big full/big\n", status=1)
+        self.daemon.wait_for_log(r"Failed to write \d+ bytes to '.*full/big': No space left")
+        self.sftp("rm full/big\nput big\n")
+
+    def test_who_may_not(self):
+        self.serve("AccessControl { login{ AllowUsers{*} } shell{ AllowUsers{*} } }")
+        self.sftp("ls\n", status=255)
+        self.daemon.wait_for_log(f"SFTP access is denied for {self.user.name}")
+
+
+if __name__ == "__main__":
+    tervox.main()
