@@ -143,7 +143,7 @@ class Relay:
 class Bench:
     def __init__(self, quick):
         self.quick = quick
-        self.rounds = 1 if quick else int(os.environ.get("ROUNDS", 5))
+        self.rounds = 1 if quick else 3
         self.user = tervox.Account()
         self.key = tervox.make_key()
         self.user.add_key(run(f"cat {self.key}.pub"), "authorized_keys")
@@ -177,8 +177,11 @@ class Bench:
 
     def compare(self, name, measure, unit, amount=None):
         """`measure` tells seconds, in which `amount` is done, or else what there is less of."""
-        results = [[measure(server) for server in self.servers] for _ in range(self.rounds)]
-        medians = [statistics.median(result) for result in zip(*results)]
+        results = {server: [] for server in self.servers}
+        for i in range(self.rounds):
+            for server in self.servers[::-1 if i % 2 else 1]:  # neither always has the first turn
+                results[server].append(measure(server))
+        medians = [statistics.median(result) for result in results.values()]
         ratio = medians[1] / medians[0]
         if amount:
             medians = [amount / median for median in medians]

@@ -10,6 +10,7 @@
 #include "server/channels/ChannelMessages.h"
 #include "server/channels/SessionChannelUnix.h"
 #include "server/interfaces/RunAs.h"
+#include "server/users/PamSession.h"
 #include "ssh/connection/ConnectionMessages.h"
 
 using SSH2::SSHPacket;
@@ -45,15 +46,21 @@ bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t
 
 bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VString>& arguments,
                                       RequestReply& reply) {
-  if (x11_) x11_->SaveCookie(environment_);
-  ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
-  session_->GetUser()->StartProcess(streams, path, arguments, environment_);
-  if (streams.process == -1) {
-    Log(topic::kConnection, msg::ProgramNotForked, ErrorText());
+  IUser& user = *session_->GetUser();
+  const auto fail = [&](uint32_t message, const auto& cause) {
+    Log(topic::kConnection, message, cause);
     reply.Fail();
     CloseChannel();
     return false;
+  };
+  // Without it a program would escape the limits that PAM's modules set. The log-in has tried.
+  if (const PamSession* const pam = user.GetPamSession(); pam && !pam->IsOpen()) {
+    return fail(msg::ProgramWithoutPamSession, pam->GetLastError().GetSingleLineTextTrimmed());
   }
+  if (x11_) x11_->SaveCookie(environment_);
+  ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
+  user.StartProcess(streams, path, arguments, environment_);
+  if (streams.process == -1) return fail(msg::ProgramNotForked, ErrorText());
   // A program that couldn't begin has an exit status to tell, too.
   program_ = streams.process;
   GetServer()->RegisterChild(program_, this);

@@ -10,6 +10,8 @@
 using SSH2::SftpAttrib;
 
 void ScpDownload::Start() {
+  // Clients check the names that they are sent: one that matches only when case is ignored may end
+  // the transfer, so it must be all there is.
   for (const VString& path : command_.paths) {
     std::vector<VString> matches = FindMatches(files_, path, Case::Matters);
     if (matches.empty()) matches = FindMatches(files_, path, Case::IsIgnored);
@@ -82,7 +84,9 @@ void ScpDownload::Abandon() {
 
 void ScpDownload::ChooseItem() {
   if (nextPath_ == paths_.size()) return client_.End();
-  const VString& path = paths_[nextPath_++];
+  VString path = paths_[nextPath_++];
+  path.TrimRight('/');  // also a file may be called «file/»
+  if (path.IsEmpty()) path = "/";
   SftpAttrib attributes(6);
   const Status found = GetAttributes(path, attributes);
   if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);

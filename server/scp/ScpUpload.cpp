@@ -77,7 +77,7 @@ void ScpUpload::TakeRecord(const std::string& record) {
 void ScpUpload::Abandon() {
   // Some clients don't say how they have fared with the last file.
   const bool isDone = line_.empty() && (!file_ || file_->received == file_->size);
-  if (!isDone) client_.SetFailed();
+  if (!isDone || !directories_.empty()) client_.SetFailed();
   if (!file_) return;
   if (isDone) return FinishFile(Answer::Success);
   (void)file_->handle->Close(msg::ScpFileClosedAbnormally);  // the file's record tells

@@ -246,9 +246,14 @@ void SftpSubsystem::SendUnknownPrincipals(uint32_t id, const Status& status,
   Send(reply);
 }
 
+void SftpSubsystem::PutAttributes(SSHPacket& reply, const SftpAttrib& attributes) {
+  // Where a file's size on disk is told, lftp misreads all that follows.
+  attributes.Encode(reply, ~sftp_attr::kAllocationSize);
+}
+
 void SftpSubsystem::SendAttributes(uint32_t id, const SftpAttrib& attributes) {
   const SSHPacketPointer reply = MakeReply(SSH_FXP_ATTRS, id);
-  attributes.Encode(*reply);
+  PutAttributes(*reply, attributes);
   Send(reply);
 }
 
@@ -257,7 +262,7 @@ void SftpSubsystem::SendName(uint32_t id, const VString& name, const SftpAttrib&
   reply->PutUInt32(1);
   reply->PutString(name);
   if (version_ <= 3) reply->PutString(name);
-  attributes.Encode(*reply);
+  PutAttributes(*reply, attributes);
   Send(reply);
 }
 

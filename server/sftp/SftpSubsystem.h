@@ -165,6 +165,7 @@ class SftpSubsystem final : public VUnknown<SSH2::IPacketChannelSink> {
   void SendStatus(uint32_t id, uint32_t code, const VReportMessageParams& text);
   void SendBadMessage(uint32_t id);
   void SendUnknownPrincipals(uint32_t id, const Status& status, const VStringArray& names);
+  static void PutAttributes(SSHPacket& reply, const SftpAttrib& attributes);
   void SendAttributes(uint32_t id, const SftpAttrib& attributes);
   void SendName(uint32_t id, const VString& name, const SftpAttrib& attributes);
 

@@ -208,8 +208,8 @@ void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) {
 void SftpSubsystem::OnStreamEnd() {
   if (!write_) return;
   const Write write = *std::exchange(write_, std::nullopt);
-  if (!write.status)
-    Log(msg::SftpNotWritten, write.length, write.file->GetRealPath(), write.status);
+  const VString& path = write.file->GetRealPath();
+  if (!write.status) Log(msg::SftpNotWritten, write.length, path, write.status);
   SendStatus(write.id, write.status);
 }
 
@@ -234,7 +234,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
-  if (status && attributes.flags & ~kSupportedAttributes) {
+  if (status && version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
     status = Status(msg::SftpNotSupported);
     SendStatus(id, status);
   }
@@ -274,7 +274,7 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
           FormatSftpLongName(PathToText(entry.name), entry.attributes, columns);
       reply->PutUTF8String(line.c_str());
     }
-    entry.attributes.Encode(*reply);
+    PutAttributes(*reply, entry.attributes);
   }
   if (version_ >= 6 && isLast) reply->PutBoolean(true);
   Send(reply);

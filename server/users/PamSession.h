@@ -38,6 +38,7 @@ class PamSession {
   int EstablishCredentials();  // or again
   bool SetRemoteHost(const VString& host);
   bool OpenSession();
+  bool IsOpen() const { return isOpen_ && IsAboutAccount(); }
   bool CloseSession();
   bool GetEnvironment(EnvironmentTable& table);  // adds PAM's variables
   void End();  // closes the session and deletes the credentials, as far as there are any
@@ -60,7 +61,7 @@ class PamSession {
   bool isOpen_ = false;
 };
 
-// Loads what PAM's rules for the service and look-ups of accounts need, and keeps it. Processes that
-// are forked later find it there; loading it took them a fifth of a log-in. They still read the
-// rules as they are by then.
+// Loads what PAM's rules for the service and look-ups of accounts need, and keeps it. Processes
+// that are forked later find it there; loading it took them a fifth of a log-in. They still read
+// the rules as they are by then.
 void LoadAccountModules(const VString& service);

@@ -17,7 +17,7 @@
 namespace SSH2 {
 
 static constexpr size_t kHeadSize = 9;  // of a data message: number, recipient and length
-static constexpr size_t kWriteSize = 256 * 1024;
+static constexpr size_t kWriteSize = 64 * 1024;
 
 TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
     : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {

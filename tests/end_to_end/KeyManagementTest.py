@@ -82,7 +82,8 @@ class KeyManagementTest(tervox.DaemonTest):
             status = os.stat(f"{folder}/{file}")
             self.assertEqual(stat.S_IMODE(status.st_mode), 0o600)
             self.assertEqual(status.st_uid, os.stat(self.user.home).st_uid)
-            self.assertEqual(tervox.log_in(self.daemon, self.user.name, "-i", self.path), "publickey")
+            self.assertEqual(tervox.log_in(self.daemon, self.user.name, "-i", self.path),
+                             "publickey")
 
             shown = comment.replace("\n", " ")[:1024]
             self.assertEqual(client.ask("list"),

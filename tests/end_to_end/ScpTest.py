@@ -106,6 +106,7 @@ class ScpTest(tervox.DaemonTest):
     def test_unfinished_file(self):
         self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhello"), (0, b"\0\0\0"))
         self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhell"), (255, b"\0\0"))
+        self.assertEqual(self.speak("scp -r -t .", b"D0755 0 b\n"), (255, b"\0\0"))
 
     def test_commands(self):
         run(f"mkdir {self.home}/a1 {self.home}/a2; touch {self.home}/file")

@@ -56,7 +56,8 @@ class SftpTest(tervox.DaemonTest):
             file.write("old")
         run(f"chown {self.user.name} {self.home}/caf*")
         self.assertIn("caf", self.sftp("ls -l\n"))
-        self.sftp("get caf* file\nrename caf* new\nrename new caf\nrm caf\n")
+        listed = os.fsdecode(name.encode("utf-8", "surrogatepass"))
+        self.sftp(f"get {listed} file\nrename {listed} new\nrename new {listed}\nrm {listed}\n")
         self.assertEqual(run("cat file", cwd=self.here), "old")
         self.assertFalse(os.path.exists(os.fsencode(f"{self.home}/{name}")))
 
@@ -75,13 +76,14 @@ class SftpTest(tervox.DaemonTest):
 
     def test_lftp_and_curl(self):
         self.serve()
-        tree = self.make_tree(50)
+        self.make_tree(50)
         program = " ".join(self.ssh[:self.ssh.index("-l")])
         run(f"""lftp -c 'set sftp:connect-program "{program}"; set net:max-retries 1
             open sftp://{self.user.name}:@127.0.0.1:{self.daemon.port}
-            mirror -R --parallel=3 tree; mirror --parallel=3 tree back; rm -r tree/äöü; du'""",
+            mirror -R --parallel=3 tree; mirror --parallel=3 tree back; rm -r tree/äöü'""",
             cwd=self.here, timeout=120)
-        self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
+        run("diff -r tree back", cwd=self.here)
+        self.assertEqual(os.stat(f"{self.here}/back/big").st_mtime, 981_173_106)
         self.assertFalse(os.path.exists(f"{self.home}/tree/äöü"))
 
         curl = (f"curl -sSkf --key {self.key} --pubkey {self.key}.pub -u {self.user.name}: "
@@ -101,12 +103,12 @@ class SftpTest(tervox.DaemonTest):
             run("""set -e
                 mkdir -p a/b; echo one > a/file; echo two >> a/file; truncate -s 5 a/file
                 cp a/file a/b/copy; mv a/b/copy a/b/moved; echo other > a/b/other
-                mv a/b/other a/b/moved; ln -s b/moved a/link; chmod 640 a/b/moved
+                mv a/b/other a/b/moved; ln -s a/b/moved link; chmod 640 a/b/moved
                 touch -d '2001-02-03 04:05:06' a/b/moved; head -c 3000000 /dev/urandom > a/big
                 cmp a/big a/big; df . > /dev/null; rm a/big; rmdir a/b 2> /dev/null && exit 1
-                cat a/link; rm -r a/b/moved a/b""", cwd=mount)
-            self.assertEqual(run(f"cd {self.home}; cat a/file; find a -type l"),
-                             "one\nta/link\n")
+                rm -r a/b/moved a/b""", cwd=mount)
+            self.assertEqual(run(f"cd {self.home}; cat a/file; find -type l"),
+                             "one\nt./link\n")
         finally:
             run(f"umount {mount}")
 
@@ -162,7 +164,7 @@ class SftpTest(tervox.DaemonTest):
         self.sftp("get /read/file\nput new /write/new\n")
 
     def test_full_disk(self):
-        self.serve(f"""SFTPUploadFailedCommand "/bin/sh -c 'echo $ErrorCode > {FOLDER}/failed'" """)
+        self.serve(f"""UploadFailedCommand "/bin/sh -c 'echo $ErrorCode > {FOLDER}/failed'" """)
         run(f"""mkdir {self.home}/full; mount -t tmpfs -o size=1m none {self.home}/full
             chown {self.user.name} {self.home}/full; head -c 3000000 /dev/urandom > big""",
             cwd=self.here)

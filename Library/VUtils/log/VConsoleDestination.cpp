@@ -31,10 +31,11 @@ class LineOutputScope {
 
 void VConsoleDestination::WriteText(int32_t topic, const std::wstring& text) {
   const LineOutputScope scope;
+  const std::wstring lines = IndentFurtherLines(text);
   if (output_ == Output::Stdout ||
       (output_ == Output::InfoToStdout && topic == topic::kInformation)) {
-    VWriteStdout(text.c_str());
+    VWriteStdout(lines.c_str());
   } else {
-    VWriteStderr(text.c_str());
+    VWriteStderr(lines.c_str());
   }
 }

@@ -14,10 +14,5 @@ void VFileDestination::WriteText(int32_t topic, std::wstring_view text) {
   std::wstring record(now.Format(IsDaily() ? L"%H:%M:%S" : L"%Y-%m-%d %H:%M:%S"));
   record.append(L",").append(GetTopicName(topic)).append(L",");
   if (text.ends_with(L'\n')) text.remove_suffix(1);
-  for (const wchar_t ch : text) {
-    record += ch;
-    // Names that clients send may hold line feeds: no line but the first looks like a record.
-    if (ch == L'\n') record += L'\t';
-  }
-  WriteLine(now, record + L'\n');
+  WriteLine(now, record + IndentFurtherLines(text) + L'\n');
 }

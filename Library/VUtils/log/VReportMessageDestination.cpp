@@ -47,3 +47,13 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   message.SetTopic(topic);
   fallback_->ReportMessage(message);
 }
+
+std::wstring VReportMessageDestination::IndentFurtherLines(std::wstring_view text) {
+  std::wstring indented;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == L'\r') continue;  // ends a line for some readers, too
+    indented += text[i];
+    if (text[i] == L'\n' && i + 1 < text.size()) indented += L'\t';
+  }
+  return indented;
+}

@@ -29,6 +29,9 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   // with.
   void ReportAsLogEvent(const IReportMessageParams& message);
   void ReportToFallback(int32_t topic, VReportMessageParams message);
+  // Names that clients send may hold line ends. With a tab before it, what follows them doesn't
+  // look like a record of its own.
+  static std::wstring IndentFurtherLines(std::wstring_view text);
 
  private:
   struct Topic {

@@ -1,5 +1,7 @@
 #include "Library/VUtils/log/VSyslogDestination.h"
 
+#include <algorithm>
+
 int GetSyslogSeverity(int32_t topic) {
   switch (topic) {
     case topic::kError:
@@ -15,9 +17,14 @@ int GetSyslogSeverity(int32_t topic) {
   }
 }
 
+std::wstring GetSyslogText(std::wstring text) {
+  std::erase(text, L'\r');
+  if (!text.empty()) std::replace(text.begin(), text.end() - 1, L'\n', L' ');
+  return text;
+}
+
 void VSyslogDestination::WriteText(int32_t topic, const std::wstring& text) {
-  VString narrow(text.c_str());
-  narrow.Remove('\r');
+  const VString narrow(GetSyslogText(text).c_str());
   // Opened for each line, so that no descriptor is left to forked processes.
   openlog(identity_.c_str(), LOG_CONS | LOG_PID, facility_);
   syslog(GetSyslogSeverity(topic), "%s,%s", VString(GetTopicName(topic)).c_str(), narrow.c_str());

@@ -20,3 +20,5 @@ class VSyslogDestination : public VTextDestination {
 };
 
 int GetSyslogSeverity(int32_t topic);
+// In one line: services may take each for a record, and names that clients send may hold line ends.
+std::wstring GetSyslogText(std::wstring text);

@@ -2,8 +2,6 @@
 
 #include <netinet/in.h>
 
-#include <algorithm>
-
 #include "Library/VUtils/log/LogMessages.h"
 #include "Library/VUtils/log/VSyslogDestination.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
@@ -56,13 +54,8 @@ void VSyslogServerDestination::WriteText(int32_t topic, const std::wstring& text
 }
 
 std::wstring VSyslogServerDestination::FormatLine(int32_t topic, const std::wstring& text) const {
-  std::wstring message = text;
-  std::erase(message, L'\r');
-  if (tcp_) {
-    // Each line is a record there, and names that clients send may hold line feeds.
-    if (!message.empty()) std::replace(message.begin(), message.end() - 1, L'\n', L' ');
-    message += L'\n';
-  }
+  std::wstring message = GetSyslogText(text);
+  if (tcp_) message += L'\n';  // which ends the record there
   return VFormatText(0, L"<%1!d!>%2 %3 Tervox: ", facility_ + GetSyslogSeverity(topic),
                      VTime::Now().Format(L"%b %e %H:%M:%S"), VGetHostName()) +
          message;

@@ -64,7 +64,7 @@ static const std::string kOk = "\0"s;
 TEST_F(ScpConversationTest, AFileThatShrinksIsFilledUpAndReported) {
   WriteTestFile(folder / "a", "hello");
   WriteTestFile(folder / "b", "next");
-  Run("scp -f a b");
+  Run("scp -f a b/");
   Say(kOk);
   EXPECT_EQ(Hear(), "C0644 5 a\n");
   std::filesystem::resize_file(folder / "a", 2);

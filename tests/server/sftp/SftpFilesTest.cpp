@@ -39,10 +39,12 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(Write(0, 100, ""), "status 0");
   EXPECT_EQ(Read(0, 4, 100), "data o world");
   EXPECT_EQ(Read(0, 11, 1), "status 1");
+  EXPECT_EQ(Read(0, 0, 0), "data ");
   const std::string large(300'000, 'x');
   EXPECT_EQ(Write(0, 11, large), "status 0");
   EXPECT_EQ(Read(0, 11, 1 << 20).size(), std::string("data ").size() + 131'072);
   EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 1, uint64_t{7}), "status 0");
+  EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 2, getuid(), getgid()), "status 0");
   EXPECT_EQ(client.Ask(SSH_FXP_FSTAT, MakeHandle(0)), "attributes");
   uint64_t size;
   client.reply.Skip(4);

@@ -25,7 +25,9 @@ class SftpTest : public testing::Test {
     bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
       return &list != &GetServerConfig()->SFTPCommandControl.GetValue() || !(rights & denied);
     }
+    bool ImpersonateRaw() override { return isThere; }
     uint32_t denied = 0;
+    bool isThere = true;
   };
 
   const TemporaryFolder folder;

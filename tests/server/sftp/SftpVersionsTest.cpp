@@ -120,3 +120,22 @@ TEST_F(SftpVersionsTest, RequestsMayComeWithTheFirstMessage) {
   client.Send(bytes);
   EXPECT_TRUE(std::filesystem::exists(folder / "a/b"));
 }
+
+TEST_F(SftpVersionsTest, NothingBeginsWithoutUserOrRoots) {
+  user->isThere = false;
+  SftpClient client(*session);
+  EXPECT_EQ(client.Begin(3), 0u);
+  EXPECT_TRUE(client.IsClosed());
+
+  user->isThere = true;
+  VirtualRoot root;
+  root.alias = L"gone";
+  root.directory = L"/nonexistent";
+  session->config->SFTPVirtualDirectories.SetValue({root});
+  SftpClient other(*session);
+  EXPECT_EQ(other.Begin(3), 0u);
+  const Lines sent = other.connection.TakeSent();
+  ASSERT_EQ(sent.size(), 2u);
+  EXPECT_TRUE(sent[0].starts_with("extended 7 1 "));
+  EXPECT_EQ(sent[1], "close 7");
+}

@@ -104,7 +104,7 @@ TEST_F(LogFiles, PlainLines) {
   VReportMessageParams message(msg::LogPathTooLong);
   message.SetTopic(topic::kError);
   // A name that a client has sent, in which a line feed would forge a record.
-  file.ReportMessage(message.With("x\n2024-01-31 23:59:59,info,forged"));
+  file.ReportMessage(message.With("x\r\n2024-01-31 23:59:59,info,forged"));
   file.LogEvent(Event(topic::kInformation, L"\xDCE9 and \xD800 are no characters"));
   EXPECT_EQ(ReadRecords(path),
             "2024-01-31 23:59:59,err ,Log file path 'x\n"

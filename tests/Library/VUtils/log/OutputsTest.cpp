@@ -39,8 +39,8 @@ TEST(ConsoleDestination, Modes) {
   }
 }
 
-// Lines begin in the first column although a program has left the terminal in raw mode, which stays
-// as it was.
+// Records begin in the first column, and nothing else does, although a program has left the
+// terminal in raw mode, which stays as it was.
 TEST(ConsoleDestination, RawTerminal) {
   int terminal, output;
   ASSERT_EQ(openpty(&terminal, &output, nullptr, nullptr, nullptr), 0);
@@ -53,12 +53,12 @@ TEST(ConsoleDestination, RawTerminal) {
 
   VConsoleDestination console;
   console.AddTopic(topic::kError, L"err");
-  console.LogEvent(Event(topic::kError, L"a\n"));
+  console.LogEvent(Event(topic::kError, L"a\nb\n"));
 
   dup2(standardError, STDERR_FILENO);
   char text[16] = {};
-  EXPECT_EQ(read(terminal, text, sizeof text), 3);
-  EXPECT_STREQ(text, "a\r\n");
+  EXPECT_EQ(read(terminal, text, sizeof text), 7);
+  EXPECT_STREQ(text, "a\r\n\tb\r\n");
   tcgetattr(output, &settings);
   EXPECT_EQ(settings.c_oflag & OPOST, 0u);
   for (const int descriptor : {terminal, output, standardError}) close(descriptor);
@@ -92,7 +92,7 @@ TEST(SyslogDestination, Records) {
   const std::string opening = "tervoxd " + std::to_string(LOG_CONS | LOG_PID) + " ";
 
   syslog.LogEvent(Event(topic::kConnection, L"100%s\r\nclosed\r\n"));
-  EXPECT_EQ(syslogRecord, opening + "24 5 conn,100%s\nclosed\n");
+  EXPECT_EQ(syslogRecord, opening + "24 5 conn,100%s closed\n");
 
   syslog.SetFacility(LOG_LOCAL3);
   VReportMessageParams message(msg::SyslogSendFailed);

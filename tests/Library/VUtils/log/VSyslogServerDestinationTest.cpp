@@ -58,8 +58,8 @@ TEST_F(SyslogServerDestination, ReachesTheServer) {
 
     // A line feed in a name begins no record.
     syslog_->LogEvent(Event(topic::kError, L"'a\r\n<27>b' failed\r\n"));
-    const std::string one = tcp ? "27 Tervox: 'a <27>b' failed" : "27 Tervox: 'a#012<27>b' failed";
-    EXPECT_TRUE(TurnUntil([&] { return server.HasRecord(one); })) << server.GetRecords();
+    EXPECT_TRUE(TurnUntil([&] { return server.HasRecord("27 Tervox: 'a <27>b' failed"); }))
+        << server.GetRecords();
 
     std::thread([&] { syslog_->LogEvent(Event(topic::kError, L"thread\n")); }).join();
     EXPECT_TRUE(TurnUntil([&] { return server.HasRecord("27 Tervox: thread"); }));
