@@ -39,9 +39,7 @@ GCM = CIPHERS["aes256-gcm"]
 
 class Tervoxd(tervox.Daemon):
     def __init__(self):
-        super().__init__("""
-            LogTopicDebug no
-            """)
+        super().__init__("LogTopicDebug no")
 
 
 class OpenSSH:
@@ -49,7 +47,7 @@ class OpenSSH:
         with socket.create_server(("127.0.0.1", 0)) as free:
             self.port = free.getsockname()[1]
         shutil.copy("/etc/pam.d/tervoxd", "/etc/pam.d/sshd")
-        os.makedirs("/run/sshd", exist_ok=True)
+        os.mkdir("/run/sshd")
         folder = tempfile.mkdtemp(dir=FOLDER)
         tervox.make_key(path=f"{folder}/hostkey")
         with open(f"{folder}/config", "w") as file:
@@ -163,8 +161,7 @@ class Bench:
         return ["-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
                 "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
                 "-o", "IdentitiesOnly=yes", "-i", self.key, "-o", f"User={self.user.name}",
-                "-o", f"Port={port}",
-                "-o", "KexAlgorithms=curve25519-sha256"]
+                "-o", f"Port={port}", "-o", "KexAlgorithms=curve25519-sha256"]
 
     def sftp(self, port, commands, *options):
         """Seconds that the commands take, with the log-in."""
@@ -235,7 +232,7 @@ class Bench:
         source, target = f"{HERE}/long", f"{self.user.home}/long"
         self.make_file(source, mib)
         relays = {server: Relay(server.port, 0.05) for server in self.servers}
-        # As many requests as the line holds.
+        # The client's own limit of 64 requests would be all that is measured.
         self.compare("sftp put, round trip of 100 ms", lambda server: self.measure_copy(
             source, target, lambda: self.sftp(relays[server].port, f"put {source} {target}", *GCM,
                                               "-R", "1024")), "MiB/s", mib)
@@ -298,7 +295,7 @@ class Bench:
                 clients = [self.begin_transfer(server, gate.name, source, f"{folder}/{i}",
                                                f"{source}-back/{i}") for i in range(count)]
                 wait_for(lambda: len(os.listdir(folder)) + sum(
-                    client.poll() is not None for client in clients) == count, "log-ins", 120)
+                    client.poll() is not None for client in clients) >= count, "log-ins", 120)
                 start = time.monotonic()
             for client in clients:
                 client.wait()

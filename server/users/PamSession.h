@@ -61,7 +61,7 @@ class PamSession {
   bool isOpen_ = false;
 };
 
-// Loads what PAM's rules for the service and look-ups of accounts need, and keeps it. Processes
-// that are forked later find it there; loading it took them a fifth of a log-in. They still read
-// the rules as they are by then.
+// Loads the modules that PAM's rules for the service name, and those that look accounts up, and
+// keeps them. Processes that are forked later find them there: loading them took a fifth of every
+// log-in. The rules are still read anew each time.
 void LoadAccountModules(const VString& service);
