@@ -176,16 +176,17 @@ void SessionChannelUnix::AnswerX11(SSHPacket& request, RequestReply& reply) {
   request.GetString(wanted.cookie);
   request.GetUInt32(&wanted.screen);
   if (IsBusy()) return Log(topic::kConnection, msg::X11AfterStart);
-  x11_.reset();
-  x11_ = X11Forwarding::Start(*session_, pump_, wanted);
-  if (!x11_) return;
+  auto x11 = X11Forwarding::Start(*session_, pump_, wanted);
+  if (!x11) return;
+  x11_ = std::move(x11);
   environment_["DISPLAY"] = x11_->GetDisplay();
   reply.Succeed();
 }
 
 void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
-  agent_ = AgentForwarding::Start(*session_, pump_);
-  if (!agent_) return;
+  auto agent = AgentForwarding::Start(*session_, pump_);
+  if (!agent) return;
+  agent_ = std::move(agent);
   environment_["SSH_AUTH_SOCK"] = agent_->GetPath();
   reply.Succeed();
 }

@@ -34,7 +34,7 @@ ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
       char digits[3];
       snprintf(digits, sizeof digits, "%02x", kind);
       client_.Fail(msg::ScpAnswerInvalid, VString(digits));
-      return Answer::Incomplete;
+      return Answer::Refusal;
     }
   }
   if (!TakeLine(data)) return Answer::Incomplete;

@@ -101,8 +101,9 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
 Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
   uint32_t flags;
   request.GetUInt32(&flags);
-  if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
+  // First, for the flags also tell which kind of transfer has failed.
   const Status translated = SftpHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
+  if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
   if (!translated) SendBadMessage(id);
   return translated;
 }
@@ -128,10 +129,15 @@ void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
   VString path;
   request.GetString(path);
   Trace(msg::OpenDirectoryRequested, path);
-  files_->OpenDirectory(path, [=, this, turn = Turn(*this)](const Status& status, auto directory) {
-    if (status) return AddHandle(id, std::move(*directory));
+  const auto refuse = [this, id, path](const Status& status) {
     Log(msg::SftpDirectoryNotOpened, path, status);
     SendStatus(id, status);
+  };
+  // A boolean and two numbers more ask to hear of changes instead of a listing.
+  constexpr size_t kWatchSize = 9;
+  if (request.GetRemaining() >= kWatchSize) return refuse(Status(msg::CallNotImplemented));
+  files_->OpenDirectory(path, [=, this, turn = Turn(*this)](const Status& status, auto directory) {
+    status ? AddHandle(id, std::move(*directory)) : refuse(status);
   });
 }
 
@@ -167,6 +173,7 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
                }
                reply->PutUInt32At(kHeadSize - sizeof length, static_cast<uint32_t>(*count));
                reply->Truncate(kHeadSize + *count);
+               // Unsent replies are counted by their length: none may keep much more room.
                Send(reply);
              });
 }

@@ -82,7 +82,8 @@ void SftpSubsystem::SendHashes(uint32_t id, IFileHandle& file, const HashRequest
   }
   constexpr uint32_t kSmallestBlock = 256, kLongestReply = 0xFFFFFF;
   const uint64_t blocks = left / request.blockSize + (left % request.blockSize != 0);
-  if (request.blockSize < kSmallestBlock || blocks * hasher.GetDigestSize() > kLongestReply) {
+  if (request.blockSize < kSmallestBlock ||
+      reply->GetLength() + blocks * hasher.GetDigestSize() > kLongestReply) {
     return SendStatus(id, Status(msg::SftpParameterInvalid));
   }
   for (uint64_t offset = request.offset; left > 0;) {

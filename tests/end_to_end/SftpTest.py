@@ -8,7 +8,7 @@ import unittest
 import paramiko
 
 import tervox
-from tervox import FOLDER, run
+from tervox import FOLDER, run, wait_for
 
 
 class SftpTest(tervox.DaemonTest):
@@ -164,12 +164,16 @@ class SftpTest(tervox.DaemonTest):
         self.sftp("get /read/file\nput new /write/new\n")
 
     def test_full_disk(self):
-        self.serve(f"""UploadFailedCommand "/bin/sh -c 'echo $ErrorCode > {FOLDER}/failed'" """)
+        with open(f"{FOLDER}/note", "w") as file:
+            file.write(f"#!/bin/sh\necho $* > {FOLDER}/failed\n")
+        os.chmod(file.name, 0o755)
+        self.serve(f"UploadFailedCommand {file.name} $ErrorCode")
         run(f"""mkdir {self.home}/full; mount -t tmpfs -o size=1m none {self.home}/full
             chown {self.user.name} {self.home}/full; head -c 3000000 /dev/urandom > big""",
             cwd=self.here)
         self.sftp("put big full/big\n", status=1)
         self.daemon.wait_for_log(r"Failed to write \d+ bytes to '.*full/big': No space left")
+        wait_for(lambda: "28\n" == run(f"cat {FOLDER}/failed 2>&1 || true"), "the command")
         self.sftp("rm full/big\nput big\n")
 
     def test_who_may_not(self):

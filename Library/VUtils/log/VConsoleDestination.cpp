@@ -31,7 +31,7 @@ class LineOutputScope {
 
 void VConsoleDestination::WriteText(int32_t topic, const std::wstring& text) {
   const LineOutputScope scope;
-  const std::wstring lines = IndentFurtherLines(text);
+  const std::wstring lines = MakeRecordText(text);
   if (output_ == Output::Stdout ||
       (output_ == Output::InfoToStdout && topic == topic::kInformation)) {
     VWriteStdout(lines.c_str());

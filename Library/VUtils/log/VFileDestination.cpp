@@ -14,5 +14,5 @@ void VFileDestination::WriteText(int32_t topic, std::wstring_view text) {
   std::wstring record(now.Format(IsDaily() ? L"%H:%M:%S" : L"%Y-%m-%d %H:%M:%S"));
   record.append(L",").append(GetTopicName(topic)).append(L",");
   if (text.ends_with(L'\n')) text.remove_suffix(1);
-  WriteLine(now, record + IndentFurtherLines(text) + L'\n');
+  WriteLine(now, record + MakeRecordText(text) + L'\n');
 }

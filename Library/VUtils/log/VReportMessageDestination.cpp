@@ -48,12 +48,14 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
-std::wstring VReportMessageDestination::IndentFurtherLines(std::wstring_view text) {
-  std::wstring indented;
+std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text) {
+  std::wstring record;
   for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == L'\r') continue;  // ends a line for some readers, too
-    indented += text[i];
-    if (text[i] == L'\n' && i + 1 < text.size()) indented += L'\t';
+    const wchar_t c = text[i];
+    if (c == L'\r') continue;  // ends a line for some readers, too
+    const bool isControl = c < 0x20 || (c >= 0x7F && c < 0xA0);
+    record += isControl && c != L'\n' && c != L'\t' ? L'.' : c;
+    if (c == L'\n' && i + 1 < text.size()) record += L'\t';
   }
-  return indented;
+  return record;
 }

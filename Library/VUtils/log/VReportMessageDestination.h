@@ -29,9 +29,9 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   // with.
   void ReportAsLogEvent(const IReportMessageParams& message);
   void ReportToFallback(int32_t topic, VReportMessageParams message);
-  // Names that clients send may hold line ends. With a tab before it, what follows them doesn't
-  // look like a record of its own.
-  static std::wstring IndentFurtherLines(std::wstring_view text);
+  // Names that clients send may hold line ends and what terminals obey. A tab before each further
+  // line keeps it from looking like a record of its own; other control characters become dots.
+  static std::wstring MakeRecordText(std::wstring_view text);
 
  private:
   struct Topic {

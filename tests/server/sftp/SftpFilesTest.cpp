@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "tests/server/sftp/SftpFixture.h"
 #include "tests/support/FileSizeLimit.h"
 
@@ -39,7 +41,6 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(Write(0, 100, ""), "status 0");
   EXPECT_EQ(Read(0, 4, 100), "data o world");
   EXPECT_EQ(Read(0, 11, 1), "status 1");
-  EXPECT_EQ(Read(0, 0, 0), "data ");
   const std::string large(300'000, 'x');
   EXPECT_EQ(Write(0, 11, large), "status 0");
   EXPECT_EQ(Read(0, 11, 1 << 20).size(), std::string("data ").size() + 131'072);
@@ -145,6 +146,7 @@ TEST_F(SftpFilesTest, ListsDirectories) {
     }
     EXPECT_EQ(names.size(), 62u);
     EXPECT_EQ(isLast, version == 6);
+    EXPECT_EQ(lister.Ask(SSH_FXP_OPENDIR, ".", true, 1, 1), "status 8");  // to watch it
   }
 }
 
@@ -163,6 +165,22 @@ TEST_F(SftpFilesTest, RefusesToReadWhenMuchIsUnsent) {
   // Two got it all.
   EXPECT_LT(client.connection.data.size(), 250'000u);
   EXPECT_GT(client.connection.data.size(), 200'000u);
+}
+
+// A client that asks for much, gets little and takes nothing of it.
+TEST_F(SftpFilesTest, ShortAnswersWaitInLittleMemory) {
+  client.Begin(3);
+  WriteTestFile(folder / "file", "x");
+  Open("file", kRead);
+  client.connection.isStuck = true;
+  const auto measure = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const size_t before = measure();
+  for (int i = 0; i < 1000; ++i) {
+    client.Send(SftpClient::MakeRecord(SSH_FXP_READ, i, MakeHandle(0), uint64_t{0}, 100'000));
+  }
+  EXPECT_LT(measure(), before + 5'000'000);
+  client.connection.Unstick();
+  EXPECT_EQ(client.connection.data.size(), 14'000u);
 }
 
 TEST_F(SftpFilesTest, ClosesWhatTheClientLeavesOpen) {

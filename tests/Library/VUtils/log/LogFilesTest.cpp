@@ -103,11 +103,11 @@ TEST_F(LogFiles, PlainLines) {
   ASSERT_TRUE(file.OpenFile(Wide(path).c_str()));
   VReportMessageParams message(msg::LogPathTooLong);
   message.SetTopic(topic::kError);
-  // A name that a client has sent, in which a line feed would forge a record.
-  file.ReportMessage(message.With("x\r\n2024-01-31 23:59:59,info,forged"));
+  // A name that a client has sent, which would forge a record and colour the terminal.
+  file.ReportMessage(message.With("x\x1B[31m\r\n2024-01-31 23:59:59,info,forged"));
   file.LogEvent(Event(topic::kInformation, L"\xDCE9 and \xD800 are no characters"));
   EXPECT_EQ(ReadRecords(path),
-            "2024-01-31 23:59:59,err ,Log file path 'x\n"
+            "2024-01-31 23:59:59,err ,Log file path 'x.[31m\n"
             "\t2024-01-31 23:59:59,info,forged' too long.\n"
             "2024-01-31 23:59:59,info,\xEF\xBF\xBD and \xEF\xBF\xBD are no characters\n");
 
