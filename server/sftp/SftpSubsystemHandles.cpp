@@ -174,7 +174,7 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
                reply->PutUInt32At(kHeadSize - sizeof length, static_cast<uint32_t>(*count));
                reply->Truncate(kHeadSize + *count);
                // Unsent replies are counted by their length: none may keep much more room.
-               Send(reply);
+               Send(*count < length / 4 ? MakeObject<SSHPacket>(*reply) : reply);
              });
 }
 

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "CommonCrypto/Hasher.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SystemPath.h"
@@ -126,7 +128,8 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
     return done(Status(VReportMessageParams(msg::AlgorithmNotSupported).With(algorithm)),
                 std::nullopt);
   }
-  std::vector<uint8_t> block(128 * 1024);
+  constexpr uint64_t kLargestBlock = 128 * 1024;
+  std::vector<uint8_t> block(length == 0 ? kLargestBlock : std::min(length, kLargestBlock));
   uint64_t hashed = 0;
   while (length == 0 || hashed < length) {
     const uint64_t wanted = length == 0 ? block.size() : length - hashed;

@@ -1,6 +1,9 @@
 #include <malloc.h>
 
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/actions/TriggerQueue.h"
 #include "tests/server/sftp/SftpFixture.h"
+#include "tests/support/FakeServer.h"
 #include "tests/support/FileSizeLimit.h"
 
 using namespace SSH2;
@@ -165,6 +168,34 @@ TEST_F(SftpFilesTest, RefusesToReadWhenMuchIsUnsent) {
   // Two got it all.
   EXPECT_LT(client.connection.data.size(), 250'000u);
   EXPECT_GT(client.connection.data.size(), 200'000u);
+}
+
+// A transfer that fails at its very beginning is one all the same.
+TEST_F(SftpFilesTest, FailedOpensRunTriggers) {
+  FakeServer server;
+  SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
+  session->triggerQueue = MakeObject<TriggerQueue>();
+  const std::string output = folder / "output";
+  WriteTestFile(folder / "config",
+                "UploadFailedCommand sh -c \"echo up $ErrorCode >> " + output + "\"\n" +
+                    "DownloadFailedCommand sh -c \"echo down $ErrorCode >> " + output + "\"\n");
+  VReportMessageParams error;
+  ASSERT_TRUE(session->config->Load(VUnicodeString((folder / "config").c_str()).c_str(), error));
+
+  const auto takeOutput = [&] {
+    while (server.ReapChild()) continue;
+    const std::string text = ReadTestFile(output);
+    std::filesystem::remove(output);
+    return text;
+  };
+  client.Begin(3);
+  EXPECT_EQ(Open("missing", kRead), "status 2");
+  EXPECT_EQ(takeOutput(), "down 2\n");
+  EXPECT_EQ(Open("config", kWrite | kCreate | kExclusive), "status 4");
+  EXPECT_EQ(takeOutput(), "up 17\n");
+  EXPECT_EQ(client.Ask(SSH_FXP_OPEN, "new", kWrite | kCreate), "status 5");  // no attributes
+  EXPECT_TRUE(takeOutput().starts_with("up "));
+  SetProcessLoop(nullptr, nullptr);
 }
 
 // A client that asks for much, gets little and takes nothing of it.
