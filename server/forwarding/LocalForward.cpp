@@ -44,6 +44,15 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
   return CreateInternetAddressFromText(loopback, real->GetPort());
 }
 
+// The resolver's alias joins the first label that was asked for with the domain that was found. For
+// a full name that is one that nobody has looked up: with a domain of his own, a client could give
+// any host any name in the host's domain.
+static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
+  asked.TrimRight('.');
+  if (asked.find('.') == VString::npos) return found.aliases;
+  return {asked};
+}
+
 void LocalForward::LookUpTarget() {
   const char* const host = channel_->GetTargetHost().c_str();
   const uint16_t port = channel_->GetTargetPort();
@@ -52,7 +61,8 @@ void LocalForward::LookUpTarget() {
   const auto check = [self = VUnknownPointer<LocalForward>::Retain(this)](
                          const IReportMessageParams& status, const HostnameResolution& target) {
     if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
-    self->Check(target);
+    const char* const asked = self->channel_->GetTargetHost().c_str();
+    self->Check({target.name, target.addresses, GetAliases(asked, target)});
   };
   GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(check).Get(), nullptr,
                                                  host, port, IPPROTO_TCP);

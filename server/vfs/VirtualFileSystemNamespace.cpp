@@ -254,8 +254,16 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     GetBackEnd(name).CreateLinkR(name.path, file.path, symbolic, done);
   };
 
+  // The relative target of a symbolic link begins at the link's folder, as everywhere.
+  VString start = target;
+  if (symbolic && !std::string_view(target).starts_with('/')) {
+    start = link;
+    if (const Status absolute = MakeAbsoluteClientPath(start); !absolute) return done(absolute);
+    start = VCombinePath(VGetDirectoryPart(start), target);
+  }
+
   const Place place = symbolic ? Place::New : Place::Existing;
-  WorkOn(target, place, 0, [&](const Status& found, const RealPath& file) {
+  WorkOn(start, place, 0, [&](const Status& found, const RealPath& file) {
     if (!found) return done(found);
     WorkOn(link, Place::NameItself, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {

@@ -55,6 +55,18 @@ TEST_F(LocalForwardTest, TargetsHaveOnlyNamesThatLeadBackToThem) {
   EXPECT_EQ(Open("other.example"), kFiltered);
 }
 
+TEST_F(LocalForwardTest, OtherNamesOfTargetsAreThoseThatWereAskedFor) {
+  session->portForwardFilters.AddEntry(L"H,allow,www.example,0");
+  server.resolver.addresses = {
+      {"www.example", "127.0.0.1"}, {"www", "127.0.0.1"}, {"www.client.example", "127.0.0.1"}};
+  server.resolver.canonicalNames = {{"www.example", "host.farm.example"},
+                                    {"www", "host.example"},
+                                    {"www.client.example", "host.example"}};
+  EXPECT_EQ(Open("www.example"), kNotConnected);
+  EXPECT_EQ(Open("www"), kNotConnected);
+  EXPECT_EQ(Open("www.client.example"), kFiltered);
+}
+
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
   session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
   server.resolver.addresses = {{"friend.example", "127.0.0.1"}};

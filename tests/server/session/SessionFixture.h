@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/HostnameLookup.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/CommonClientSession.h"
@@ -19,6 +20,7 @@
 class FakeResolver final : public VUnknown<IHostnameResolver> {
  public:
   std::map<std::string, std::string> names, addresses;
+  std::map<std::string, std::string> canonicalNames;  // where they differ
   bool isSlow = false;
 
   void AnswerAtLast() { std::exchange(lateAnswer_, {})(); }
@@ -27,7 +29,13 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
                    IDeferredProcedureDispatcher*) override {
     const auto found = addresses.find(host);
     if (found == addresses.end()) return Answer(sink, context, {});
-    Answer(sink, context, {host, {CreateInternetAddressFromText(found->second.c_str(), port)}, {}});
+    HostnameResolution result = {
+        host, {CreateInternetAddressFromText(found->second.c_str(), port)}, {}};
+    if (const auto canonical = canonicalNames.find(host); canonical != canonicalNames.end()) {
+      result.name = canonical->second.c_str();
+      if (VString alias; MakeHostAlias(host, result.name.c_str(), alias)) result.aliases = {alias};
+    }
+    Answer(sink, context, result);
   }
   void ResolveAddress(IHostnameResolverSink* sink, void* context, const IInternetAddress* address,
                       IDeferredProcedureDispatcher*) override {

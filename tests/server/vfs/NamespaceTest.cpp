@@ -66,6 +66,14 @@ TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
   EXPECT_EQ(Describe(""), before);
 }
 
+TEST_F(NamespaceTest, RelativeLinksBeginAtTheirFolder) {
+  AddRoot("docs");
+  std::filesystem::create_directories(folder / "docs/a");
+  Begin();
+  EXPECT_EQ(Run([&](auto done) { files->CreateLink("/docs/a/link", "../file", true, done); }), 0u);
+  EXPECT_EQ(std::filesystem::read_symlink(folder / "docs/a/link"), folder / "docs/file");
+}
+
 // What is made of a name is asked wherever one is created.
 TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   const auto create = [&](const char* path) { return Write(path, open_flag::kOpenOrCreate); };
