@@ -19,10 +19,21 @@ AgentForwarding::AgentForwarding(IClientSession& session, SSH2::IPacketPump& pum
 std::unique_ptr<AgentForwarding> AgentForwarding::Start(IClientSession& session,
                                                         SSH2::IPacketPump& pump) {
   std::unique_ptr<AgentForwarding> forwarding(new AgentForwarding(session, pump));
-  bool isListening = false;
-  RunAsUser(*session.GetUser(),
-            [&] { isListening = forwarding->MakeFolder() && forwarding->Listen(); });
-  if (!isListening) return {};
+  int error = 0;
+  RunAsUser(*session.GetUser(), [&] {
+    if (!forwarding->MakeFolder() || !forwarding->Listen()) error = errno;
+  });
+  // Only now: the user may not begin a log file.
+  if (forwarding->folder_.IsEmpty()) {
+    LogForSession(session, topic::kConnection, msg::AgentWithoutFolder);
+    return {};
+  }
+  if (error != 0) {
+    LogForSession(session, topic::kConnection, msg::AgentNotListening, forwarding->path_,
+                  ErrorText{error});
+    return {};
+  }
+  LogForSession(session, topic::kConnection, msg::AgentStarted, forwarding->path_);
   return forwarding;
 }
 
@@ -36,7 +47,6 @@ bool AgentForwarding::MakeFolder() {
     if (mkdir(folder_.c_str(), 0700) == 0) return true;
   }
   folder_.Empty();
-  LogForSession(session_, topic::kConnection, msg::AgentWithoutFolder);
   return false;
 }
 
@@ -44,12 +54,7 @@ bool AgentForwarding::Listen() {
   path_.FormatMessage("%1/agent.%2!d!", folder_, getpid());
   const auto address = MakeObject<VAddressUnix>();
   address->FromString(path_.c_str());
-  if (!listener_->Listen(*address)) {
-    LogForSession(session_, topic::kConnection, msg::AgentNotListening, path_, ErrorText());
-    return false;
-  }
-  LogForSession(session_, topic::kConnection, msg::AgentStarted, path_);
-  return true;
+  return listener_->Listen(*address);
 }
 
 // The user may have put anything in their place, so it's he who removes them.

@@ -21,12 +21,15 @@ bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_
     errno = error;
     if (error != EADDRINUSE) break;
   }
+  return !listeners_.empty();
+}
+
+void RemoteForward::LogAddresses() const {
   for (const auto& listener : listeners_) {
     AddressPointer local;
     if (!listener->GetLocalAddress(local.Receive())) continue;
     LogForSession(*session_, topic::kForward, msg::RemoteForwardBound, local->ToString(true));
   }
-  return !listeners_.empty();
 }
 
 bool RemoteForward::ListenAt(IInternetAddress& address) {

@@ -82,11 +82,14 @@ VUnknownPointer<RemoteForward> RemoteForwards::Listen(SSHPacket& request, Place&
 
   const auto forward = MakeObject<RemoteForward>(session_, pump_, place.host);
   int error = 0;
-  // Not every user may have every port.
+  // Not every user may have every port, and none may begin a log file.
   RunAsUser(user, [&] {
     if (!forward->Listen(addresses, static_cast<uint16_t>(place.port))) error = errno;
   });
-  if (error == 0) return forward;
+  if (error == 0) {
+    forward->LogAddresses();
+    return forward;
+  }
   LogForSession(session_, topic::kForward, msg::RemoteForwardNotBound, place.GetText(),
                 ErrorText{error});
   return {};

@@ -2,11 +2,14 @@
 
 import concurrent.futures
 import contextlib
+import glob
 import os
+import queue
 import socket
 import subprocess
 import threading
 
+import paramiko
 import tervox
 from tervox import FOLDER, run, wait_for
 
@@ -183,6 +186,31 @@ class ForwardingTest(tervox.DaemonTest):
         # No port is free at both.
         self.log_in("X11AllowForwarding yes\nX11ListenAddresses { 0.0.0.0, 127.0.0.1 }")
         self.assertEqual(run(" ".join([*self.ssh, "-Y", "127.0.0.1", "'echo $DISPLAY'"])), "\n")
+
+    def test_offers_to_programs_are_withdrawn(self):
+        self.log_in("X11AllowForwarding yes\nXAuthLocation /bin/true")
+        programs = queue.Queue()
+        with paramiko.SSHClient() as client:
+            client.set_missing_host_key_policy(paramiko.AutoAddPolicy())
+            client.connect("127.0.0.1", self.daemon.port, self.user.name, "secret",
+                           allow_agent=False, look_for_keys=False)
+            channel = client.get_transport().open_session()
+            channel.request_x11(single_connection=True,
+                                handler=lambda program, _: programs.put(program))
+            sockets = f"/tmp/tervox-*/agent.{self.daemon.sessions()[0]}"
+            others = set(glob.glob(sockets))
+            for _ in range(2):  # the last one counts
+                channel.request_forward_agent(programs.put)
+            channel.exec_command("echo $SSH_AUTH_SOCK $DISPLAY; read end")
+            agent, display = channel.makefile().readline().split()
+            self.assertEqual(set(glob.glob(sockets)) - others, {agent})
+
+            address = ("127.0.0.1", 6000 + int(display.split(":")[1].split(".")[0]))
+            with socket.create_connection(address) as program:
+                program.sendall(b"hello")
+                self.assertEqual(programs.get(timeout=20).recv(5), b"hello")
+                self.assertFalse(is_open(address))
+        wait_for(lambda: not os.path.exists(os.path.dirname(agent)), "the end of the folder")
 
     def test_agent(self):
         self.log_in()
