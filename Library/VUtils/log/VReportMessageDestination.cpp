@@ -48,14 +48,15 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
-std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text) {
+std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text,
+                                                       const wchar_t* furtherLines) {
   std::wstring record;
   for (size_t i = 0; i < text.size(); ++i) {
     const wchar_t c = text[i];
     if (c == L'\r') continue;  // ends a line for some readers, too
     const bool isControl = c < 0x20 || (c >= 0x7F && c < 0xA0);
     record += isControl && c != L'\n' && c != L'\t' ? L'.' : c;
-    if (c == L'\n' && i + 1 < text.size()) record += L'\t';
+    if (c == L'\n' && i + 1 < text.size()) record += furtherLines;
   }
   return record;
 }

@@ -31,7 +31,7 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   void ReportToFallback(int32_t topic, VReportMessageParams message);
   // Names that clients send may hold line ends and what terminals obey. A tab before each further
   // line keeps it from looking like a record of its own; other control characters become dots.
-  static std::wstring MakeRecordText(std::wstring_view text);
+  static std::wstring MakeRecordText(std::wstring_view text, const wchar_t* furtherLines = L"\t");
 
  private:
   struct Topic {

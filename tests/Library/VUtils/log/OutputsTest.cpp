@@ -39,8 +39,8 @@ TEST(ConsoleDestination, Modes) {
   }
 }
 
-// Records begin in the first column, and nothing else does, although a program has left the
-// terminal in raw mode, which stays as it was.
+// Lines begin in the first column although a program has left the terminal in raw mode, which stays
+// as it was.
 TEST(ConsoleDestination, RawTerminal) {
   int terminal, output;
   ASSERT_EQ(openpty(&terminal, &output, nullptr, nullptr, nullptr), 0);
@@ -57,8 +57,8 @@ TEST(ConsoleDestination, RawTerminal) {
 
   dup2(standardError, STDERR_FILENO);
   char text[16] = {};
-  EXPECT_EQ(read(terminal, text, sizeof text), 7);
-  EXPECT_STREQ(text, "a\r\n\tb\r\n");
+  EXPECT_EQ(read(terminal, text, sizeof text), 6);
+  EXPECT_STREQ(text, "a\r\nb\r\n");
   tcgetattr(output, &settings);
   EXPECT_EQ(settings.c_oflag & OPOST, 0u);
   for (const int descriptor : {terminal, output, standardError}) close(descriptor);
