@@ -37,8 +37,8 @@ void RegisterPublicKeySubsystem() {
 
 PublicKeyChannel::PublicKeyChannel(IClientSession& session, SSH2::IPacketPump& pump,
                                    SSH2::IChannelProcessor& channel, bool wantReply)
-    : session_(SessionPointer::Retain(&session)),
-      previousSink_(VUnknownPointer<SSH2::IChannelSink>::Retain(channel.GetSink())),
+    : SubsystemSink(channel),
+      session_(SessionPointer::Retain(&session)),
       packets_(MakeObject<SSH2::PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)) {
   constexpr uint32_t kVersion = 2;
   packets_->SetSink(this);
@@ -51,10 +51,6 @@ PublicKeyChannel::PublicKeyChannel(IClientSession& session, SSH2::IPacketPump& p
 
 void PublicKeyChannel::OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) {
   End(msg::PublicKeyExtendedData);
-}
-
-void PublicKeyChannel::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
-  previousSink_->OnRequest(name, wantReply, packet);
 }
 
 // ---- Requests. ----

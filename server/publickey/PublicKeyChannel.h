@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "server/channels/ChannelLog.h"
+#include "server/channels/SubsystemSink.h"
 #include "ssh/connection/PacketChannel.h"
 #include "ssh/keys/PublicKey.h"
 
@@ -12,15 +13,12 @@ void RegisterPublicKeySubsystem();
 
 // Lists, adds and removes keys in the folder of the session's user. The records are those of
 // RFC 4819; the status codes are the suite's own.
-class PublicKeyChannel final : public VUnknown<SSH2::IPacketChannelSink> {
+class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
-  // Takes the channel over. Whoever had it still hears of other requests and of the end.
   PublicKeyChannel(IClientSession& session, SSH2::IPacketPump& pump,
                    SSH2::IChannelProcessor& channel, bool wantReply);
 
  private:
-  using SSHPacket = SSH2::SSHPacket;
-
   enum class StatusCode : uint32_t {
     Success = 0,
     AccessDenied = 1,
@@ -39,17 +37,7 @@ class PublicKeyChannel final : public VUnknown<SSH2::IPacketChannelSink> {
 
   // ---- IPacketChannelSink. ----
   void OnPacket(SSHPacket& record) override;
-  void OnWindowAdjust() override {}
-  void OnChannelReceive(SSHPacket::Bytes, SSHPacket&) override {}
   void OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) override;
-  void OnEof() override {}
-  void OnOpenRequest(SSHPacket&) override {}
-  void OnOpenConfirmation() override {}
-  void OnOpenFailure(uint32_t, const wchar_t*, const char*) override {}
-  void OnClose(const IReportMessageParams& reason) override { previousSink_->OnClose(reason); }
-  void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
-  void OnRequestFailure() override { previousSink_->OnRequestFailure(); }
-  void OnRequestSuccess() override { previousSink_->OnRequestSuccess(); }
   VString GetDescription() const override { return "publickey-subsystem"; }
   VString GetPeerDescription() const override { return "publickey-subsystem"; }
   VString GetChannelType() const override { return "publickey"; }
@@ -89,7 +77,6 @@ class PublicKeyChannel final : public VUnknown<SSH2::IPacketChannelSink> {
   }
 
   const SessionPointer session_;
-  const VUnknownPointer<SSH2::IChannelSink> previousSink_;
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   uint32_t clientVersion_ = 0;  // 0 until the client has told it
 };

@@ -28,9 +28,9 @@ void RegisterScpCommand() {
 
 ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
                            SSH2::IChannelProcessor& channel)
-    : session_(SessionPointer::Retain(&session)),
+    : SubsystemSink(channel),
+      session_(SessionPointer::Retain(&session)),
       pump_(pump),
-      previousSink_(VUnknownPointer<SSH2::IChannelSink>::Retain(channel.GetSink())),
       client_(session, channel, *this),
       files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Scp)) {
   channel.SetSink(this);
@@ -108,9 +108,5 @@ void ScpSubsystem::OnClose(const IReportMessageParams& reason) {
   client_.OnClose();
   if (transfer_) transfer_->Abandon();
   LogForSession(*session_, topic::kSftp, msg::ScpTerminated);
-  previousSink_->OnClose(reason);
-}
-
-void ScpSubsystem::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
-  previousSink_->OnRequest(name, wantReply, packet);
+  SubsystemSink::OnClose(reason);
 }

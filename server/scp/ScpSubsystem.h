@@ -2,9 +2,9 @@
 
 #include <memory>
 
+#include "server/channels/SubsystemSink.h"
 #include "server/scp/ScpClient.h"
 #include "server/vfs/VirtualFileSystem.h"
-#include "ssh/connection/IChannelSink.h"
 #include "ssh/transport/IPacketPump.h"
 
 class ScpTransfer;
@@ -18,9 +18,8 @@ class ScpSubsystem : public SSH2::IChannelSink, public SSH2::IPacketSender {};
 }  // namespace Interface
 
 // One run of the command. It speaks the protocol of the scp and rcp programs with the client's.
-class ScpSubsystem final : public VUnknown<Interface::ScpSubsystem> {
+class ScpSubsystem final : public SubsystemSink<Interface::ScpSubsystem> {
  public:
-  // Takes the channel over. Whoever had it still hears of other requests and of the end.
   ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
   ~ScpSubsystem() override;
 
@@ -28,20 +27,11 @@ class ScpSubsystem final : public VUnknown<Interface::ScpSubsystem> {
   void Start(const VUnicodeString& commandLine);
 
  private:
-  using SSHPacket = SSH2::SSHPacket;
-
   // IChannelSink
   void OnWindowAdjust() override;
   void OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) override;
-  void OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) override {}
   void OnEof() override;
-  void OnOpenRequest(SSHPacket&) override {}
-  void OnOpenConfirmation() override {}
-  void OnOpenFailure(uint32_t, const wchar_t*, const char*) override {}
   void OnClose(const IReportMessageParams& reason) override;
-  void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
-  void OnRequestFailure() override { previousSink_->OnRequestFailure(); }
-  void OnRequestSuccess() override { previousSink_->OnRequestSuccess(); }
   VString GetDescription() const override { return "scp-subsystem"; }
   VString GetPeerDescription() const override { return "scp-subsystem"; }
   VString GetChannelType() const override { return "scp"; }
@@ -52,7 +42,6 @@ class ScpSubsystem final : public VUnknown<Interface::ScpSubsystem> {
 
   const SessionPointer session_;
   SSH2::IPacketPump& pump_;
-  const VUnknownPointer<SSH2::IChannelSink> previousSink_;
   ScpClient client_;
   const VUnknownPointer<VirtualFileSystem> files_;
   std::unique_ptr<ScpTransfer> transfer_;  // once the command is understood

@@ -73,9 +73,9 @@ void RegisterSftpSubsystem() {
 }
 
 SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChannelProcessor& channel)
-    : session_(SessionPointer::Retain(&session)),
+    : SubsystemSink(channel),
+      session_(SessionPointer::Retain(&session)),
       user_(session.GetUser()),
-      previousSink_(VUnknownPointer<IChannelSink>::Retain(channel.GetSink())),
       packets_(MakeObject<PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)),
       files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Sftp)),
       takesPlainVersions_(pump.Has(14)) {
@@ -95,7 +95,7 @@ void SftpSubsystem::OnClose(const IReportMessageParams& reason) {
   write_.reset();
   CloseHandles(/*suppressesTriggers=*/false);
   Log(msg::SftpTerminated);
-  previousSink_->OnClose(reason);
+  SubsystemSink::OnClose(reason);
 }
 
 void SftpSubsystem::CloseHandles(bool suppressesTriggers) {
@@ -107,10 +107,6 @@ void SftpSubsystem::CloseHandles(bool suppressesTriggers) {
 }
 
 // ---- Requests. ----
-
-void SftpSubsystem::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
-  previousSink_->OnRequest(name, wantReply, packet);
-}
 
 // Links are made by a request of their own since version 6. Who has only a part of that version may
 // use both.

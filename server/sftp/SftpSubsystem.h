@@ -2,6 +2,7 @@
 
 #include <concepts>
 
+#include "server/channels/SubsystemSink.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/connection/PacketChannel.h"
@@ -15,9 +16,8 @@ void RegisterSftpSubsystem();
 //
 // One request is in progress at a time: the channel's input is paused until its answer is sent. So
 // answers keep the order of their requests, and what a client asks ahead waits in its window.
-class SftpSubsystem final : public VUnknown<SSH2::IPacketChannelSink> {
+class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
-  // Takes the channel over. Whoever had it still hears of other requests and of the end.
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
   ~SftpSubsystem() override;
 
@@ -29,7 +29,6 @@ class SftpSubsystem final : public VUnknown<SSH2::IPacketChannelSink> {
   const Vendor& GetClientVendor() const { return clientVendor_; }
 
  private:
-  using SSHPacket = SSH2::SSHPacket;
   using SftpAttrib = SSH2::SftpAttrib;
   class Turn;
 
@@ -62,17 +61,7 @@ class SftpSubsystem final : public VUnknown<SSH2::IPacketChannelSink> {
   void OnStreamHeader(SSHPacket& header) override;
   void OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) override;
   void OnStreamEnd() override;
-  void OnWindowAdjust() override {}
-  void OnChannelReceive(SSHPacket::Bytes, SSHPacket&) override {}
-  void OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) override {}
-  void OnEof() override {}
-  void OnOpenRequest(SSHPacket&) override {}
-  void OnOpenConfirmation() override {}
-  void OnOpenFailure(uint32_t, const wchar_t*, const char*) override {}
   void OnClose(const IReportMessageParams& reason) override;
-  void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
-  void OnRequestFailure() override { previousSink_->OnRequestFailure(); }
-  void OnRequestSuccess() override { previousSink_->OnRequestSuccess(); }
   VString GetDescription() const override { return "sftp-subsystem"; }
   VString GetPeerDescription() const override { return "sftp-subsystem"; }
   VString GetChannelType() const override { return "sftp"; }
@@ -203,7 +192,6 @@ class SftpSubsystem final : public VUnknown<SSH2::IPacketChannelSink> {
 
   const SessionPointer session_;
   const UserPointer user_;
-  const VUnknownPointer<SSH2::IChannelSink> previousSink_;
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   const VUnknownPointer<VirtualFileSystem> files_;
   const bool takesPlainVersions_;

@@ -73,10 +73,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
   open.attributes = SftpAttrib(version_);
   const auto reportFailure = [this, path](uint32_t flags, const Status& status) {
     Log(msg::SftpNotOpened, path, status);
-    const uint32_t disposition = flags & open_flag::kDispositionMask;
-    const bool mayCreate =
-        disposition != open_flag::kOpenExisting && disposition != open_flag::kTruncateExisting;
-    files_->FireFileTrigger(mayCreate, path, status.GetId());
+    files_->FireFileTrigger(IsCreating(flags), path, status.GetId());
   };
 
   const Status readable =

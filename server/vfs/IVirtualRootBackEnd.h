@@ -20,6 +20,12 @@ enum : uint32_t {
 };
 }  // namespace open_flag
 
+constexpr bool IsCreating(uint32_t openFlags) {
+  const uint32_t disposition = openFlags & open_flag::kDispositionMask;
+  return disposition == open_flag::kCreateNew || disposition == open_flag::kCreateTruncate ||
+         disposition == open_flag::kOpenOrCreate;
+}
+
 namespace file_access {
 enum : uint32_t {
   kReadData = 0x1,

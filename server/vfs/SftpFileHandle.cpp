@@ -45,10 +45,8 @@ static FileShare GetShare(uint32_t flags) {
 Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
   TakeUser();
   SetRealPath(path);
-  const FileDisposition disposition = GetDisposition(request.flags);
   const uint32_t access = GetDataAccess(request);
-  transfer_.mayCreate = disposition != FileDisposition::OpenExisting &&
-                        disposition != FileDisposition::TruncateExisting;
+  transfer_.mayCreate = IsCreating(request.flags);
   transfer_.canRead = access & kReadData;
 
   file_.SetShareMode(GetShare(request.flags));
@@ -67,7 +65,8 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
   // Version 6 means the permissions as they are, whatever the user's umask.
   const bool isExact = hasMode && attributes.version >= 6;
   const mode_t mask = isExact ? umask(0) : 0;
-  const Status status = Status::FromSystemResult(file_.Open(native.c_str(), access, disposition));
+  const Status status =
+      Status::FromSystemResult(file_.Open(native.c_str(), access, GetDisposition(request.flags)));
   if (isExact) umask(mask);
   return status;
 }

@@ -10,12 +10,6 @@ namespace {
 
 using namespace open_flag;
 
-bool IsCreating(uint32_t flags) {
-  const uint32_t disposition = flags & kDispositionMask;
-  return disposition == kCreateNew || disposition == kCreateTruncate ||
-         disposition == kOpenOrCreate;
-}
-
 // What the file will really be opened for. Some bits stand for several others, as clients of old
 // versions of the protocol are translated, and appending is a way of writing.
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
