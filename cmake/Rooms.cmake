@@ -12,12 +12,21 @@ if(TERVOX_SANITIZE)
   target_compile_options(TervoxOptions INTERFACE
     -fsanitize=${TERVOX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(TervoxOptions INTERFACE -fsanitize=${TERVOX_SANITIZE})
+else()
+  # Debian's hardening. The sanitizers make stricter checks of their own.
+  target_compile_definitions(TervoxOptions INTERFACE _FORTIFY_SOURCE=2 _GLIBCXX_ASSERTIONS)
+  target_compile_options(TervoxOptions INTERFACE
+    -fPIE -fstack-protector-strong -fstack-clash-protection -Wformat -Werror=format-security)
+  target_link_options(TervoxOptions INTERFACE -pie)
 endif()
+# Binding at start-up also spares each session process its own look-ups of functions.
+target_link_options(TervoxOptions INTERFACE -Wl,-z,relro,-z,now)
 
-# tervox_room(NAME LINKS target...): the sources of this folder as one static library.
+# tervox_room(NAME [EXCEPT source] LINKS target...): the sources of this folder as one static library.
 function(tervox_room name)
-  cmake_parse_arguments(ROOM "" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(ROOM "" "EXCEPT" "LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${ROOM_EXCEPT})
   if(sources)
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC TervoxOptions ${ROOM_LINKS})
@@ -25,6 +34,16 @@ function(tervox_room name)
     add_library(${name} INTERFACE)
     target_link_libraries(${name} INTERFACE TervoxOptions ${ROOM_LINKS})
   endif()
+endfunction()
+
+# tervox_program(NAME MAIN source ROOM room LINKS target...): a program in bin/ of the build folder.
+# The other sources of this folder are a room, which tests can link.
+function(tervox_program name)
+  cmake_parse_arguments(PROGRAM "" "MAIN;ROOM" "LINKS" ${ARGN})
+  tervox_room(${PROGRAM_ROOM} EXCEPT ${PROGRAM_MAIN} LINKS ${PROGRAM_LINKS})
+  add_executable(${name} ${PROGRAM_MAIN})
+  target_link_libraries(${name} PRIVATE ${PROGRAM_ROOM})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 endfunction()
 
 # tervox_test(NAME LINKS target...): the sources of this folder as one GoogleTest program.

@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/log/VLogEvent.h"
 #include "config/ConfigDefaults.h"
+#include "config/filters/DenyUsersFilterList.h"
 #include "config/items/ProfileAccessControl.h"
 #include "config/items/ProfileFilterList.h"
 #include "config/items/ProfileListenAddresses.h"
@@ -18,8 +19,7 @@
 #include "config/profile/VProfile.h"
 #include "config/profile/VProfileStruct.h"
 #include "config/profile/VProfileTlsVersions.h"
-#include "server/filters/DenyUsersFilterList.h"
-#include "server/triggers/TriggerGroupMap.h"
+#include "config/triggers/TriggerGroupMap.h"
 
 // The configuration of all daemons. Every option is a member of its own, which
 // tervoxd_config.sample explains:

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "config/accounts/AccessControlList.h"
 #include "config/items/NotStored.h"
 #include "config/profile/VProfile.h"
-#include "server/accounts/AccessControlList.h"
 
 // An item with access lists, whose names await the user database. Beside its type stands
 //

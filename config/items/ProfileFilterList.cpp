@@ -1,8 +1,8 @@
 #include "config/items/ProfileFilterList.h"
 
 #include "Library/VUtils/log/Report.h"
-#include "server/filters/FilterBlock.h"
-#include "server/filters/FilterMessages.h"
+#include "config/filters/FilterBlock.h"
+#include "config/filters/FilterMessages.h"
 
 template <class Convert>
 static bool ReadEntries(VStringArray& out, const VString& text, IParser& parser,

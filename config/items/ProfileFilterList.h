@@ -1,8 +1,8 @@
 #pragma once
 
+#include "config/filters/ConnectionFilterList.h"
+#include "config/filters/DenyHostsWhiteList.h"
 #include "config/profile/VProfile.h"
-#include "server/filters/ConnectionFilterList.h"
-#include "server/filters/DenyHostsWhiteList.h"
 
 // Lists of filter entries. The configuration file has them as blocks (FilterBlock.h), the item and
 // the key store as the texts of the entries.

@@ -7,8 +7,8 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "config/filters/FilterBlock.h"
 #include "config/items/ItemMessages.h"
-#include "server/filters/FilterBlock.h"
 
 // Says HTTP and means HTTPS; that is how key stores have it.
 static constexpr const wchar_t* kRedirectName = L"Redirect HTTP Listen Addresses to HTTP";

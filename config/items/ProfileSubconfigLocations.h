@@ -1,8 +1,8 @@
 #pragma once
 
+#include "config/filters/ConnectionFilterListEntry.h"
 #include "config/items/NotStored.h"
 #include "config/profile/VProfile.h"
-#include "server/filters/ConnectionFilterListEntry.h"
 
 // Configuration files that are laid over the daemon's for clients of certain addresses:
 //

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileFilename.h"
-#include "server/accounts/UserDatabaseFile.h"
 
 // The path of the internal user database, with the database itself. A copy has a database of its
 // own. The database is off until the configuration was read and says otherwise.

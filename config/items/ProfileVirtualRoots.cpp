@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/accounts/AccountMessages.h"
 #include "config/items/AccessListText.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
-#include "server/accounts/AccountMessages.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "Library/VUtils/text/VStringArray.h"
-#include "server/accounts/AccessControlList.h"
+#include "config/accounts/AccessControlList.h"
 
 // The rights of a virtual root's access list. Every operation on a path inside the root asks for
 // one of them.

@@ -2,10 +2,10 @@
 
 #include <vector>
 
+#include "config/triggers/TriggerGroupMap.h"
 #include "server/actions/ITriggerSink.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/ITervox.h"
-#include "server/triggers/TriggerGroupMap.h"
 
 // One run of a configured trigger. It starts the actions in their order, each when the queue has
 // room for it, and lives until the last one has ended. Only commands can be run, as the daemon: any

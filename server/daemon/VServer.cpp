@@ -5,9 +5,9 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/system/Paths.h"
+#include "config/filters/FilterMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
-#include "server/filters/FilterMessages.h"
 #include "server/logging/LogSettings.h"
 #include "ssh/library/SSHLibrary.h"
 

@@ -3,8 +3,8 @@
 #include "Library/VUtils/log/VSyslogServerDestination.h"
 #include "Library/VUtils/net/VHostnameResolver.h"
 #include "Library/VUtils/objects/VUnknown.h"
+#include "config/filters/DenyHostsFilterList.h"
 #include "server/daemon/ListenSockets.h"
-#include "server/filters/DenyHostsFilterList.h"
 #include "server/interfaces/ITervox.h"
 #include "server/session/VGlobalDataCache.h"
 

@@ -2,9 +2,9 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "config/filters/FilterMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/VServer.h"
-#include "server/filters/FilterMessages.h"
 
 void VServer::RefreshFilters() {
   denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");

@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/system/EnvironmentBlock.h"
 #include "Library/VUtils/text/VStringArray.h"
-#include "server/accounts/AccessControlList.h"
+#include "config/accounts/AccessControlList.h"
 #include "server/interfaces/IInsertSessionId.h"
 
 class IClientSession;

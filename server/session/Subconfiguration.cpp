@@ -6,7 +6,7 @@
 #include "Library/VUtils/log/VSyslogDestination.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
-#include "server/filters/FilterMessages.h"
+#include "config/filters/FilterMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/logging/LogSettings.h"
 #include "server/logging/SessionLogDestination.h"

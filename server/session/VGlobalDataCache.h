@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
-#include "server/filters/ITemporaryBans.h"
+#include "config/filters/ITemporaryBans.h"
 
 // What all processes of a daemon count together: failed log-ins by client address, connections by
 // user, and the addresses that are banned for a time. It is made before the first fork. Names and

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "server/forwarding/PortForwarding.h"
-#include "server/forwarding/RemoteForwards.h"
 #include "server/session/CommonClientSession.h"
+#include "server/tervoxd/forwarding/PortForwarding.h"
+#include "server/tervoxd/forwarding/RemoteForwards.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/transport/ITransport.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "server/accounts/IUserInfo.h"
-#include "server/accounts/UserDatabaseEntity.h"
+#include "config/accounts/IUserInfo.h"
+#include "config/accounts/UserDatabaseEntity.h"
 #include "server/interfaces/IUser.h"
 #include "server/users/PamSession.h"
 #include "server/users/TervoxRc.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Library/VUtils/system/VVolumeIterator.h"
+#include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
-#include "server/triggers/TriggerEvent.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class TriggerSubstitutions;

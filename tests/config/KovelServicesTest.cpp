@@ -71,7 +71,7 @@ TEST_F(KovelTest, AccessListsFindUsersThatAreCreatedLater) {
   const std::string database = folder_ / "users";
   KovelConfig config;
   EXPECT_EQ(Load(config, "EnableUserDatabase yes\nUserDatabaseFile " + database +
-                             "\nAccessControl {login{AllowUsers{*} DenyUsers{bob}}}"),
+                             "\nAccessControl {login{AllowUsers{*} DenyUsers{tvxbob}}}"),
             "");
 
   VReportMessageParams error;
@@ -79,21 +79,21 @@ TEST_F(KovelTest, AccessListsFindUsersThatAreCreatedLater) {
   editor.SetPath(InFolder("users"));
   UserDatabaseUser user;
   user.SetPasswordHash(L"hash");
-  ASSERT_TRUE(user.SetName(L"bob", error) && editor.AddUser(user, error) && editor.Save(error));
-  InternalAccount bob;
-  bob.identifier = editor.GetUser(L"bob")->GetSecurityIdentifier();
-  EXPECT_TRUE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+  ASSERT_TRUE(user.SetName(L"tvxbob", error) && editor.AddUser(user, error) && editor.Save(error));
+  InternalAccount tvxbob;
+  tvxbob.identifier = editor.GetUser(L"tvxbob")->GetSecurityIdentifier();
+  EXPECT_TRUE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   config.UserDatabaseFile.GetUserDatabase().Reload();
   EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::Missing, error));
-  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   // Another user of that name.
-  ASSERT_TRUE(editor.DeleteUser(L"bob") && editor.AddUser(user, error) && editor.Save(error));
-  bob.identifier = editor.GetUser(L"bob")->GetSecurityIdentifier();
+  ASSERT_TRUE(editor.DeleteUser(L"tvxbob") && editor.AddUser(user, error) && editor.Save(error));
+  tvxbob.identifier = editor.GetUser(L"tvxbob")->GetSecurityIdentifier();
   config.UserDatabaseFile.GetUserDatabase().Reload();
   EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::All, error));
-  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(bob, access_type::kLogin));
+  EXPECT_FALSE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 }
 
 TEST_F(KovelTest, DeniedUsersOutliveAReload) {
@@ -110,10 +110,10 @@ TEST_F(KovelTest, DeniedUsersOutliveAReload) {
   event.SetSessionId(42);
   event.SetUserName(L"Bob B.");
   EXPECT_TRUE(next.IsUserAllowedByDenyUsers(L"ann", event));
-  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"bob", event));
+  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"tvxbob", event));
   EXPECT_EQ(Join(log_->texts),
             "3 00042: Connection for Bob B. rejected by Deny Users file '/denied'\n");
-  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"bob", event));
+  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"tvxbob", event));
 }
 
 TEST_F(KovelTest, PassivePortsComeInTurn) {

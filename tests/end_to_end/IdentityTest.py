@@ -64,7 +64,7 @@ class IdentityTest(tervox.DaemonTest):
             UserDatabaseHomeDirectory {account.home}/$USER
             MaximumAuthenticationRetries 20""")
         for name in (both.name, "inside"):
-            run(f"{tervox.BUILD}/tools/userloom/userloom --config {daemon.config}"
+            run(f"{tervox.BUILD}/bin/userloom --config {daemon.config}"
                 f" add -u {name} -p internal")
 
         refused = [("inside", "account"), (account.name, "internal"), ("root", "internal"),

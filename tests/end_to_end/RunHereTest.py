@@ -16,7 +16,7 @@ class RunHereTest(unittest.TestCase):
             port = free.getsockname()[1]
         folder = f"{tervox.FOLDER}/with a blank"
         server = subprocess.Popen(
-            [f"{tervox.SOURCES}/tools/run_here.sh", tervox.BUILD, folder, str(port)],
+            [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder, str(port)],
             stdout=subprocess.PIPE, text=True)
         output = ""
 

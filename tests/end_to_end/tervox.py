@@ -24,7 +24,6 @@ import paramiko
 
 SOURCES = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 FOLDER = "/var/tmp"
-SKIPPED = 77
 logging.getLogger("paramiko").setLevel(logging.CRITICAL)
 
 SERVICE_REQUEST, SERVICE_ACCEPT = 5, 6
@@ -43,8 +42,7 @@ def enter_own_system():
     if "TERVOX_OWN_SYSTEM" not in os.environ:
         own = ["unshare", "--mount", "--pid", "--fork", "--kill-child", "--mount-proc"]
         if subprocess.run([*own, "true"]).returncode != 0:
-            print("Only root may run this, in containers only with CAP_SYS_ADMIN.")
-            sys.exit(SKIPPED)
+            sys.exit("This test can't run: it needs root, and in a container CAP_SYS_ADMIN.")
         os.environ["TERVOX_OWN_SYSTEM"] = "1"
         os.execvp(own[0], [*own, sys.executable, *sys.argv])
     run(f"mount -t tmpfs -o mode=755 none {FOLDER}")
@@ -54,7 +52,7 @@ def enter_own_system():
         run(f"cp -a /etc {FOLDER}/etc")
     run(f"""set -e
         mount --bind {FOLDER}/etc /etc
-        cp {SOURCES}/packaging/tervoxd.pam /etc/pam.d/tervoxd
+        for file in {SOURCES}/packaging/*.pam; do cp $file /etc/pam.d/$(basename $file .pam); done
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
         rm -f /etc/nologin
         # Where no syslog runs, the console would have it all.
@@ -65,7 +63,15 @@ def enter_own_system():
 
 def main():
     enter_own_system()
-    unittest.main(verbosity=0, warnings="ignore")
+    result = unittest.main(verbosity=0, warnings="ignore", exit=False).result
+    for test, reason in result.skipped:
+        print(f"{test.id()} can't run: {reason}")
+    sys.exit(not result.wasSuccessful() or bool(result.skipped))
+
+
+def program(name):
+    """The path of one of the suite's programs."""
+    return f"{BUILD}/bin/{name}"
 
 
 def wait_for(condition, what, seconds=20):
@@ -107,30 +113,42 @@ class Account:
 
 
 class Daemon:
-    """tervoxd on a free port of 127.0.0.1, configured for tests and with `options`."""
+    """tervoxd on a free port of 127.0.0.1, configured for tests and with `options`. The classes of
+    the other daemons replace `name`, `prepare`, `own_options` and `find_ports`."""
+
+    name = "tervoxd"
 
     def __init__(self, options=""):
         self.folder = tempfile.mkdtemp(dir=FOLDER)
         os.chmod(self.folder, 0o755)
         self.config = f"{self.folder}/config"
-        make_key(path=f"{self.folder}/hostkey")
+        self.prepare()
         self.configure(options)
         self.launch()
-        self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
+        self.find_ports()
         self.pid = wait_for(self.read_pid, "the pid file")
+
+    def prepare(self):
+        make_key(path=f"{self.folder}/hostkey")
+
+    def own_options(self):
+        return f"""
+            ListenAddresses {{ 127.0.0.1 }}
+            Port 0
+            PidFilename {self.folder}/pid
+            HostKeyFilenames {{ {self.folder}/hostkey }}"""
+
+    def find_ports(self):
+        self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
 
     def launch(self):
         environment = os.environ | {"ASAN_OPTIONS": f"log_path={self.folder}/sanitizer"}
-        subprocess.run([f"{BUILD}/server/tervoxd/tervoxd", "-f", self.config], env=environment,
-                       check=True)
+        subprocess.run([program(self.name), "-f", self.config], env=environment, check=True)
 
     def configure(self, options):
         with open(self.config, "w") as file:
             file.write(f"""
-                ListenAddresses {{ 127.0.0.1 }}
-                Port 0
-                PidFilename {self.folder}/pid
-                HostKeyFilenames {{ {self.folder}/hostkey }}
+                {self.own_options()}
                 LogFolder {self.folder}/log
                 UseW3CLogging no
                 LogTopicDebug yes
@@ -189,8 +207,8 @@ class DaemonTest(unittest.TestCase):
             for daemon in self.daemons:
                 print(f"---- {self.id()}\n{daemon.log()}")
 
-    def start(self, options=""):
-        daemon = Daemon(options)
+    def start(self, options="", kind=Daemon):
+        daemon = kind(options)
         self.daemons.append(daemon)
         self.addCleanup(daemon.stop)
         return daemon

@@ -1,6 +1,6 @@
 #include <unistd.h>
 
-#include "tests/server/sftp/SftpClient.h"
+#include "tests/server/tervoxd/sftp/SftpClient.h"
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 

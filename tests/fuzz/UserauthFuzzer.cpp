@@ -1,5 +1,5 @@
-#include "server/auth/Authentication.h"
-#include "tests/server/auth/LoginClient.h"
+#include "server/tervoxd/auth/Authentication.h"
+#include "tests/server/tervoxd/auth/LoginClient.h"
 
 using namespace SSH2;
 

@@ -7,5 +7,6 @@
 int main(int argc, char** argv) {
   setlocale(LC_ALL, "C.UTF-8");
   testing::InitGoogleTest(&argc, argv);
-  return RUN_ALL_TESTS();
+  // A test that can't run has said why, and has shown nothing.
+  return RUN_ALL_TESTS() != 0 || testing::UnitTest::GetInstance()->skipped_test_count() > 0;
 }

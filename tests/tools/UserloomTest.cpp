@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "Library/VUtils/text/Encoding.h"
-#include "server/accounts/UserDatabaseFile.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "tests/support/TemporaryFolder.h"
 
 using namespace std::chrono_literals;

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "server/accounts/UserDatabaseFile.h"
+#include "config/accounts/UserDatabaseFile.h"
 
 // What a command does to the database, in memory. False with the reason in `error`: then nothing of
 // it is to be saved.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "config/accounts/AccountMessages.h"
+#include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/items/ProfileAccessControl.h"
 #include "config/items/ProfileFilterList.h"
@@ -8,8 +10,6 @@
 #include "config/items/ProfileSubconfigUserGroups.h"
 #include "config/items/ProfileUserDatabase.h"
 #include "config/items/ProfileVirtualRoots.h"
-#include "server/accounts/AccountMessages.h"
-#include "server/filters/FilterMessages.h"
 #include "tests/config/profile/ConfigFixture.h"
 
 // One option of each kind.

@@ -4,12 +4,12 @@
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/ConfigMessages.h"
+#include "config/accounts/AccountMessages.h"
+#include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
-#include "server/accounts/AccountMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
-#include "server/filters/FilterMessages.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/daemon/GreetingServer.h"
 

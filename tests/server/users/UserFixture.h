@@ -4,8 +4,8 @@
 #include <sys/stat.h>
 
 #include "config/ConfigMessages.h"
+#include "config/accounts/AccountMessages.h"
 #include "config/profile/ProfileMessages.h"
-#include "server/accounts/AccountMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"

@@ -2,12 +2,12 @@
 
 #include "Library/VUtils/log/LogMessages.h"
 #include "config/ConfigMessages.h"
+#include "config/accounts/AccountMessages.h"
+#include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
-#include "server/accounts/AccountMessages.h"
 #include "server/daemon/DaemonMain.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/filters/FilterMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "tests/server/daemon/GreetingServer.h"
 

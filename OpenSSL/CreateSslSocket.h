@@ -1,0 +1,11 @@
+#pragma once
+
+#include "OpenSSL/ISslSocket.h"
+#include "OpenSSL/VCertificate.h"
+
+// TLS over `lower`, which has no request outstanding. `flags` are of tls_flag. What goes wrong here
+// is reported by Negotiate.
+SslSocketPointer CreateSslServerSocket(ISocket* lower, OpenSSL::VCertificate* certificate,
+                                       uint32_t flags);
+SslSocketPointer CreateSslClientSocket(ISocket* lower, const VString& host,
+                                       OpenSSL::VCertificate* certificate, uint32_t flags);

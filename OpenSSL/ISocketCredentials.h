@@ -1,0 +1,45 @@
+#pragma once
+
+#include "OpenSSL/VCertificate.h"
+
+namespace OpenSSL {
+class VSslSessionCache;
+}
+
+// What a handshake has agreed on.
+struct CipherInfo {
+  VUnicodeString protocol, cipher, mac, keyExchange;
+  uint32_t cipherBits = 0, macBits = 0, keyExchangeBits = 0;
+};
+
+// The peer's certificate with the verdict on its chain.
+struct PeerCertificateStatus {
+  CertificatePointer certificate;
+  bool trusted = false;
+  uint32_t statusId = 0;  // the message "trusted" or "untrusted"
+  VUnicodeString detail;
+};
+
+// The session of one TLS connection. After a failure GetLastError has the reason.
+class ISocketCredentials {
+ public:
+  using SessionCachePointer = VUnknownPointer<OpenSSL::VSslSessionCache>;
+
+  // Lets another connection resume this one's session: UseSessionCache comes before Negotiate.
+  virtual SessionCachePointer GetSessionCache() = 0;
+  virtual bool UseSessionCache(OpenSSL::VSslSessionCache& cache) = 0;
+  virtual bool IsSessionReused(bool* legacyVersion) const = 0;
+
+  // Once the handshake is complete. Null or false when there is no certificate.
+  virtual CertificatePointer GetPeerCertificate() = 0;
+  virtual bool GetPeerCertificateStatus(PeerCertificateStatus& status) = 0;
+  virtual CertificatePointer GetLocalCertificate() = 0;
+  virtual bool GetCipherInfo(CipherInfo& info) = 0;
+  virtual const IReportMessageParams& GetLastError() const = 0;
+
+ protected:
+  ~ISocketCredentials() = default;
+};
+
+// The names of the protocol bits in the mask, joined with ",".
+VUnicodeString FormatProtocolMask(uint32_t mask);

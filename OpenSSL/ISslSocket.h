@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Library/VUtils/net/ISocket.h"
+#include "Library/VUtils/reports/VReportMessageParams.h"
+
+// The option word of a TLS socket. The protocol bits are those of "Enabled TLS Versions".
+namespace tls_flag {
+inline constexpr uint32_t kVerifyNone = 0x1;
+// A server asks for a certificate and accepts any; GetPeerCertificateStatus has the verdict.
+inline constexpr uint32_t kRequestClientCertificate = 0x2;
+inline constexpr uint32_t kProtocolSsl3 = 0x10;
+inline constexpr uint32_t kProtocolTls10 = 0x20;
+inline constexpr uint32_t kProtocolTls11 = 0x40;
+inline constexpr uint32_t kProtocolTls12 = 0x80;
+inline constexpr uint32_t kProtocolTls13 = 0x100;
+inline constexpr uint32_t kVerifyReportOnly = 0x1000;
+}  // namespace tls_flag
+
+// The bits of ShutdownSsl.
+namespace tls_shutdown {
+inline constexpr uint32_t kSendAlert = 0x1;
+inline constexpr uint32_t kFreeSession = 0x2;
+}  // namespace tls_shutdown
+
+// What the owner of a TLS socket hears of the TLS layer itself.
+class ISslSocketSink : public IUnknown {
+ public:
+  virtual void OnSslShutdown(void* context, SocketStatus status) = 0;  // ShutdownSsl has completed
+  virtual void OnCloseNotify() = 0;  // every close alert of the peer
+  virtual void OnTrace(const IReportMessageParams& /*message*/, int /*level*/) {}
+  virtual void OnTraceData(const IReportMessageParams& /*message*/, int /*level*/,
+                           const void* /*bytes*/, size_t /*length*/) {}
+};
+
+class ISocketCredentials;
+
+// TLS over a connected socket, of which it becomes the sink. To its owner it is a socket like any
+// other: SetSink, Negotiate, then reads and writes of plain text once OnConnect has told success.
+class ISslSocket : public ISocket {
+ public:
+  virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect
+  virtual bool Renegotiate() = 0;
+  // Ends TLS and keeps the connection, which carries clear text from then on.
+  virtual void ShutdownSsl(void* context, uint32_t how) = 0;
+  virtual void SetSslSink(ISslSocketSink* sink) = 0;
+  virtual bool IsConfidential() const = 0;
+  virtual ISocketCredentials& GetCredentials() = 0;  // valid as long as the socket
+};
+
+using SslSocketPointer = VUnknownPointer<ISslSocket>;

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "config/accounts/AccessControlPrincipal.h"
+
+// Which users and groups have which rights. The bits mean what the list's use says. Deny entries
+// win, allow entries add up; an empty list grants nothing.
+//
+// A list keeps its names as they were written. ResolveEntries finds the accounts behind them: when
+// the configuration was read, when the user database was reloaded, and for names without an account
+// before each session. Until then an entry has no effect.
+class AccessControlList {
+ public:
+  // Rights for a name that the list has already are added to its entry.
+  void AddAllowEntry(const VString& name, bool isGroup, uint32_t rights);
+  void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights);
+  void Clear() { entries_.clear(); }
+
+  enum class Scope { All, Missing };
+  // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
+  // fails for a system error leaves an earlier result in force. False, with the message in
+  // `report`, when a deny entry is left without one, or names the group "*": the list would let in
+  // whom it should refuse.
+  bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
+
+  // Every wanted bit is granted, and none is denied.
+  bool IsAccessAllowed(const IUserInfo& user, uint32_t wanted) const;
+  // One entry for a named user or for everybody grants all the bits.
+  bool IsGrantedByUserEntry(const IUserInfo& user, uint32_t wanted) const;
+
+  bool operator==(const AccessControlList& other) const;  // the same entries in the same order
+
+ private:
+  struct Entry {
+    VString name;
+    bool isAllow;
+    bool isGroup;
+    uint32_t rights;
+    std::optional<AccessControlPrincipal> principal = {};
+    bool isReported = false;
+
+    bool IsFor(const IUserInfo& user) const { return principal && principal->Matches(user); }
+  };
+
+  void AddEntry(const Entry& entry);
+
+  std::vector<Entry> entries_;
+};

@@ -1,0 +1,46 @@
+#include "config/accounts/ReplacementFile.h"
+
+#include <thread>
+
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/VFile.h"
+
+static void HoldBackSignals(sigset_t& before) {
+  sigset_t ending;
+  sigemptyset(&ending);
+  for (const int signal : {SIGHUP, SIGINT, SIGPIPE, SIGTERM}) sigaddset(&ending, signal);
+  pthread_sigmask(SIG_BLOCK, &ending, &before);
+}
+
+static void LetSignalsThrough(const sigset_t& before) {
+  const int error = errno;
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  errno = error;
+}
+
+ReplacementFile::~ReplacementFile() {
+  if (!isOurs_) return;
+  VDeleteFile(path_.c_str());
+  LetSignalsThrough(signalsBefore_);
+}
+
+bool ReplacementFile::Create(std::chrono::milliseconds longestWait) {
+  VFile file;
+  file.SetSecurityAttributes(VSecurityAttributes(0600));
+  const auto end = std::chrono::steady_clock::now() + longestWait;
+  for (;;) {
+    HoldBackSignals(signalsBefore_);
+    isOurs_ = file.Open(path_.c_str(), kGenericWrite, FileDisposition::CreateNew);
+    if (isOurs_) return true;
+    LetSignalsThrough(signalsBefore_);
+    if (VGetLastError() != EEXIST || std::chrono::steady_clock::now() >= end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
+bool ReplacementFile::MoveTo(const VUnicodeString& target) {
+  if (!VMoveFile(path_.c_str(), target.c_str())) return false;
+  isOurs_ = false;
+  LetSignalsThrough(signalsBefore_);
+  return true;
+}

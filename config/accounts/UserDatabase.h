@@ -1,0 +1,106 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <variant>
+#include <vector>
+
+#include "config/accounts/UserDatabaseEntity.h"
+
+// The accounts that the suite keeps beside those of the system. Users and groups share one space of
+// names, in which letter case doesn't count. Every user belongs to the built-in group.
+//
+// Entities are handed out as pointers that hold until the next change. Where there is none of that
+// name the answer is null, or false, with msg::EntityMissing for those who ask for the reason.
+class UserDatabase {
+ public:
+  // The domain of its accounts: «<internal>\bob».
+  static constexpr const wchar_t* kDomain = L"<internal>";
+
+  explicit UserDatabase(
+      std::function<VSecurityIdentifier()> newIdentifier = VSecurityIdentifier::NewUnique);
+
+  bool EntityExists(const VUnicodeString& name) const { return GetEntity(name) != nullptr; }
+  bool UserExists(const VUnicodeString& name) const { return GetUser(name) != nullptr; }
+  bool GroupExists(const VUnicodeString& name) const { return GetGroup(name) != nullptr; }
+  const UserDatabaseEntity* GetEntity(const VUnicodeString& name,
+                                      IReportMessageParams* error = nullptr) const;
+  const UserDatabaseUser* GetUser(const VUnicodeString& name,
+                                  IReportMessageParams* error = nullptr) const;
+  const UserDatabaseGroup* GetGroup(const VUnicodeString& name,
+                                    IReportMessageParams* error = nullptr) const;
+  // All of them in the order of the file's lines, the built-in group included.
+  std::vector<const UserDatabaseEntity*> GetEntities() const;
+  bool HasUsers() const;
+
+  bool CheckPassword(const VUnicodeString& name, const VUnicodeString& password) const;
+
+  // The entity gets an identifier of its own. A name in use is refused with msg::EntityExists, here
+  // and when an update changes it.
+  bool AddUser(const UserDatabaseUser& user, IReportMessageParams& error);
+  bool AddGroup(const UserDatabaseGroup& group, IReportMessageParams& error);
+  // Takes over the name, the text and the password. Identifier and groups stay.
+  bool UpdateUser(const VUnicodeString& oldName, const UserDatabaseUser& values,
+                  IReportMessageParams& error);
+  bool UpdateGroup(const VUnicodeString& oldName, const UserDatabaseGroup& values,
+                   IReportMessageParams& error);
+  bool DeleteUser(const VUnicodeString& name);
+  bool DeleteGroup(const VUnicodeString& name);
+  void Clear();
+
+  // True also when there was nothing to change.
+  bool AddGroupMember(const VUnicodeString& group, const VUnicodeString& user,
+                      IReportMessageParams& error);
+  bool RemoveGroupMember(const VUnicodeString& group, const VUnicodeString& user);
+  std::vector<const UserDatabaseUser*> GetMembers(const UserDatabaseGroup& group) const;
+  // The names of a user's groups but one, with commas between them.
+  VUnicodeString FormatGroupNames(const UserDatabaseUser& user,
+                                  const VSecurityIdentifier& leftOut) const;
+
+  // The built-in group can be neither changed nor deleted, and the file leaves it out.
+  const UserDatabaseGroup& GetAllUsersGroup() const;
+  static bool IsAllUsersGroupName(const VUnicodeString& name);
+
+  // Whether a name of that domain, or of none, is known here. The domain becomes kDomain then.
+  bool IsInternalAccount(const VUnicodeString& name, VUnicodeString& domain, bool usersOnly) const;
+  // Empty for an unknown identifier.
+  VUnicodeString NameFromSecurityIdentifier(const VSecurityIdentifier& identifier,
+                                            bool qualified) const;
+  // Takes names with and without a domain. Absent for an unknown one.
+  VSecurityIdentifier SecurityIdentifierFromName(const VUnicodeString& name) const;
+
+  // Whether the content differs from the file's.
+  bool IsModified() const { return isModified_; }
+
+ protected:
+  using Entity = std::variant<UserDatabaseUser, UserDatabaseGroup>;
+
+  // Enters an entity as it is, in place of another of its name.
+  void Enter(const Entity& entity);
+  // Ends the memberships in what is no group.
+  void RemoveUnknownGroups();
+
+  bool isModified_ = false;
+
+ private:
+  // Where the file lists an entity: bucket by bucket, in each the latest one first.
+  struct Place {
+    uint32_t bucket = 0;
+    int64_t sequence = 0;
+    auto operator<=>(const Place&) const = default;
+  };
+  struct Entry {
+    Entity entity;
+    Place place;
+  };
+
+  template <class T>
+  const T* Find(const VUnicodeString& name, uint32_t word, IReportMessageParams* error) const;
+  UserDatabaseUser& GetEditableUser(const VUnicodeString& name);
+  bool IsFree(const VUnicodeString& name, IReportMessageParams& error) const;
+  bool Update(const VUnicodeString& oldName, const Entity& values, IReportMessageParams& error);
+
+  std::function<VSecurityIdentifier()> newIdentifier_;
+  std::map<VUnicodeString, Entry> entries_;  // by lower-cased name
+  int64_t entered_ = 0;
+};

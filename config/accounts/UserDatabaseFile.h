@@ -1,0 +1,82 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "config/accounts/UserDatabase.h"
+
+class ReplacementFile;
+
+// chmod 0600 and owner root. 0 or an errno.
+int SetRootOnlyFilePermissions(const wchar_t* path);
+
+// What the owner of a database may decide otherwise.
+struct UserDatabaseSink {
+  std::function<int(const wchar_t* path)> setFilePermissions = SetRootOnlyFilePermissions;
+  std::function<VSecurityIdentifier()> newSecurityIdentifier = VSecurityIdentifier::NewUnique;
+};
+
+// The internal user database and its file. Daemons read the file, and again when it has changed;
+// `userloom` edits it. The file is UTF-8 text with a byte-order mark:
+//
+//   :Version 3
+//   name:password hash:identifier:u:full name:identifiers of groups, with commas between them:
+//   name::identifier:g:description::
+//
+// A copy is a database of its own, for a copy of the configuration.
+class UserDatabaseFile : public UserDatabase {
+ public:
+  static constexpr std::chrono::seconds kLongestWait{10};  // for another editor
+
+  explicit UserDatabaseFile(const UserDatabaseSink& sink = {});
+
+  void SetPath(const VUnicodeString& path);
+  const VUnicodeString& GetPath() const { return path_; }
+
+  // Off, the database is empty and reads nothing.
+  void SetEnabled(bool enabled);
+  bool IsEnabled() const { return isEnabled_; }
+
+  // Reads the file, once for each path; later calls repeat the answer. After a failure the database
+  // is empty; `error` stays 0 when it is off or there is no file.
+  bool Load(IReportMessageParams& error);
+  void Reload();
+  // Since it was read or saved.
+  bool HasFileChanged() const;
+
+  // Replaces the file as a whole, or leaves it as it was. For one who holds the temporary file the
+  // new content waits there until CommitTemporaryFile.
+  bool Save(IReportMessageParams& error);
+  bool CanWrite() const;
+  // An empty file at a new path.
+  bool CreateEmptyFile(const VUnicodeString& path);
+
+  // For editing beside other processes: creates the temporary file, which holds them off, then
+  // switches the database on and reads it anew. Waits while another holds it. The file goes with
+  // the database when nothing is committed; one that a killed process has left must be removed by
+  // hand.
+  bool UseTemporaryFile(IReportMessageParams& error,
+                        std::chrono::milliseconds longestWait = kLongestWait);
+  VUnicodeString GetTemporaryPath() const;
+  bool TemporaryFileExists() const;
+  // Puts what Save has written in force, and lets others edit.
+  bool CommitTemporaryFile(IReportMessageParams& error);
+
+ private:
+  bool Read(IReportMessageParams& error);
+  void ReadEntity(const VArray<VUnicodeString>& fields);
+  bool CreateTemporaryFile(std::chrono::milliseconds longestWait, IReportMessageParams& error);
+  bool WriteTemporaryFile(IReportMessageParams& error);
+
+  std::function<int(const wchar_t* path)> setFilePermissions_;
+  VUnicodeString path_;
+  bool isEnabled_ = true;
+  std::optional<bool> loaded_;         // what Load answered
+  std::optional<struct stat> status_;  // of the file that was read or written
+  std::shared_ptr<ReplacementFile> temporary_;
+  bool isWritten_ = false;  // the temporary file is complete
+};

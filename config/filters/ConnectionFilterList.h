@@ -1,0 +1,38 @@
+#pragma once
+
+#include <vector>
+
+#include "Library/VUtils/text/VStringArray.h"
+#include "config/filters/ConnectionFilterListEntry.h"
+
+// A peer: its address first, and its names once they were looked up.
+using ResolvedHost = HostnameResolution;
+
+enum class FilterAnswer { Allowed, Denied, NameNeeded };
+
+struct FilterDecision {
+  FilterAnswer answer;
+  size_t position;  // of the entry that decided, from 1 as log lines count; 0 when none did
+};
+
+// Who may connect, or which destinations a port may be forwarded to: the first entry that matches
+// decides, and where none does the answer is no.
+class ConnectionFilterList {
+ public:
+  // What the filter tables hold until they are configured: all is allowed.
+  static VStringArray GetDefaultEntries();
+
+  bool AddEntry(const VUnicodeString& text);  // false, with the list unchanged, for an invalid one
+  const std::vector<ConnectionFilterListEntry>& GetEntries() const { return entries_; }
+
+  // Port 0 asks for the connection itself. NameNeeded: an entry that goes by names comes before any
+  // match, and the host's name is empty. The caller looks it up and asks again.
+  FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
+
+  // Whether the first match allows this very address, which is never banned then. Networks don't
+  // count: the default entries would exempt everyone.
+  bool IsTrustedAddress(const ResolvedHost& host, uint16_t port) const;
+
+ private:
+  std::vector<ConnectionFilterListEntry> entries_;
+};

@@ -1,0 +1,108 @@
+#include "config/filters/DenyFilterListBase.h"
+
+#include <sstream>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/SystemMessages.h"
+#include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/system/VFileStatus.h"
+#include "config/filters/FilterMessages.h"
+
+static bool ReadAll(VFile& file, std::string& contents) {
+  char block[0x10000];
+  for (size_t count; file.Read(block, sizeof block, &count); contents.append(block, count)) {
+    if (count == 0) return true;
+  }
+  return false;
+}
+
+bool DenyFilterListBase::Load(const wchar_t* path) {
+  if (!path || !*path) {
+    Replace(L"", {}, "");
+    Report(topic::kDebug, msg::DenyFileNotEnabled, kind_.name);
+    return true;
+  }
+
+  VFile file;
+  struct stat status;
+  if (!file.Open(path, kReadData, FileDisposition::OpenExisting) || !file.GetStatus(&status)) {
+    if (VGetLastError() == ENOENT) Replace(L"", {}, "");
+    Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
+    return false;
+  }
+  if (!IsRootOnly(status)) {
+    Report(topic::kError, kind_.unsafeFileMessage, path);
+    return false;
+  }
+  if (IsLoaded(path, status)) return true;
+
+  std::string contents;
+  if (!ReadAll(file, contents)) {
+    Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
+    return false;
+  }
+  for (const int line : Replace(path, status, contents)) {
+    Report(topic::kWarning, msg::DenyFileLineNotValid, kind_.name, std::to_string(line));
+  }
+  Report(topic::kDebug, msg::DenyFileLoaded, kind_.name, path);
+  return true;
+}
+
+bool DenyFilterListBase::IsLoaded(const wchar_t* path, const struct stat& status) const {
+  const std::lock_guard lock(lock_);
+  return path_ == path && IsSameVersion(status_, status);
+}
+
+// Answers the numbers of lines that are no entries.
+std::vector<int> DenyFilterListBase::Replace(const wchar_t* path, const struct stat& status,
+                                             const std::string& contents) {
+  const std::lock_guard lock(lock_);
+  path_ = path;
+  status_ = status;
+  Clear();
+
+  std::vector<int> invalid;
+  std::istringstream lines(contents);
+  std::string line;
+  for (int number = 1; std::getline(lines, line); ++number) {
+    if (!ParseLine(line)) invalid.push_back(number);
+  }
+  return invalid;
+}
+
+bool DenyFilterListBase::ParseLine(std::string line) {
+  std::erase(line, '\r');
+  if (kind_.hasComments) line = line.substr(0, line.find('#'));
+  VString entry(line);
+  entry.Trim();
+  return entry.IsEmpty() || AddEntry(entry);
+}
+
+static bool EndsInsideLine(VFile& file) {
+  const uint64_t size = file.GetSize();
+  char last;
+  size_t count;
+  return size > 0 && file.ReadAt(&last, 1, size - 1, &count) && count == 1 && last != '\n';
+}
+
+void DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path,
+                                       uint32_t failureCount) const {
+  if (!VFileStatus(path).Exists()) {
+    Report(topic::kInformation, msg::DenyFileMissing, kind_.capitalizedName, path);
+  }
+
+  VFile file;
+  file.SetSecurityAttributes(VSecurityAttributes(0600));
+  bool isWritten = file.Open(path, kReadData | kAppendData, FileDisposition::OpenAlways);
+  if (isWritten) {
+    VString line;
+    line.FormatMessage("%1%2 # Failure Count: %3!u!, Time: %4\r\n",
+                       EndsInsideLine(file) ? "\r\n" : "", entry, failureCount,
+                       VTime::Now().Format(L"%m-%d-%Y/%H:%M:%S"));
+    isWritten = file.WriteAll(line.c_str(), line.length());
+  }
+  if (!isWritten) {
+    Report(topic::kInformation, msg::FileNotWritable, path,
+           std::wstring(L"Deny ") + kind_.capitalizedName);
+  }
+}

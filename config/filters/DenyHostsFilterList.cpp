@@ -1,0 +1,76 @@
+#include "config/filters/DenyHostsFilterList.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "config/filters/FilterMessages.h"
+
+// How addresses are kept and compared. Only this text goes into the file, so nobody else decides
+// what a ban line says.
+static VString ToKey(const AddressPointer& address) {
+  return address ? UnmapIPv4(address)->ToNarrowString(false) : VString();
+}
+
+DenyHostsFilterList::DenyHostsFilterList(ITemporaryBans& temporaryBans)
+    : DenyFilterListBase({L"hosts", L"Hosts", true, msg::DenyHostsFileUnsafe}),
+      temporaryBans_(temporaryBans) {}
+
+void DenyHostsFilterList::SetWhiteList(DenyHostsWhiteList whiteList) {
+  const std::lock_guard lock(lock_);
+  whiteList_ = std::move(whiteList);
+}
+
+void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t* path,
+                                    uint32_t failureCount) {
+  const VString key = ToKey(address);
+  {
+    const std::lock_guard lock(lock_);
+    if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
+  }
+  AppendBanLine(key, path, failureCount);
+}
+
+void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
+  const VString key = ToKey(address);
+  const std::lock_guard lock(lock_);
+  if (key.IsEmpty() || whiteList_.Contains(address.Get())) return;
+  temporaryBans_.Add(key, time);
+}
+
+bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes,
+                                        IReportMessageParams& report) {
+  ExpireTemporaryBans(unbanMinutes);
+
+  const std::lock_guard lock(lock_);
+  const auto isWhite = [&](const auto& address) { return whiteList_.Contains(address.Get()); };
+  if (std::any_of(host.addresses.begin(), host.addresses.end(), isWhite)) return true;
+
+  for (const AddressPointer& address : host.addresses) {
+    const VString key = ToKey(address);
+    const bool isInFile = hosts_.contains(key);
+    if (!isInFile && !temporaryBans_.Contains(key)) continue;
+    report.Reset(isInFile ? msg::HostInDenyFile : msg::HostTemporarilyBanned);
+    return false;
+  }
+  return true;
+}
+
+void DenyHostsFilterList::Clear() {
+  hosts_.clear();
+}
+
+bool DenyHostsFilterList::AddEntry(const VString& line) {
+  const AddressPointer address = CreateInternetAddressFromText(line.c_str(), 0);
+  if (!address) return false;
+  hosts_.insert(ToKey(address));
+  return true;
+}
+
+void DenyHostsFilterList::ExpireTemporaryBans(uint32_t unbanMinutes) {
+  const VTime now = VTime::Now();
+  const time_t oldest = now.GetTime() - time_t{60} * unbanMinutes;
+  for (const VString& address : temporaryBans_.RemoveUntil(oldest)) {
+    Report(topic::kDebug, msg::TemporaryBanExpired, address, now.FormatGmt(L"%Y-%m-%d %H:%M:%S"));
+  }
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Library/VUtils/text/VStringArray.h"
+#include "config/filters/DenyFilterListBase.h"
+
+// Users who may not log in, by name.
+class DenyUsersFilterList final : public DenyFilterListBase {
+ public:
+  DenyUsersFilterList();
+
+  // Names are compared without regard to case.
+  bool IsUserAllowed(const wchar_t* name) const;
+
+ private:
+  void Clear() override;
+  bool AddEntry(const VString& line) override;
+
+  VStringArray names_;
+};

@@ -1,8 +1,0 @@
-#include "server/auth/NoneAuthenticator.h"
-
-#include "server/auth/AuthMessages.h"
-
-void NoneAuthenticator::Authenticate(SSH2::SSHPacket&, IUser& user) {
-  LogMessage(msg::MethodNoneReceived, user.GetDisplayName(), service_.GetContinueList());
-  service_.AuthenticationFailed(*this, /*countFailure=*/false);
-}

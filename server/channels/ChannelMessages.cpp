@@ -1,9 +1,0 @@
-#include "server/channels/ChannelMessages.h"
-
-static constexpr MessageText kTexts[] = {
-#define MESSAGE(id, name, text) {id, L##text},
-#include "server/channels/ChannelMessages.def"
-#undef MESSAGE
-};
-
-const MessageList kChannelMessages = kTexts;

@@ -1,9 +1,0 @@
-#include "server/filters/FilterMessages.h"
-
-static constexpr MessageText kTexts[] = {
-#define MESSAGE(id, name, text) {id, L##text},
-#include "server/filters/FilterMessages.def"
-#undef MESSAGE
-};
-
-const MessageList kFilterMessages = kTexts;

@@ -1,9 +1,0 @@
-#include "server/forwarding/ForwardingMessages.h"
-
-static constexpr MessageText kTexts[] = {
-#define MESSAGE(id, name, text) {id, L##text},
-#include "server/forwarding/ForwardingMessages.def"
-#undef MESSAGE
-};
-
-const MessageList kForwardingMessages = kTexts;

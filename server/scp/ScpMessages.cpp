@@ -1,9 +1,0 @@
-#include "server/scp/ScpMessages.h"
-
-static constexpr MessageText kTexts[] = {
-#define MESSAGE(id, name, text) {id, L##text},
-#include "server/scp/ScpMessages.def"
-#undef MESSAGE
-};
-
-const MessageList kScpMessages = kTexts;

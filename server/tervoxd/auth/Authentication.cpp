@@ -1,0 +1,27 @@
+#include "server/tervoxd/auth/Authentication.h"
+
+#include "server/tervoxd/auth/AuthenticationService.h"
+#include "server/tervoxd/auth/AuthenticatorRegistry.h"
+#include "server/tervoxd/auth/NoneAuthenticator.h"
+#include "server/tervoxd/auth/PamAuthenticator.h"
+#include "server/tervoxd/auth/PasswordAuthenticator.h"
+#include "server/tervoxd/auth/PublicKeyAuthenticator.h"
+
+void RegisterAuthenticationService() {
+  SSH2::RegisterServerService("ssh-userauth",
+                              [](SSH2::IPacketPump& pump) -> VUnknownPointer<SSH2::Service> {
+                                return MakeObject<AuthenticationService>(pump);
+                              });
+}
+
+template <class Method>
+static AuthenticatorPointer Create(IAuthenticationService& service, const char*) {
+  return MakeObject<Method>(service);
+}
+
+void RegisterAuthenticators() {
+  RegisterAuthenticatorFactory("publickey", Create<PublicKeyAuthenticator>);
+  RegisterAuthenticatorFactory("password", Create<PasswordAuthenticator>);
+  RegisterAuthenticatorFactory("keyboard-interactive", Create<PamAuthenticator>);
+  RegisterAuthenticatorFactory("none", Create<NoneAuthenticator>);
+}

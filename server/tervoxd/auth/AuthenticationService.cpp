@@ -1,0 +1,146 @@
+#include "server/tervoxd/auth/AuthenticationService.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/system/VTextFile.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "server/tervoxd/auth/AuthMessages.h"
+#include "server/tervoxd/auth/AuthenticatorRegistry.h"
+#include "ssh/keys/PublicKey.h"
+#include "ssh/packet/RemoteIdentification.h"
+#include "ssh/transport/UserauthMessages.h"
+
+// The client's requests. AuthenticationServiceVerdicts.cpp has what becomes of them.
+
+using SSH2::DisconnectReason;
+using SSH2::SSHPacket;
+
+AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
+    : pump_(pump),
+      session_(SessionPointer::Retain(dynamic_cast<IClientSession*>(pump.GetSink()))) {}
+
+void AuthenticationService::Start() {
+  UpdateContinueList();
+  if (session_->GetConfig()->EnableAuthenticationBanner) SendBanner();
+}
+
+void AuthenticationService::SendBanner() {
+  constexpr size_t kEnough = 2048;  // characters; the line that reaches it is the last one
+  const VUnicodeString path = session_->GetConfig()->AuthenticationBannerPath;
+  VTextFile file;
+  if (path.IsEmpty() || !file.Open(path.c_str(), kGenericRead, FileDisposition::OpenExisting)) {
+    return;
+  }
+  VUnicodeString text, line;
+  while (text.length() < kEnough && file.ReadLine(line)) {
+    text += line;
+    text += L'\n';
+  }
+  if (text.IsEmpty()) return;
+
+  const auto banner = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_BANNER);
+  banner->PutUTF8String(text.c_str());
+  banner->PutString("en");
+  pump_.SendPacket(banner);
+  pump_.Trace(1, L"SENT : SSH_MSG_USERAUTH_BANNER");
+}
+
+bool AuthenticationService::OnPacket(SSHPacket& packet) try {
+  return HasFailedTooOften() || Dispatch(packet);
+} catch (...) {  // whatever a message makes fail, the client isn't logged in by it
+  DropMethod();
+  pump_.OnInvalidPacket(packet);
+  return true;
+}
+
+bool AuthenticationService::Dispatch(SSHPacket& packet) {
+  static constexpr uint8_t kFirstOfMethods = 54, kLastOfMethods = 79;
+  const auto refuse = [this](const std::string& name) {
+    DropMethod();
+    pump_.Disconnect(DisconnectReason::ProtocolError,
+                     VReportMessageParams(msg::PacketNotForServers).With(name));
+    return true;
+  };
+  const uint8_t number = packet.GetMessageNumber();
+  switch (number) {
+    case SSH2::SSH_MSG_USERAUTH_REQUEST:
+      OnRequest(packet);
+      return true;
+    case SSH2::SSH_MSG_USERAUTH_FAILURE:
+      return refuse("SSH_MSG_USERAUTH_FAILURE");
+    case SSH2::SSH_MSG_USERAUTH_SUCCESS:
+      return refuse("SSH_MSG_USERAUTH_SUCCESS");
+    case SSH2::SSH_MSG_USERAUTH_BANNER:
+      return refuse("SSH_MSG_USERAUTH_BANNER");
+  }
+  if (number < kFirstOfMethods || number > kLastOfMethods) return false;
+  const AuthenticatorPointer method = method_;  // which a verdict drops
+  return (method && method->HandleMethodMessage(packet)) || refuse(std::to_string(number));
+}
+
+void AuthenticationService::OnRequest(SSHPacket& request) {
+  DropMethod();
+  const SSH2::SSHPacketNoThrowScope noThrow(request);
+  VUnicodeString userName;
+  VString service, methodName;
+  if (!request.GetUTF8String(userName, /*sanitize=*/true) || !request.GetString(service) ||
+      !request.GetString(methodName)) {
+    return pump_.OnInvalidPacket(request);
+  }
+
+  const UserPointer user = session_->GetUser();
+  const UserNameOutcome outcome = user->SetUserName(userName, /*checkDeniedUsers=*/true);
+  const bool isForConnection = service == "ssh-connection";
+  if (outcome != UserNameOutcome::Same || !isForConnection) BeginAnew(*user);
+  if (outcome == UserNameOutcome::Refused) {
+    continueList_.RemoveAll();
+    return Refuse(/*countFailure=*/true);
+  }
+  VReportMessageParams report;
+  if (!user->CheckRootLogon(*session_, report)) {
+    return pump_.Disconnect(DisconnectReason::ByApplication, report);
+  }
+  if (!isForConnection) return Refuse(/*countFailure=*/true);
+
+  const bool isNone = methodName == "none";
+  if (isNone || CanContinueWith(methodName)) method_ = CreateAuthenticator(methodName, *this);
+  if (!method_) {
+    LogMessage(msg::MethodNotAvailable, SSH2::MakePrintable(methodName), user->GetDisplayName());
+    return Refuse(/*countFailure=*/!isNone);
+  }
+  const AuthenticatorPointer method = method_;  // which a verdict drops
+  method->Authenticate(request, *user);
+}
+
+// Nothing that succeeded for another user, or another service, counts.
+void AuthenticationService::BeginAnew(IUser& user) {
+  session_->DropUserSubconfiguration();
+  user.EndPam();
+  user.SetAuthenticatedKey(nullptr);
+  succeeded_.RemoveAll();
+  UpdateContinueList();
+}
+
+void AuthenticationService::UpdateContinueList() {
+  const auto config = session_->GetConfig();
+  continueList_.RemoveAll();
+  for (const RegisteredMethod& method : GetRegisteredMethods()) {
+    const VString& name = method.name;
+    if (name == "none" || HasSucceeded(name) || !IsMethodAllowed(name, *config)) continue;
+    // It needs what a key exchange with GSSAPI has left.
+    if (name == "gssapi-keyex" && !pump_.GetTransport().GetKexGssapiContext()) continue;
+    continueList_.Add(name);
+  }
+}
+
+bool AuthenticationService::CanContinueWith(const VString& method) const {
+  return std::ranges::find(continueList_, method) != continueList_.end();
+}
+
+VString AuthenticationService::GetContinueList() const {
+  return VJoinStrings(continueList_, ",");
+}
+
+void AuthenticationService::DropMethod() {
+  if (const AuthenticatorPointer method = std::move(method_)) method->Cancel();
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "server/session/Loggable.h"
+#include "server/tervoxd/auth/IAuthenticator.h"
+#include "ssh/transport/Service.h"
+
+// The service "ssh-userauth" of one session. It gives each of the client's requests to the method
+// that it names, answers with the verdict, and starts the connection once all that's required has
+// succeeded.
+//
+// A method lives no longer than the request: it is cancelled before the next one is looked at, so
+// that nothing said for one user can count for another.
+class AuthenticationService final : public SSH2::Service,
+                                    public IAuthenticationService,
+                                    private Loggable {
+ public:
+  explicit AuthenticationService(SSH2::IPacketPump& pump);
+  ~AuthenticationService() override { DropMethod(); }
+
+  // Service
+  void Start() override;
+  bool OnPacket(SSH2::SSHPacket& packet) override;
+  bool IsIdle() override { return true; }
+  void OnTransportClosed(const IReportMessageParams&) override { DropMethod(); }
+
+  // IAuthenticationService
+  IClientSession& GetClientSession() const override { return *session_; }
+  SSH2::IPacketPump& GetPacketPump() override { return pump_; }
+  void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) override;
+  void AuthenticationFailed(IAuthenticator& method, bool countFailure) override;
+  VString GetContinueList() const override;
+
+ private:
+  IClientSession& GetLogSession() const override { return *session_; }
+
+  // Requests.
+  void SendBanner();
+  bool Dispatch(SSH2::SSHPacket& packet);
+  void OnRequest(SSH2::SSHPacket& request);
+  void BeginAnew(IUser& user);
+  void UpdateContinueList();
+  bool CanContinueWith(const VString& method) const;
+  void DropMethod();
+
+  // What becomes of them.
+  void CheckLogon(const VString& method, bool accountChecked, IUser& user);
+  bool HasSucceeded(const VString& method) const;
+  bool IsMoreRequired(const IUser& user) const;
+  bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
+  void RefuseAfterAll(const VString& method, IUser& user);
+  void LeaveNothingToTry();
+  void CompleteLogin(const VString& method, IUser& user);
+  void Refuse(bool countFailure);
+  bool HasFailedTooOften() const;
+  void EndAfterFailures();
+  void SendFailure(bool partialSuccess);
+
+  SSH2::IPacketPump& pump_;
+  const SessionPointer session_;
+  AuthenticatorPointer method_;  // at work
+  VArray<VString> continueList_;
+  VArray<VString> succeeded_;  // for the user whom the client named last
+  int32_t failures_ = 0;       // for all of them
+};

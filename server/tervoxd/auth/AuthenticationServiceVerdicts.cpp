@@ -1,0 +1,156 @@
+#include <algorithm>
+
+#include "server/tervoxd/auth/AuthMessages.h"
+#include "server/tervoxd/auth/AuthenticationService.h"
+#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/AuthenticatorRegistry.h"
+#include "server/tervoxd/auth/AutosavedKeys.h"
+#include "ssh/connection/ConnectionService.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/UserauthMessages.h"
+
+using SSH2::DisconnectReason;
+using SSH2::SSHPacket;
+
+void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool countFailure) {
+  if (&method != method_.Get()) return;
+  const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
+  const VString name = method.GetMethodName();
+  DropMethod();
+  if (name != "none") session_->GetUser()->LogAuthenticationRejected(*session_, name.c_str());
+  Refuse(countFailure);
+}
+
+void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) {
+  if (&method != method_.Get()) return;
+  const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
+  const VString name = method.GetMethodName();
+  DropMethod();
+  if (!session_->ApplyUserSubconfiguration()) {
+    return pump_.Disconnect(DisconnectReason::ByApplication,
+                            VReportMessageParams(msg::ConnectionClosed));
+  }
+  succeeded_.Add(name);
+  UpdateContinueList();
+
+  // What he may use is known only now that we know who he is.
+  const UserPointer user = session_->GetUser();
+  const bool isAllowed = IsMethodAllowed(name, *session_->GetConfig()) &&
+                         (!IsPasswordAwaited(*user) || CanContinueWith("password"));
+  if (isAllowed) return CheckLogon(name, accountChecked, *user);
+  user->LogAuthenticationRejected(*session_, name.c_str());
+  RefuseAfterAll(name, *user);
+}
+
+void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
+  VReportMessageParams report;
+  switch (user.CheckLogon(*session_, IsMoreRequired(user), method.c_str(), kPamService,
+                          accountChecked, report)) {
+    case LogonOutcome::Allowed:
+      return CompleteLogin(method, user);
+    case LogonOutcome::FurtherAuthenticationNeeded:
+      return SendFailure(/*partialSuccess=*/true);
+    case LogonOutcome::UnknownError:
+      user.LogAuthenticationRejected(*session_, method.c_str());
+      return RefuseAfterAll(method, user);
+    case LogonOutcome::PamFailure:
+      return RefuseAfterAll(method, user);
+    case LogonOutcome::RootDenied:
+    case LogonOutcome::LoginsDisabled:
+      return pump_.Disconnect(DisconnectReason::ByApplication, report);
+    case LogonOutcome::AccessDenied:
+      return LeaveNothingToTry();
+  }
+}
+
+bool AuthenticationService::HasSucceeded(const VString& method) const {
+  return std::ranges::find(succeeded_, method) != succeeded_.end();
+}
+
+bool AuthenticationService::IsMoreRequired(const IUser& user) const {
+  const auto config = session_->GetConfig();
+  return IsPasswordAwaited(user) || std::ranges::any_of(config->AuthenticationsRequired.GetValue(),
+                                                        [this](const VUnicodeString& name) {
+                                                          return !HasSucceeded(VString(name));
+                                                        });
+}
+
+bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
+  return IsKeyToBeSaved(user.GetAuthenticatedKey()) && !HasSucceeded("password");
+}
+
+// The method did its part, but it isn't enough; it may be tried again.
+void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
+  succeeded_.RemoveAt(succeeded_.GetCount() - 1);
+  if (method == "publickey") user.SetAuthenticatedKey(nullptr);
+  UpdateContinueList();
+  Refuse(/*countFailure=*/true);
+}
+
+void AuthenticationService::LeaveNothingToTry() {
+  continueList_.RemoveAll();
+  SendFailure(/*partialSuccess=*/true);
+}
+
+// ---- The log-in is done. ----
+
+namespace {
+
+// Compression that waits for the log-in begins behind this message.
+class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
+ public:
+  explicit SuccessSender(SSH2::IPacketPump& pump) : pump_(pump) {}
+  void OnPacketSent(SSHPacket*, uint64_t) override { pump_.StartDelayedCompression(); }
+
+ private:
+  SSH2::IPacketPump& pump_;
+};
+
+}  // namespace
+
+void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
+  const bool isToBeSaved = IsKeyToBeSaved(user.GetAuthenticatedKey());
+  if (isToBeSaved && !SaveAuthenticatedKey(*session_, user, *this)) return LeaveNothingToTry();
+  session_->OnAuthenticationSuccess(user);
+  LogMessage(msg::AuthenticationAccepted, method, user.GetDisplayName());
+
+  // The session hears of the log-in, and may end the connection at once.
+  const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());
+  pump_.SetService(MakeObject<SSH2::ConnectionService>(pump_).Get());
+  const auto success = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_SUCCESS);
+  success->SetSender(MakeObject<SuccessSender>(pump_).Get(), 0);
+  pump_.SendPacket(success);
+}
+
+// ---- It isn't. ----
+
+void AuthenticationService::Refuse(bool countFailure) {
+  if (countFailure) {
+    ++failures_;
+    const bool isBanned = session_->OnAuthenticationFailure();
+    session_->FireAuthenticationFailedTriggers(/*maximumReached=*/false);
+    if (isBanned || HasFailedTooOften()) return EndAfterFailures();
+  }
+  SendFailure(/*partialSuccess=*/false);
+}
+
+bool AuthenticationService::HasFailedTooOften() const {
+  const int32_t limit = GetServerConfig()->MaximumAuthenticationRetries;
+  return limit != 0 && failures_ >= limit;
+}
+
+void AuthenticationService::EndAfterFailures() {
+  const UserPointer user = session_->GetUser();
+  LogMessage(msg::LoginFailed, user->GetDisplayName());
+  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/true);
+  pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
+                   VReportMessageParams(msg::TooManyRetries).With(user->GetUserName()));
+  user->AuditAuthenticationEvent(*session_);
+}
+
+void AuthenticationService::SendFailure(bool partialSuccess) {
+  const auto failure = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_FAILURE);
+  failure->PutString(GetContinueList());
+  failure->PutBoolean(partialSuccess);
+  pump_.SendPacket(failure);
+}

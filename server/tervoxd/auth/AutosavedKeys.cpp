@@ -1,0 +1,53 @@
+#include "server/tervoxd/auth/AutosavedKeys.h"
+
+#include <system_error>
+
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/interfaces/RunAs.h"
+#include "server/tervoxd/auth/AuthMessages.h"
+#include "server/users/AuthorizedKeys.h"
+#include "server/users/PublicKeyFolder.h"
+#include "server/users/PublicKeyFolderEditor.h"
+#include "server/users/UserMessages.h"
+#include "server/users/UserPaths.h"
+
+bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
+  VUnicodeString value;
+  return key && key->GetAttribute(kAutosaveAttribute, value) && value == L"YES";
+}
+
+static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
+                   IClientSession& session, IUser& user, VReportMessageParams& error) try {
+  const Impersonator identity(user);
+  PublicKeyFolderEditor editor(folder, session);
+  bool isThere = editor.AddKey(key);
+  // The user had no key, so a file of that name was refused, as one that others could change.
+  if (editor.GetLogMessage() == msg::PublicKeyFileNameTaken) {
+    VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
+    isThere = editor.AddKey(key);
+  }
+  // Another session of his may have saved it meanwhile.
+  if (isThere || editor.GetLogMessage() == msg::PublicKeyExists) return true;
+  error = editor.GetLogMessage();
+  return false;
+} catch (const std::system_error& failure) {
+  error.Reset(static_cast<uint32_t>(failure.code().value()));
+  return false;
+}
+
+bool SaveAuthenticatedKey(IClientSession& session, IUser& user, const Loggable& log) {
+  const auto key = user.GetAuthenticatedKey()->Clone();
+  key->SetAttribute(kAutosaveAttribute, nullptr);
+  const VUnicodeString folder = ExpandUserPath(GetServerConfig()->PublicKeyFolder, user);
+  VReportMessageParams error;
+  if (!AddKey(*key, folder, session, user, error)) {
+    log.LogMessage(msg::KeyNotAutosaved, user.GetDisplayName(), error.GetSingleLineTextTrimmed());
+    return false;
+  }
+  log.LogMessage(
+      msg::KeyAutosaved,
+      key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal),
+      user.GetDisplayName());
+  return true;
+}

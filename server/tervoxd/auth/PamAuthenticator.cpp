@@ -1,0 +1,178 @@
+#include "server/tervoxd/auth/PamAuthenticator.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/tervoxd/auth/AuthMessages.h"
+#include "server/tervoxd/auth/SecretText.h"
+#include "server/users/PamSession.h"
+#include "ssh/transport/UserauthMessages.h"
+
+using SSH2::SSHPacket;
+using SSH2::SSHPacketPointer;
+
+using PamMessages = std::span<const pam_message* const>;
+
+static bool IsQuestion(const pam_message* message) {
+  return message->msg_style == PAM_PROMPT_ECHO_OFF || message->msg_style == PAM_PROMPT_ECHO_ON;
+}
+
+static bool IsText(const pam_message* message) {
+  return message->msg_style == PAM_TEXT_INFO || message->msg_style == PAM_ERROR_MSG;
+}
+
+// ---- On PAM's thread. ----
+
+static int Transact(PamSession& pam) {
+  int result = pam.Authenticate();
+  if (result != PAM_SUCCESS) return result;
+  result = pam.AccountManagement();
+  if (result == PAM_NEW_AUTHTOK_REQD) result = pam.ChangeAuthToken();
+  if (result == PAM_SUCCESS) pam.EstablishCredentials();  // not everybody has some
+  return result;
+}
+
+void PamAuthenticator::Run(PamSession& pam) {
+  pam.SetConversation([this](int count, const pam_message** messages, pam_response** responses) {
+    return Converse(count, messages, responses);
+  });
+  const int result = Transact(pam);
+  pam.SetConversation({});
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<PamAuthenticator>::Retain(this), result] { self->Finish(result); });
+}
+
+static SSHPacketPointer MakeQuestions(PamMessages messages, uint32_t count) {
+  VUnicodeString instruction;
+  for (const pam_message* message : messages) {
+    if (IsQuestion(message)) continue;
+    if (!instruction.IsEmpty()) instruction += L'\n';
+    instruction.Append(message->msg);
+  }
+  const SSHPacketPointer packet =
+      SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_INFO_REQUEST, /*sensitive=*/true);
+  packet->PutString("");  // a name
+  packet->PutUTF8String(instruction.c_str());
+  packet->PutString("");  // a language
+  packet->PutUInt32(count);
+  for (const pam_message* message : messages) {
+    if (!IsQuestion(message)) continue;
+    packet->PutUTF8String(VUnicodeString(message->msg).c_str());
+    packet->PutBoolean(message->msg_style == PAM_PROMPT_ECHO_ON);
+  }
+  return packet;
+}
+
+// PAM wants a response to each message, a text included, and frees them.
+static pam_response* MakeResponses(PamMessages messages, const std::vector<VString>& answers) {
+  auto* const responses = static_cast<pam_response*>(calloc(messages.size(), sizeof(pam_response)));
+  if (!responses) return nullptr;
+  auto answer = answers.begin();
+  for (size_t i = 0; i < messages.size(); ++i) {
+    responses[i].resp = strdup(IsQuestion(messages[i]) ? (answer++)->c_str() : "");
+  }
+  return responses;
+}
+
+int PamAuthenticator::Converse(int count, const pam_message** list, pam_response** responses) {
+  if (count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
+  const PamMessages messages(list, static_cast<size_t>(count));
+  const auto questions = static_cast<uint32_t>(std::ranges::count_if(messages, IsQuestion));
+  const auto texts = static_cast<uint32_t>(std::ranges::count_if(messages, IsText));
+  if (questions + texts != messages.size()) return PAM_CONV_ERR;
+
+  std::unique_lock lock(mutex_);
+  if (hasFailed_) return PAM_CONV_ERR;
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<PamAuthenticator>::Retain(this),
+       packet = MakeQuestions(messages, questions), questions] { self->Ask(packet, questions); });
+  change_.wait(lock, [this] { return hasFailed_ || answers_; });
+  if (hasFailed_) return PAM_CONV_ERR;
+  *responses = MakeResponses(messages, *std::exchange(answers_, {}));
+  return *responses ? PAM_SUCCESS : PAM_BUF_ERR;
+}
+
+// ---- On the session's thread. ----
+
+void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
+  // PAM knows nothing of internal users, only of the account that they share.
+  if (user.IsInternalUser()) return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+
+  VReportMessageParams error;
+  PamSession* const pam = user.StartPam(kPamService, error);
+  if (!pam) {
+    LogError(error);
+    return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  }
+  thread_ = std::thread([this, pam] { Run(*pam); });
+}
+
+void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
+  if (isCancelled_) return;
+  awaited_ = count;
+  service_.GetPacketPump().SendPacket(questions);
+}
+
+bool PamAuthenticator::HandleMethodMessage(SSHPacket& message) {
+  if (message.GetMessageNumber() != SSH2::SSH_MSG_USERAUTH_INFO_RESPONSE) {
+    LogReport(VReportMessageParams(msg::PamMessageUnexpected));
+    return false;
+  }
+  // Nobody asked: PAM would take it for the answer to its next question.
+  if (!awaited_) return false;
+  return ReadAnswers(message, *std::exchange(awaited_, {}));
+}
+
+bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
+  const auto refuse = [this](uint32_t reason) {
+    LogReport(VReportMessageParams(reason));
+    return false;
+  };
+  uint32_t count;
+  const SSH2::SSHPacketNoThrowScope noThrow(message);
+  if (!message.GetUInt32(&count)) return refuse(msg::PamAnswersNotReadable);
+  if (count != questions) return refuse(msg::PamAnswersDiffer);
+
+  constexpr size_t kLongestAnswer = PAM_MAX_RESP_SIZE;
+  Answers answers(count);
+  bool areExact = true;
+  for (VString& answer : answers) {
+    const size_t start = message.GetReadPosition();
+    areExact &= ReadSecretText(message, answer);
+    if (message.GetReadPosition() == start) return refuse(msg::PamAnswersNotReadable);
+    if (answer.length() > kLongestAnswer) return refuse(msg::PamAnswerTooLong);
+  }
+  if (!areExact) {
+    Fail();  // as a wrong answer would
+    return true;
+  }
+  const std::lock_guard lock(mutex_);
+  answers_ = std::move(answers);
+  change_.notify_all();
+  return true;
+}
+
+void PamAuthenticator::Fail() {
+  const std::lock_guard lock(mutex_);
+  hasFailed_ = true;
+  change_.notify_all();
+}
+
+void PamAuthenticator::Cancel() {
+  isCancelled_ = true;
+  Fail();
+  if (thread_.joinable()) thread_.join();
+}
+
+void PamAuthenticator::Finish(int result) {
+  if (isCancelled_) return;
+  thread_.join();
+  if (result == PAM_SUCCESS && !hasFailed_) {
+    service_.AuthenticationSucceeded(*this, /*accountChecked=*/true);
+  } else {
+    service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  }
+}

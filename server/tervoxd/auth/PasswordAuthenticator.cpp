@@ -1,0 +1,19 @@
+#include "server/tervoxd/auth/PasswordAuthenticator.h"
+
+#include "server/tervoxd/auth/SecretText.h"
+
+static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
+  bool isChange = true;
+  if (!request.GetBoolean(&isChange) || isChange) return false;
+  return GetServerConfig()->EncodeAuthDataAsUTF8 ? ReadSecretText(request, password)
+                                                 : ReadSecretBytes(request, password);
+}
+
+void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
+  VString password;
+  if (ReadPassword(request, password) && user.Authenticate(password, kPamService)) {
+    service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+  } else {
+    service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  }
+}

@@ -1,0 +1,147 @@
+#include "server/tervoxd/auth/PublicKeyAuthenticator.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/tervoxd/auth/AuthMessages.h"
+#include "server/tervoxd/auth/AuthenticatorRegistry.h"
+#include "server/tervoxd/auth/AutosavedKeys.h"
+#include "server/users/AuthorizedKeys.h"
+#include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/packet/RemoteIdentification.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/transport/KexNegotiation.h"
+#include "ssh/transport/UserauthMessages.h"
+
+using SSH2::MakePrintable;
+using SSH2::PublicKey;
+using SSH2::SSHPacket;
+
+// ---- What the configuration says of algorithms. ----
+
+static bool IsListed(const VString& algorithm, const KovelConfig& config) {
+  return SSH2::HasAlgorithm(VString(config.PublicKeyAlgorithms), algorithm);
+}
+
+static bool IsSupported(const VString& algorithm, const KovelConfig& config) {
+  const auto sshRsa = config.AllowSHA1AlgorithmsForRSAKeys ? SSH::SshRsa::Allow : SSH::SshRsa::Drop;
+  return !SSH::IntersectAlgorithmList(algorithm, SSH2::GetAlgorithmTables().serverUserKey, sshRsa)
+              .IsEmpty();
+}
+
+// ---- The request. ----
+
+void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
+  bool isSigned = false;
+  VString algorithm;
+  SSHPacket::Bytes blob;
+  if (!request.GetBoolean(&isSigned) || !request.GetString(algorithm) ||
+      !request.GetStringInPlace(&blob)) {
+    LogMessage(msg::OfferedKeyNotValid, user.GetDisplayName(),
+               VReportMessageParams(msg::ParameterIncorrect).GetSingleLineTextTrimmed());
+    return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  }
+  KeyPointer key = ReadKey(algorithm, blob, user);
+  if (!key) return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  if (!IsAuthorized(key, algorithm, isSigned, user)) {
+    return service_.AuthenticationFailed(*this, /*countFailure=*/isSigned);
+  }
+
+  if (!isSigned) {
+    const auto answer = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_PK_OK);
+    answer->PutString(algorithm);
+    answer->PutString(blob);
+    return service_.GetPacketPump().SendPacket(answer);
+  }
+  if (!Verify(*key, algorithm, request)) {
+    LogMessage(msg::SignatureNotVerified, key->GetLastError().GetSingleLineTextTrimmed());
+    return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  }
+  user.SetAuthenticatedKey(std::move(key));
+  service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+}
+
+PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString& algorithm,
+                                                                   SSHPacket::Bytes blob,
+                                                                   IUser& user) const {
+  const VUnicodeString name = user.GetDisplayName();
+  if (!IsListed(algorithm, *GetLogSession().GetConfig())) {
+    LogMessage(msg::OfferedKeyTypeDisallowed, name, MakePrintable(algorithm));
+    return nullptr;
+  }
+  KeyPointer key = SSH2::CreatePublicKey(algorithm.c_str());
+  if (!key) {
+    LogMessage(msg::OfferedKeyTypeNotSupported, name, MakePrintable(algorithm));
+    return nullptr;
+  }
+  key->SetCompatibilityFlags(service_.GetPacketPump().GetCapabilities());
+  SSHPacket packet = SSHPacket::View(blob);
+  if (!key->ImportBlob(packet)) {
+    LogMessage(msg::OfferedKeyNotValid, name, key->GetLastError().GetSingleLineTextTrimmed());
+    return nullptr;
+  }
+  return IsAcceptable(*key, algorithm, user) ? std::move(key) : nullptr;
+}
+
+bool PublicKeyAuthenticator::IsAcceptable(const PublicKey& key, const VString& algorithm,
+                                          IUser& user) const {
+  const uint32_t smallest = GetLogSession().GetConfig()->PublicKeyTypeRSAMinimumBitSize;
+  const uint32_t size = static_cast<uint32_t>(key.GetBitSize());
+  if (key.GetAlgorithmName() == "ssh-rsa" && size < smallest) {
+    LogMessage(msg::OfferedKeyTooSmall, std::to_string(size), algorithm, std::to_string(smallest));
+    return false;
+  }
+  if (GetServerConfig()->RejectRSAPublicKeysWithExponent3 && key.HasPublicExponentThree()) {
+    LogMessage(msg::OfferedKeyHasExponentThree, user.GetDisplayName());
+    return false;
+  }
+  return true;
+}
+
+bool PublicKeyAuthenticator::IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned,
+                                          IUser& user) const {
+  const auto config = GetLogSession().GetConfig();
+  if (!IsSupported(algorithm, *config)) {
+    LogMessage(msg::OfferedKeyTypeNotSupported, user.GetDisplayName(), key->GetAlgorithmName());
+    return false;
+  }
+  LogMessage(
+      isSigned ? msg::SignedKeyReceived : msg::UnsignedKeyReceived,
+      std::to_string(key->GetBitSize()), key->GetAlgorithmName(),
+      key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal));
+  if (!user.Exists()) {
+    LogMessage(msg::OwnerOfKeyNotFound, user.GetDisplayName());
+    return false;
+  }
+  VReportMessageParams result;
+  if (!FindAuthorizedKey(GetLogSession(), key, "authentication", result)) return false;
+  return !IsKeyToBeSaved(key.get()) || IsMethodAllowed("password", *config);
+}
+
+static bool IsSignedWith(const VString& algorithm, SSHPacket::Bytes signature) {
+  SSHPacket packet = SSHPacket::View(signature);
+  const SSH2::SSHPacketNoThrowScope noThrow(packet);
+  VString name;
+  return packet.GetString(name) && name == algorithm;
+}
+
+// The signature covers the session and all of the request that precedes it.
+bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm,
+                                    SSHPacket& request) const {
+  SSHPacket data;
+  data.PutString(service_.GetPacketPump().GetSessionId());
+  data.PutBytes(request.GetView().first(request.GetReadPosition()));
+  SSHPacket::Bytes signature;
+  request.GetStringInPlace(&signature);
+
+  // Some clients sign with SHA-1 whatever they announce. That will do where they could have
+  // announced it.
+  static const VString kSshRsa = "ssh-rsa";
+  const auto config = GetLogSession().GetConfig();
+  const bool isOlder = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&
+                       IsListed(kSshRsa, *config) && IsSupported(kSshRsa, *config);
+  key.SetSignatureAlgorithm(isOlder ? kSshRsa.c_str() : algorithm.c_str());
+
+  if (key.Verify(data.GetView(), signature)) return true;
+  if (key.GetLastError() != msg::SignatureInvalid) return false;
+  // Others leave out the length of the session's identifier.
+  return key.Verify(data.GetView().subspan(sizeof(uint32_t)), signature);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "ssh/keys/PublicKey.h"
+
+// "publickey". Clients ask first whether a key would do, and then prove that they have it by a
+// signature. A refused question doesn't count as a failure, unless no such key would ever do.
+class PublicKeyAuthenticator final : public AuthenticatorBase {
+ public:
+  using AuthenticatorBase::AuthenticatorBase;
+
+  void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
+  const char* GetMethodName() const override { return "publickey"; }
+
+ private:
+  using KeyPointer = std::unique_ptr<SSH2::PublicKey>;
+
+  KeyPointer ReadKey(const VString& algorithm, SSH2::SSHPacket::Bytes blob, IUser& user) const;
+  bool IsAcceptable(const SSH2::PublicKey& key, const VString& algorithm, IUser& user) const;
+  bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
+  bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request) const;
+};

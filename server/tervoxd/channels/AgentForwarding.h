@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+
+#include "server/tervoxd/channels/ClientListener.h"
+
+// The client's SSH agent for the programs of one session channel, as long as it lives: a socket in
+// a folder that nobody but the user can enter.
+class AgentForwarding {
+ public:
+  // Null when it can't be had, which is logged.
+  static std::unique_ptr<AgentForwarding> Start(IClientSession& session, SSH2::IPacketPump& pump);
+  ~AgentForwarding();
+  AgentForwarding(const AgentForwarding&) = delete;
+  AgentForwarding& operator=(const AgentForwarding&) = delete;
+
+  // For the variable SSH_AUTH_SOCK.
+  const VString& GetPath() const { return path_; }
+
+ private:
+  AgentForwarding(IClientSession& session, SSH2::IPacketPump& pump);
+  bool MakeFolder();
+  bool Listen();
+
+  IClientSession& session_;
+  const VUnknownPointer<ClientListener> listener_;
+  VString folder_, path_;
+};

@@ -1,0 +1,39 @@
+#include "server/tervoxd/channels/ClientListener.h"
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/interfaces/ITervox.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/ChannelMessages.h"
+
+bool ClientListener::Listen(IInternetAddress& address) {
+  constexpr int kBacklog = 5;
+  const auto socket =
+      MakeObject<VListenSocket>(this, &address, GetServer()->GetSocketFactory(), GetTimerQueue());
+  if (socket->Listen(kBacklog)) {
+    sockets_.push_back(socket);
+    return true;
+  }
+  const int error = errno;
+  socket->Close();
+  errno = error;
+  return false;
+}
+
+void ClientListener::Close() {
+  for (const auto& socket : std::exchange(sockets_, {})) socket->Close();
+}
+
+void ClientListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
+                              IInternetAddress* program) {
+  if (status == msg::NetworkNameGone) return;  // closed
+  if (status != 0) {
+    return LogForSession(*session_, topic::kConnection, msg::ProgramNotAccepted,
+                         ErrorText{static_cast<int>(status)});
+  }
+  offer_(*MakeObject<SSH2::TcpChannel>(pump_, *this), *socket, *program);
+}
+
+void ClientListener::OnOpenFailed(SSH2::TcpChannel&, uint32_t, const wchar_t* description) {
+  LogForSession(*session_, topic::kConnection, msg::ProgramNotConnected, description);
+}

@@ -1,0 +1,195 @@
+#include "server/tervoxd/channels/ProgramRelay.h"
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/system/Retry.h"
+
+static constexpr uint32_t kMostWaiting = 16 << 20;  // enough to keep long and fast lines full
+static constexpr size_t kMostUnsent = 256 * 1024;
+static constexpr size_t kReadSize = 64 * 1024;  // more than a terminal holds
+static constexpr int kPipeSize = 1 << 20;  // so that program and session seldom wait for each other
+
+ProgramRelay::ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel,
+                           const ProcessPipes& streams, uint32_t window)
+    : pump_(pump),
+      channel_(VUnknownPointer<SSH2::IChannel>::Retain(&channel)),
+      streams_(streams),
+      window_(std::min(window, kMostWaiting)) {
+  for (const int stream : {streams_.input, streams_.output, streams_.error}) {
+    if (stream == -1) continue;
+    GetSelector()->Register(stream, this);
+    GetSelector()->SetWriteInterest(stream, false);
+    GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
+    fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // a terminal has its own
+  }
+  channel_->AdjustWindow(window_);
+}
+
+void ProgramRelay::CloseStream(int stream) {
+  GetSelector()->Unregister(stream);
+  close(stream);
+  for (int* const end : {&streams_.input, &streams_.output, &streams_.error}) {
+    if (*end == stream) *end = -1;
+  }
+}
+
+// ---- Input. ----
+
+void ProgramRelay::TakeInput(Bytes data) {
+  size_t gone = data.size();  // when nobody reads it
+  if (streams_.input != -1) gone = waiting_.empty() ? Write(data) : 0;
+  Acknowledge(gone);
+  if (gone == data.size()) return;
+  waiting_.insert(waiting_.end(), data.begin() + static_cast<ptrdiff_t>(gone), data.end());
+  GetSelector()->SetWriteInterest(streams_.input, true);
+}
+
+// How much is dealt with: written, or dropped since the program reads no more.
+size_t ProgramRelay::Write(Bytes data) {
+  const ssize_t count =
+      RetryInterrupted([&] { return write(streams_.input, data.data(), data.size()); });
+  if (count >= 0) return static_cast<size_t>(count);
+  if (errno == EAGAIN) return 0;
+  if (!HasTerminal()) CloseStream(streams_.input);
+  return data.size();
+}
+
+void ProgramRelay::OnCanWrite(int stream) {
+  const size_t gone = Write(Bytes(waiting_).subspan(written_));
+  Acknowledge(gone);
+  written_ += gone;
+  if (written_ < waiting_.size() / 2) return;
+  waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<ptrdiff_t>(written_));
+  written_ = 0;
+  if (!waiting_.empty()) return;
+  waiting_.shrink_to_fit();
+  GetSelector()->SetWriteInterest(stream, false);
+  if (hasEof_) EndInput();
+}
+
+void ProgramRelay::Acknowledge(size_t size) {
+  consumed_ += static_cast<uint32_t>(size);
+  if (!channel_ || consumed_ <= window_ / 2) return;
+  channel_->AdjustWindow(std::exchange(consumed_, 0));
+}
+
+void ProgramRelay::EndInput() {
+  if (streams_.input == -1 || HasTerminal()) return;
+  hasEof_ = true;
+  if (waiting_.empty()) CloseStream(streams_.input);
+}
+
+// ---- Output. ----
+
+// As much as can be sent now, in whole messages when it is more than one.
+size_t ProgramRelay::GetReadSize() const {
+  if (!channel_ || !kept_.empty() || unsent_ >= kMostUnsent) return 0;
+  const size_t message = channel_->GetRemoteMaxData();
+  const size_t size = std::min<size_t>(channel_->GetRemoteWindow(), kReadSize);
+  return size > message ? size - size % message : size;
+}
+
+static bool HasData(int stream) {
+  int size = 0;
+  return ioctl(stream, FIONREAD, &size) == 0 && size > 0;
+}
+
+void ProgramRelay::OnCanRead(int stream) {
+  const size_t size = GetReadSize();
+  // The end takes no room, and nobody may ever make some for it.
+  if (size == 0 && HasData(stream)) return GetSelector()->SetReadInterest(stream, false);
+
+  uint8_t buffer[kReadSize];
+  const ssize_t count = RetryInterrupted([&] { return read(stream, buffer, size); });
+  if (count > 0) {
+    const uint32_t type = stream == streams_.error ? SSH2::kExtendedDataStderr : 0;
+    return Send(type, {buffer, static_cast<size_t>(count)});
+  }
+  if (count == -1 && errno == EAGAIN) return;
+  // Somebody has hung the terminal up, as «login» does before it opens it again.
+  if (HasTerminal()) return GetSelector()->SetReadInterest(stream, false);
+  CloseStream(stream);
+  FinishIfDone();
+}
+
+void ProgramRelay::Send(uint32_t type, Bytes data) {
+  const SSH2::OutputHold hold(pump_);
+  while (!data.empty()) {
+    auto size = static_cast<uint32_t>(data.size());
+    const SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(&size, type, /*hidden=*/false);
+    if (!packet) return;  // the channel is closing
+    packet->PutString(data.first(size));
+    packet->SetSender(this, size);
+    unsent_ += size;
+    channel_->SendPacket(packet);
+    data = data.subspan(size);
+  }
+}
+
+void ProgramRelay::OnPacketSent(SSH2::SSHPacket*, uint64_t size) {
+  unsent_ -= size;
+  ResumeOutput();
+}
+
+void ProgramRelay::SendText(Bytes text) {
+  kept_.insert(kept_.end(), text.begin(), text.end());
+  SendKept();
+}
+
+void ProgramRelay::SendKept() {
+  if (channel_) kept_.erase(kept_.begin(), kept_.begin() + channel_->SendData(kept_));
+}
+
+void ProgramRelay::OnWindowAdjust() {
+  SendKept();
+  ResumeOutput();
+  FinishIfDone();
+}
+
+void ProgramRelay::ResumeOutput() {
+  if (GetReadSize() == 0) return;
+  for (const int stream : {streams_.output, streams_.error}) {
+    GetSelector()->SetReadInterest(stream, true);
+  }
+}
+
+// ---- The end. ----
+
+void ProgramRelay::OnProgramExit(std::function<void()> onFinished) {
+  onFinished_ = std::move(onFinished);
+  if (HasTerminal()) EmptyTerminal();
+  FinishIfDone();
+}
+
+// Others may still have the terminal open, and go on writing.
+void ProgramRelay::EmptyTerminal() {
+  uint8_t rest[kReadSize];
+  size_t size = 0;
+  while (size < kReadSize) {
+    const ssize_t count =
+        RetryInterrupted([&] { return read(streams_.output, rest + size, kReadSize - size); });
+    if (count <= 0) break;
+    size += static_cast<size_t>(count);
+  }
+  CloseStream(streams_.output);
+  SendText({rest, size});
+}
+
+void ProgramRelay::FinishIfDone() {
+  if (!onFinished_ || streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
+  std::exchange(onFinished_, {})();
+}
+
+void ProgramRelay::Close() {
+  channel_.Release();
+  onFinished_ = {};
+  for (const int stream : {streams_.output, streams_.error}) {
+    if (stream != -1) CloseStream(stream);
+  }
+  EndInput();
+}

@@ -1,0 +1,285 @@
+#include "server/tervoxd/channels/SessionChannelUnix.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "Library/VUtils/text/Wildcard.h"
+#include "server/tervoxd/channels/ChannelMessages.h"
+#include "server/tervoxd/channels/SubsystemRegistry.h"
+#include "server/users/PamSession.h"
+#include "ssh/keys/PublicKey.h"
+
+using SSH2::SSHPacket;
+
+const SessionChannelUnix::Request SessionChannelUnix::kRequests[] = {
+    {"pty-req", &SessionChannelUnix::AnswerTerminal},
+    {"window-change", &SessionChannelUnix::AnswerWindowChange},
+    {"env", &SessionChannelUnix::AnswerEnvironment},
+    {"x11-req", &SessionChannelUnix::AnswerX11},
+    {"auth-agent-req@openssh.com", &SessionChannelUnix::AnswerAgent},
+    {"shell", &SessionChannelUnix::AnswerShell},
+    {"exec", &SessionChannelUnix::AnswerCommand},
+    {"subsystem", &SessionChannelUnix::AnswerSubsystem},
+};
+
+VUnknownPointer<IUnknown> CreateSessionChannel(SSH2::ITransportSink* session,
+                                               SSH2::IPacketPump& pump,
+                                               SSH2::IChannelProcessor& channel) {
+  const auto sink =
+      MakeObject<SessionChannelUnix>(dynamic_cast<IClientSession&>(*session), pump, channel);
+  channel.SetSink(sink.Get());
+  return VUnknownPointer<SSH2::IChannelSink>(sink);
+}
+
+SessionChannelUnix::SessionChannelUnix(IClientSession& session, SSH2::IPacketPump& pump,
+                                       SSH2::IChannelProcessor& channel)
+    : session_(SessionPointer::Retain(&session)),
+      pump_(pump),
+      channel_(SSH2::ChannelPointer::Retain(&channel)),
+      environment_(session.GetUser()->GetEnvironment()) {
+  if (PamSession* const pam = session.GetUser()->GetPamSession()) pam->GetEnvironment(environment_);
+}
+
+SessionChannelUnix::~SessionChannelUnix() {
+  CloseChannel();
+}
+
+// ---- The channel. ----
+
+// The client may send once there is somebody who reads.
+void SessionChannelUnix::OnOpenRequest(SSHPacket&) {
+  channel_->ConfirmOpen(/*window=*/0, session_->GetConfig()->SessionChannelMaximumPacket);
+  Log(topic::kConnection, msg::SessionChannelOpened);
+}
+
+void SessionChannelUnix::OnOpenFailure(uint32_t, const wchar_t* description, const char*) {
+  Log(topic::kConnection, msg::SessionChannelFailed, description);
+  CloseChannel();
+}
+
+void SessionChannelUnix::OnWindowAdjust() {
+  if (relay_) relay_->OnWindowAdjust();
+}
+
+void SessionChannelUnix::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
+  if (relay_ && channel_) relay_->TakeInput(data);
+}
+
+void SessionChannelUnix::OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) {
+  pump_.Disconnect(
+      SSH2::DisconnectReason::ProtocolError,
+      VReportMessageParams(msg::MessageNotForServers).With(L"MSG_CHANNEL_EXTENDED_DATA"));
+}
+
+void SessionChannelUnix::OnEof() {
+  if (relay_) relay_->EndInput();
+}
+
+void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
+  channel_.Release();
+  if (reason.GetMessageId() != 0) {
+    Log(topic::kConnection, msg::SessionChannelFailed, reason.GetSingleLineTextTrimmed());
+  } else {
+    Log(topic::kConnection, msg::SessionChannelClosed,
+        program_ == 0 ? "none" : std::to_string(program_));
+  }
+  CloseChannel();
+}
+
+void SessionChannelUnix::CloseChannel() {
+  subsystem_.Release();
+  if (relay_) relay_->Close();
+  login_.reset();  // first: another session may get the terminal's name, and have its own record
+  terminal_.reset();
+  x11_.reset();
+  agent_.reset();
+  if (!channel_) return;
+  Log(topic::kDebug, msg::ClosingSessionChannel);
+  const auto channel = std::move(channel_);
+  channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
+}
+
+// ---- Requests. ----
+
+void SessionChannelUnix::OnRequest(const char* name, bool wantReply, SSHPacket& packet) {
+  if (!channel_) return;
+  RequestReply reply(*channel_, wantReply);
+  const std::string_view wanted = name;
+  const auto* const request =
+      std::ranges::find_if(kRequests, [&](const Request& known) { return known.name == wanted; });
+  if (request == std::end(kRequests)) {
+    if (session_->GetConfig()->LogTopicDebugLevel > 2) {
+      Log(topic::kDebug, msg::RequestNotSupported, name);
+    }
+    return;
+  }
+  try {
+    (this->*request->answer)(packet, reply);
+  } catch (const SSH2::SSHPacketError&) {
+    Log(topic::kConnection, msg::RequestMalformed, name);
+  }
+}
+
+static winsize ReadWindowSize(SSHPacket& packet) {
+  uint32_t columns, rows, width, height;
+  for (uint32_t* const value : {&columns, &rows, &width, &height}) packet.GetUInt32(value);
+  return {static_cast<uint16_t>(rows), static_cast<uint16_t>(columns), static_cast<uint16_t>(width),
+          static_cast<uint16_t>(height)};
+}
+
+void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply) {
+  Log(topic::kDebug, msg::TerminalRequested);
+  VString type;
+  SSHPacket::Bytes modes;
+  request.GetString(type);
+  const winsize size = ReadWindowSize(request);
+  request.GetStringInPlace(&modes);
+  if (terminal_ || IsBusy()) return Log(topic::kConnection, msg::TerminalWhileBusy);
+
+  Log(topic::kDebug, msg::TerminalType, type);
+  VReportMessageParams error;
+  terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
+  if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
+  environment_["TERM"] = type;
+  environment_["SSH_TTY"] = terminal_->GetName();
+  reply.Succeed();
+}
+
+void SessionChannelUnix::AnswerWindowChange(SSHPacket& request, RequestReply& reply) {
+  const winsize size = ReadWindowSize(request);
+  if (terminal_ && terminal_->SetSize(size)) return reply.Succeed();
+  Log(topic::kConnection, msg::WindowSizeNotSet, ErrorText{terminal_ ? errno : ENOTTY});
+}
+
+// What programs would take for another variable than the one that the filter has seen.
+static bool IsMisleading(std::wstring_view variable) {
+  return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
+}
+
+void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
+  VUnicodeString name, value;
+  const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
+                      request.GetUTF8String(value, /*sanitize=*/false);
+  if (!isText || IsMisleading(name)) return;
+  for (const VUnicodeString& pattern : GetServerConfig()->EnvironmentVariableFilter.GetValue()) {
+    if (pattern.IsEmpty() || !VMatchWildcard(pattern, name, /*caseSensitive=*/true)) continue;
+    environment_[VUnicodeToUTF8(name)] = VUnicodeToUTF8(value);
+    return reply.Succeed();
+  }
+}
+
+void SessionChannelUnix::AnswerX11(SSHPacket& request, RequestReply& reply) {
+  X11Forwarding::Request wanted;
+  request.GetBoolean(&wanted.isForOneConnection);
+  request.GetString(wanted.protocol);
+  request.GetString(wanted.cookie);
+  request.GetUInt32(&wanted.screen);
+  if (IsBusy()) return Log(topic::kConnection, msg::X11AfterStart);
+  auto x11 = X11Forwarding::Start(*session_, pump_, wanted);
+  if (!x11) return;
+  x11_ = std::move(x11);
+  environment_["DISPLAY"] = x11_->GetDisplay();
+  reply.Succeed();
+}
+
+void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
+  auto agent = AgentForwarding::Start(*session_, pump_);
+  if (!agent) return;
+  agent_ = std::move(agent);
+  environment_["SSH_AUTH_SOCK"] = agent_->GetPath();
+  reply.Succeed();
+}
+
+// ---- What runs. ----
+
+// Of the key that the user has logged in with.
+std::optional<VString> SessionChannelUnix::GetKeyAttribute(const wchar_t* name) const {
+  const SSH2::PublicKey* const key = session_->GetUser()->GetAuthenticatedKey();
+  VUnicodeString value;
+  if (!key || !key->GetAttribute(name, value)) return {};
+  return VString(value);
+}
+
+void SessionChannelUnix::DenyByKey(const VString& what, bool tellsUser, RequestReply& reply) {
+  VReportMessageParams refusal(msg::AccessDeniedByKey);
+  session_->InsertSessionId(refusal);
+  refusal.AddInsert(what);
+  LogForSession(*session_, topic::kConnection, refusal);
+  if (tellsUser) SendToStderr(refusal.GetText());
+  reply.Fail();
+  CloseChannel();
+}
+
+void SessionChannelUnix::AnswerShell(SSHPacket&, RequestReply& reply) {
+  if (IsBusy()) return Log(topic::kConnection, msg::ShellWhileBusy);
+  Log(topic::kDebug, msg::ShellRequested);
+  const auto forced = GetKeyAttribute(L"X-Command");
+  if (!forced && GetKeyAttribute(L"X-Subsystem")) {
+    return DenyByKey("shell", /*tellsUser=*/true, reply);
+  }
+  const bool isRunning =
+      RunShell(forced ? &*forced : nullptr, /*isLogin=*/true, access_type::kShell, reply);
+  if (isRunning && terminal_) GreetUser();
+}
+
+void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) {
+  VString command;
+  request.GetString(command);
+  if (IsBusy()) return Log(topic::kConnection, msg::CommandWhileBusy, command);
+  if (const auto forced = GetKeyAttribute(L"X-Command")) {
+    command = *forced;
+  } else if (GetKeyAttribute(L"X-Subsystem")) {
+    return DenyByKey("exec", /*tellsUser=*/false, reply);
+  }
+  Log(topic::kDebug, msg::CommandRequested, command);
+
+  VArray<VString> words;
+  VSplitStringQuoted(command.c_str(), words, ' ');
+  const auto* const factory = words.IsEmpty() ? nullptr : FindExecCommand(words[0]);
+  if (!factory) {
+    RunShell(&command, /*isLogin=*/false, access_type::kRemoteExecution, reply);
+    return;
+  }
+  Log(topic::kConnection, msg::SubsystemRequested, command, L"Built-in Subsystem");
+  subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted(), VFileNameFromNative(command));
+  if (subsystem_) return reply.LeaveToOthers();
+  Log(topic::kConnection, msg::SubsystemNotStarted, command);
+}
+
+// «name=command» in the list of the administrator's own subsystems.
+static std::optional<VString> FindSubsystemCommand(const VString& name) {
+  for (const VUnicodeString& entry : GetServerConfig()->SubsystemList.GetValue()) {
+    const std::wstring_view text = entry;
+    const size_t equals = text.find(L'=');
+    if (equals == text.npos || VUnicodeString(name) != VUnicodeString(text.substr(0, equals))) {
+      continue;
+    }
+    return VString(VUnicodeString(text.substr(equals + 1)));
+  }
+  return {};
+}
+
+void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply) {
+  VString name;
+  request.GetString(name);
+  if (IsBusy()) return Log(topic::kConnection, msg::SubsystemWhileBusy, name);
+  const auto allowed = GetKeyAttribute(L"X-Subsystem");
+  if (GetKeyAttribute(L"X-Command") || (allowed && *allowed != name)) {
+    return DenyByKey(name, /*tellsUser=*/false, reply);
+  }
+
+  if (const auto command = FindSubsystemCommand(name)) {
+    Log(topic::kDebug, msg::SubsystemRequested, name, *command);
+    RunShell(&*command, /*isLogin=*/false, access_type::kShell, reply);
+    return;
+  }
+  if (const auto* const factory = FindSubsystem(name)) {
+    subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted());
+    if (subsystem_) {
+      reply.LeaveToOthers();
+      return channel_->AdjustWindow(session_->GetConfig()->SessionChannelWindowSize);
+    }
+  }
+  Log(topic::kConnection, msg::SubsystemNotStarted, name);
+}

@@ -1,0 +1,154 @@
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/interfaces/RunAs.h"
+#include "server/tervoxd/channels/ChannelMessages.h"
+#include "server/tervoxd/channels/SessionChannelUnix.h"
+#include "server/users/PamSession.h"
+#include "ssh/connection/ConnectionMessages.h"
+
+using SSH2::SSHPacket;
+
+static SSHPacket::Bytes AsBytes(const VString& text) {
+  return {reinterpret_cast<const uint8_t*>(text.c_str()), text.length()};
+}
+
+// ---- The start. ----
+
+bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t right,
+                                  RequestReply& reply) {
+  IUser& user = *session_->GetUser();
+  if (!user.CheckAccess(GetServerConfig()->AccessControl, right)) {
+    VReportMessageParams refusal(right == access_type::kRemoteExecution ? msg::ExecutionDisabled
+                                                                        : msg::ShellAccessDisabled);
+    session_->InsertSessionId(refusal);
+    SendToStderr(refusal.GetText());
+    LogForSession(*session_, topic::kConnection, refusal);
+    reply.Fail();
+    CloseChannel();
+    return false;
+  }
+
+  std::string shell;
+  VFileNameToNative(user.GetShell(), shell);
+  VString name;
+  VSplitPath(shell, name);
+  std::vector<VString> arguments = {isLogin ? VString("-") + name : name};
+  if (command) arguments.insert(arguments.end(), {"-c", *command});
+  return StartProgram(shell.c_str(), arguments, reply);
+}
+
+bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VString>& arguments,
+                                      RequestReply& reply) {
+  IUser& user = *session_->GetUser();
+  const auto fail = [&](uint32_t message, const auto& cause) {
+    Log(topic::kConnection, message, cause);
+    reply.Fail();
+    CloseChannel();
+    return false;
+  };
+  // Without it a program would escape the limits that PAM's modules set. The log-in has tried.
+  if (const PamSession* const pam = user.GetPamSession(); pam && !pam->IsOpen()) {
+    return fail(msg::ProgramWithoutPamSession, pam->GetLastError().GetSingleLineTextTrimmed());
+  }
+  if (x11_) x11_->SaveCookie(environment_);
+  ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
+  user.StartProcess(streams, path, arguments, environment_);
+  if (streams.process == -1) return fail(msg::ProgramNotForked, ErrorText());
+  // A program that couldn't begin has an exit status to tell, too.
+  program_ = streams.process;
+  GetServer()->RegisterChild(program_, this);
+  Log(topic::kDebug, msg::ProgramStarted, std::to_string(program_));
+  reply.Succeed();
+  if (!streams.notice.IsEmpty()) SendToStderr(streams.notice.c_str());
+  if (terminal_) {
+    login_.emplace(*session_, terminal_->GetName(), program_);
+    streams = terminal_->TakeStreams();
+  }
+  relay_ = MakeObject<ProgramRelay>(pump_, *channel_, streams,
+                                    session_->GetConfig()->SessionChannelWindowSize);
+  return true;
+}
+
+// ---- What the user is told. ----
+
+void SessionChannelUnix::SendToStderr(const wchar_t* text) {
+  VString line = VUnicodeToUTF8(text);
+  if (terminal_) line.Replace("\n", "\r\n");
+  channel_->SendExtendedData(SSH2::kExtendedDataStderr, AsBytes(line));
+}
+
+static bool WantsSilence(IUser& user) {
+  std::string path;
+  struct stat status;
+  bool isThere = false;
+  if (!VFileNameToNative(VCombinePath(user.GetHomeDirectory(false), L".hushlogin"), path)) {
+    return false;
+  }
+  RunAsUser(user, [&] { isThere = stat(path.c_str(), &status) == 0; });
+  return isThere;
+}
+
+void SessionChannelUnix::GreetUser() {
+  IUser& user = *session_->GetUser();
+  const auto sendLine = [this](const VString& line) { relay_->SendText(AsBytes(line + "\r\n")); };
+  const VUnicodeString path = session_->GetConfig()->MOTDPath;
+  VFile file;
+  if (!path.IsEmpty() && !WantsSilence(user) &&
+      file.Open(path.c_str(), kReadData, FileDisposition::OpenExisting)) {
+    VString line;
+    while (file.ReadLine(line)) sendLine(line);
+  }
+  if (!user.GetPamMessage().IsEmpty()) sendLine(user.GetPamMessage());
+}
+
+// ---- The end. ----
+
+void SessionChannelUnix::OnChildExit(pid_t pid, int status) {
+  if (!channel_) return;
+  SendExit(pid, status);
+  relay_->OnProgramExit([this] {
+    channel_->SendEof();
+    CloseChannel();
+  });
+}
+
+static VString GetSignalName(int signal) {
+  // Of RFC 4254.
+  static constexpr std::pair<int, const char*> kNames[] = {
+      {SIGHUP, "HUP"},   {SIGINT, "INT"},   {SIGQUIT, "QUIT"}, {SIGILL, "ILL"},   {SIGABRT, "ABRT"},
+      {SIGFPE, "FPE"},   {SIGKILL, "KILL"}, {SIGUSR1, "USR1"}, {SIGSEGV, "SEGV"}, {SIGUSR2, "USR2"},
+      {SIGPIPE, "PIPE"}, {SIGALRM, "ALRM"}, {SIGTERM, "TERM"},
+  };
+  const auto* const known = std::ranges::find(kNames, signal, &std::pair<int, const char*>::first);
+  if (known != std::end(kNames)) return known->second;
+  return (std::to_string(signal) + "@" VENDOR_DOMAIN).c_str();
+}
+
+void SessionChannelUnix::SendExit(pid_t pid, int status) {
+  const SSH2::SSHPacketPointer message = SSHPacket::Message(SSH2::SSH_MSG_CHANNEL_REQUEST);
+  message->PutUInt32(channel_->GetRemoteChannel());
+  if (WIFSIGNALED(status)) {
+    const int signal = WTERMSIG(status);
+    message->PutString("exit-signal");
+    message->PutBoolean(false);
+    message->PutString(GetSignalName(signal));
+    message->PutBoolean(WCOREDUMP(status));
+    message->PutString("");
+    message->PutString("en");
+    Log(topic::kConnection, msg::ProgramKilled, std::to_string(pid), std::to_string(signal));
+  } else {
+    const int code = WEXITSTATUS(status);
+    message->PutString("exit-status");
+    message->PutBoolean(false);
+    message->PutUInt32(static_cast<uint32_t>(code));
+    Log(topic::kConnection, msg::ProgramExited, std::to_string(pid), std::to_string(code));
+  }
+  channel_->SendPacket(message);
+}

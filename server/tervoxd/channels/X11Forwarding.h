@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "server/tervoxd/channels/ClientListener.h"
+
+// The client's X display for the programs of one session channel, as long as it lives.
+class X11Forwarding {
+ public:
+  // What the client asks for.
+  struct Request {
+    bool isForOneConnection;
+    VString protocol, cookie;  // by which the client knows the programs
+    uint32_t screen;
+  };
+
+  // Null when it can't be had, which is logged.
+  static std::unique_ptr<X11Forwarding> Start(IClientSession& session, SSH2::IPacketPump& pump,
+                                              const Request& request);
+  ~X11Forwarding() { listener_->Close(); }
+  X11Forwarding(const X11Forwarding&) = delete;
+  X11Forwarding& operator=(const X11Forwarding&) = delete;
+
+  // For the variable DISPLAY.
+  const VString& GetDisplay() const { return display_; }
+  // Puts the cookie where the user's programs look for it. Before they start.
+  void SaveCookie(const EnvironmentTable& environment) const;
+
+ private:
+  X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump, const Request& request);
+  bool Listen();
+  bool ListenOn(const std::vector<AddressPointer>& addresses, uint32_t port);
+
+  IClientSession& session_;
+  const Request request_;
+  VUnknownPointer<ClientListener> listener_;
+  uint32_t number_ = 0;
+  VString display_;
+};

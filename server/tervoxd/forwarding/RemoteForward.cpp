@@ -1,0 +1,74 @@
+#include "server/tervoxd/forwarding/RemoteForward.h"
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/interfaces/ITervox.h"
+#include "server/interfaces/LogTopics.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/forwarding/ForwardingMessages.h"
+#include "server/tervoxd/forwarding/PortForwarding.h"
+
+bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_t port) {
+  // The system chooses a port that is free at the first address. It may be taken at another.
+  for (int triesLeft = port == 0 ? 10 : 1; triesLeft > 0; --triesLeft) {
+    Close();
+    port_ = port;
+    int error = 0;
+    for (const AddressPointer& address : addresses) {
+      if (!ListenAt(*address)) error = errno;
+    }
+    errno = error;
+    if (error != EADDRINUSE) break;
+  }
+  return !listeners_.empty();
+}
+
+void RemoteForward::LogAddresses() const {
+  for (const auto& listener : listeners_) {
+    AddressPointer local;
+    if (!listener->GetLocalAddress(local.Receive())) continue;
+    LogForSession(*session_, topic::kForward, msg::RemoteForwardBound, local->ToString(true));
+  }
+}
+
+bool RemoteForward::ListenAt(IInternetAddress& address) {
+  constexpr int kBacklog = 5;
+  address.SetPort(port_);
+  const auto listener =
+      MakeObject<VListenSocket>(this, &address, GetServer()->GetSocketFactory(), GetTimerQueue());
+  AddressPointer local;
+  if (listener->Listen(kBacklog) && listener->GetLocalAddress(local.Receive())) {
+    port_ = local->GetPort();
+    listeners_.push_back(listener);
+    return true;
+  }
+  const int error = errno;
+  listener->Close();
+  errno = error;
+  return false;
+}
+
+void RemoteForward::Close() {
+  for (const auto& listener : std::exchange(listeners_, {})) listener->Close();
+}
+
+void RemoteForward::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
+                             IInternetAddress* peer) {
+  if (status == msg::NetworkNameGone) return;  // closed
+  if (status != 0) {
+    VReportMessageParams message(msg::AcceptFailed);
+    message.AddFormattedInsert(L"%1!u!", status);
+    message.AddMessageInsert(status);
+    return LogForSession(*session_, topic::kConnection, message);
+  }
+  const auto channel = MakeObject<SSH2::TcpChannel>(pump_, *this);
+  ApplyForwardingSettings(*channel);
+  channel->OpenForwardedTcpip(*socket, host_, port_, *peer);
+}
+
+void RemoteForward::OnOpenFailed(SSH2::TcpChannel& channel, uint32_t message,
+                                 const wchar_t* description) {
+  LogForSession(*session_, topic::kForward, msg::RemoteForwardRefused, channel.GetDescription(),
+                VReportMessageParams(message).GetSingleLineTextTrimmed(), description);
+}

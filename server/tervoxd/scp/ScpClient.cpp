@@ -1,0 +1,103 @@
+#include "server/tervoxd/scp/ScpClient.h"
+
+#include "Library/VUtils/text/Encoding.h"
+#include "server/interfaces/LogTopics.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/vfs/SystemPath.h"
+#include "ssh/connection/ConnectionMessages.h"
+
+ScpClient::ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPacketSender& sender)
+    : session_(session),
+      channel_(VUnknownPointer<SSH2::IChannel>::Retain(&channel)),
+      sender_(sender) {}
+
+// ---- Input. ----
+
+void ScpClient::OpenWindow(uint32_t size) {
+  window_ = size;
+  channel_->AdjustWindow(size);
+}
+
+void ScpClient::Acknowledge(size_t size) {
+  consumed_ += size;
+  if (!channel_ || consumed_ <= window_ / 2) return;
+  channel_->AdjustWindow(static_cast<uint32_t>(std::exchange(consumed_, 0)));
+}
+
+// ---- Output. ----
+
+void ScpClient::Send(std::string_view text) {
+  constexpr size_t kMostWaiting = 1 << 20;
+  if (!channel_) return;
+  waiting_ += text;
+  OnWindowAdjust();
+  if (waiting_.size() <= kMostWaiting) return;
+  // He goes on asking, and doesn't read the answers.
+  waiting_.clear();
+  SetFailed();
+  End();
+}
+
+void ScpClient::OnWindowAdjust() {
+  if (!channel_ || waiting_.empty()) return;
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(waiting_.data());
+  waiting_.erase(0, channel_->SendData({bytes, waiting_.size()}));
+  CloseIfDone();
+}
+
+SSH2::SSHPacketPointer ScpClient::CreateDataPacket(uint32_t* length) {
+  if (!HasRoom()) return {};
+  SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(length, /*type=*/0, /*hidden=*/false);
+  if (!packet) return {};
+  packet->SetSender(&sender_, *length);
+  unsent_ += *length;
+  return packet;
+}
+
+// ---- How it goes. ----
+
+void ScpClient::Fail(const VReportMessageParams& message) {
+  Report(kFatal, message);
+  End();
+}
+
+void ScpClient::Report(char kind, const VReportMessageParams& message) {
+  SetFailed();
+  LogForSession(session_, topic::kSftp, message);
+  VString text = VUnicodeToUTF8(message.GetSingleLineText());
+  text.Replace('\n', ' ');  // of file names: the client would take what follows for a record
+  Send(kind + std::string("scp: ") + text.c_str() + "\n");
+}
+
+void ScpClient::AddInsert(VReportMessageParams& message, const VString& text) {
+  message.AddInsert(PathToText(text));
+}
+
+void ScpClient::AddInsert(VReportMessageParams& message, const Status& failure) {
+  message.AddInsert(failure.GetReport().GetSingleLineTextTrimmed());
+}
+
+// ---- The end. ----
+
+void ScpClient::End() {
+  isEnding_ = true;
+  CloseIfDone();
+}
+
+void ScpClient::OnClose() {
+  isEnding_ = true;
+  channel_.Release();
+}
+
+void ScpClient::CloseIfDone() {
+  if (!isEnding_ || !channel_ || !waiting_.empty()) return;
+  const auto channel = std::move(channel_);
+  const SSH2::SSHPacketPointer status = SSH2::SSHPacket::Message(SSH2::SSH_MSG_CHANNEL_REQUEST);
+  status->PutUInt32(channel->GetRemoteChannel());
+  status->PutString("exit-status");
+  status->PutBoolean(false);
+  status->PutUInt32(hasFailed_ ? UINT32_MAX : 0);
+  channel->SendPacket(status);
+  channel->SendEof();
+  channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
+}

@@ -1,0 +1,59 @@
+#include "server/tervoxd/scp/ScpDirectory.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/text/Wildcard.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/SystemPath.h"
+
+Status ScpDirectory::Open(VirtualFileSystem& files, const VString& path) {
+  path_ = path;
+  CompletionWaiter waiter;
+  std::optional<VUnknownPointer<IDirectoryHandle>> handle;
+  files.OpenDirectory(path, waiter.GetCompletion(handle));
+  const Status status = waiter.Wait();
+  if (status) handle_ = *handle;
+  return status;
+}
+
+const DirectoryEntry* ScpDirectory::Next(Status& failure) {
+  for (;;) {
+    while (next_ < entries_.size()) {
+      const DirectoryEntry& entry = entries_[next_++];
+      if (entry.name != "." && entry.name != "..") return &entry;
+    }
+    if (isLast_) return nullptr;
+    failure = ReadEntries();
+  }
+}
+
+Status ScpDirectory::ReadEntries() {
+  CompletionWaiter waiter;
+  std::optional<std::vector<DirectoryEntry>> entries;
+  handle_->GetNextEntries(
+      /*count=*/0, [answer = waiter.GetCompletion(entries)](const Status& status,
+                                                            std::vector<DirectoryEntry> found) {
+        answer(status, std::move(found));
+      });
+  const Status status = waiter.Wait();
+  entries_ = std::move(entries).value_or(std::vector<DirectoryEntry>());
+  next_ = 0;
+  isLast_ = !status || entries_.empty();
+  return status.GetId() == msg::NoMoreFiles ? Status() : status;
+}
+
+std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& pattern, Case letters) {
+  VString name;
+  const VString folder = VSplitPath(pattern, name);
+  std::vector<VString> matches;
+  ScpDirectory directory;
+  if (name.find_first_of("?*[") == name.npos || !directory.Open(files, folder)) return matches;
+
+  const VUnicodeString wanted = PathToText(name);
+  Status failure;
+  while (const DirectoryEntry* const entry = directory.Next(failure)) {
+    if (!VMatchWildcard(wanted, PathToText(entry->name), letters == Case::Matters)) continue;
+    matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
+  }
+  return matches;
+}

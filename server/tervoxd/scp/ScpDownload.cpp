@@ -1,0 +1,197 @@
+#include "server/tervoxd/scp/ScpDownload.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/tervoxd/scp/ScpMessages.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/SystemPath.h"
+
+using SSH2::SftpAttrib;
+
+void ScpDownload::Start() {
+  // Clients check the names that they are sent: one that matches only when case is ignored may end
+  // the transfer, so it must be all there is.
+  for (const VString& path : command_.paths) {
+    std::vector<VString> matches = FindMatches(files_, path, Case::Matters);
+    if (matches.empty()) matches = FindMatches(files_, path, Case::IsIgnored);
+    if (matches.empty()) matches = {path};
+    paths_.insert(paths_.end(), matches.begin(), matches.end());
+  }
+}
+
+// ---- Steps. ----
+
+// A client may answer ahead. What isn't read yet isn't acknowledged either.
+void ScpDownload::Receive(Bytes data, SSH2::SSHPacket&) {
+  answers_.append(data.begin(), data.end());
+  Continue();
+}
+
+// Those who hear that packets have gone out come here also while one is being sent.
+void ScpDownload::Continue() {
+  if (std::exchange(isMakingSteps_, true)) return;
+  while (!client_.IsEnding() && MakeStep()) {
+  }
+  isMakingSteps_ = false;
+}
+
+// False when the client has to do something first.
+bool ScpDownload::MakeStep() {
+  if (step_ == Step::SendData) return SendData();
+  if (step_ != Step::ChooseItem) return TakeKeptAnswer();
+  if (!client_.HasRoom()) return false;
+  directories_.empty() ? ChooseItem() : ChooseFromDirectory();
+  return true;
+}
+
+bool ScpDownload::TakeKeptAnswer() {
+  if (answers_.empty()) return false;
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(answers_.data());
+  Bytes data(bytes, answers_.size());
+  const Answer answer = TakeAnswer(data, item_ ? item_->path : VString());
+  const size_t size = answers_.size() - data.size();
+  answers_.erase(0, size);
+  client_.Acknowledge(size);
+  if (answer == Answer::Incomplete) return false;
+
+  if (answer == Answer::Refusal) {  // of the whole item, whatever would come of it
+    CloseItem(msg::ScpFileClosedAbnormally);
+    step_ = Step::ChooseItem;
+  } else if (step_ == Step::AnswerToTimes) {
+    Announce();
+  } else if (step_ == Step::AnswerToItem && item_->file) {
+    step_ = Step::SendData;
+  } else {
+    if (step_ == Step::AnswerToItem) directories_.push_back(std::move(item_->directory));
+    CloseItem(0);
+    step_ = Step::ChooseItem;
+  }
+  return true;
+}
+
+void ScpDownload::CloseItem(uint32_t reason) {
+  if (item_ && item_->file) (void)item_->file->Close(reason);  // it was only read
+  item_.reset();
+}
+
+void ScpDownload::Abandon() {
+  client_.SetFailed();
+  CloseItem(msg::ScpFileClosedAbnormally);
+}
+
+// ---- What is sent. ----
+
+void ScpDownload::ChooseItem() {
+  if (nextPath_ == paths_.size()) return client_.End();
+  VString path = paths_[nextPath_++];
+  path.TrimRight('/');  // also a file may be called «file/»
+  if (path.IsEmpty()) path = "/";
+  SftpAttrib attributes(6);
+  const Status found = GetAttributes(path, attributes);
+  if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);
+  Offer(path, std::move(attributes));
+}
+
+void ScpDownload::ChooseFromDirectory() {
+  ScpDirectory& directory = directories_.back();
+  Status failure;
+  const DirectoryEntry* const entry = directory.Next(failure);
+  if (!failure) client_.Warn(msg::ScpNotTransmitted, directory.GetPath(), failure);
+  if (entry) return Offer(VCombinePath(directory.GetPath(), entry->name), entry->attributes);
+  directories_.pop_back();
+  client_.Send("E\n");
+  step_ = Step::AnswerToEnd;
+}
+
+void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
+  using SSH2::SftpFileType;
+  const bool isDirectory = attributes.type == SftpFileType::Directory;
+  if (isDirectory && !command_.isRecursive) return client_.Warn(msg::ScpDirectorySkipped, path);
+  if (!isDirectory && attributes.type != SftpFileType::Regular) {
+    return client_.Warn(msg::ScpSpecialFileSkipped, path);
+  }
+
+  Item item{.path = path};
+  VString name;
+  VSplitPath(path, name);
+  const bool isName = ToSystemPath(name, item.announcement.name);
+  // A line feed would let the name say other things to the client.
+  if (!isName || item.announcement.name.find('\n') != std::string::npos) {
+    return client_.Warn(msg::ScpNameSkipped, path);
+  }
+
+  const Status opened = isDirectory ? item.directory.Open(files_, path) : Open(item, attributes);
+  if (!opened) return client_.Warn(msg::ScpNotTransmitted, path, opened);
+  const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
+  const uint32_t usualMode = isDirectory ? 0777 : 0666;
+  item.announcement.mode = hasMode ? attributes.permissions & 0777 : usualMode;
+  if (!isDirectory) item.announcement.size = attributes.size;
+  item_ = std::move(item);
+
+  if (!command_.preserves) return Announce();
+  client_.Send(FormatScpTimes({attributes.modifyTime.seconds, attributes.accessTime.seconds}));
+  step_ = Step::AnswerToTimes;
+}
+
+// The size that is announced is the one that it has now.
+Status ScpDownload::Open(Item& item, SftpAttrib& attributes) {
+  const Status opened = OpenFile(item.path, OpenRequest(), item.file);
+  if (!opened) return opened;
+  CompletionWaiter waiter;
+  std::optional<SftpAttrib> found;
+  item.file->Stat(kAttributes, waiter.GetCompletion(found));
+  const Status status = waiter.Wait();
+  if (status) {
+    attributes = std::move(*found);
+  } else {
+    (void)item.file->Close(msg::ScpFileClosedAbnormally);
+  }
+  return status;
+}
+
+void ScpDownload::Announce() {
+  client_.Send(FormatScpItem(item_->file ? 'C' : 'D', item_->announcement));
+  step_ = Step::AnswerToItem;
+}
+
+// ---- Files. ----
+
+bool ScpDownload::SendData() {
+  const uint64_t left = item_->announcement.size - item_->sent;
+  if (left == 0) {
+    step_ = Step::AnswerToEnd;
+    if (item_->status) {
+      client_.SendOk();
+    } else {
+      client_.Warn(msg::ScpNotTransmitted, item_->path, item_->status);
+    }
+    return true;
+  }
+  auto size = static_cast<uint32_t>(std::min<uint64_t>(left, UINT32_MAX));
+  const SSH2::SSHPacketPointer packet = client_.CreateDataPacket(&size);
+  if (!packet) return false;
+  packet->PutUInt32(size);
+  Read(packet, {packet->PutRoom(size), size});
+  item_->sent += size;
+  client_.SendPacket(packet);
+  return true;
+}
+
+// Fills the room, which the packet keeps for answers that come too late.
+void ScpDownload::Read(const SSH2::SSHPacketPointer& packet, std::span<uint8_t> room) {
+  uint64_t offset = item_->sent;
+  while (!room.empty() && item_->status) {
+    CompletionWaiter waiter;
+    std::optional<size_t> count;
+    item_->file->Read(
+        room, offset, IFileHandle::Counting::Transfer,
+        [packet, answer = waiter.GetCompletion(count)](
+            const Status& status, std::optional<size_t> read) { answer(status, read); });
+    item_->status = waiter.Wait();
+    if (!item_->status) break;
+    room = room.subspan(*count);
+    offset += *count;
+  }
+  std::ranges::fill(room, 0);
+}

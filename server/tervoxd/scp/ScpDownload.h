@@ -1,0 +1,56 @@
+#pragma once
+
+#include "server/tervoxd/scp/ScpCommandLine.h"
+#include "server/tervoxd/scp/ScpDirectory.h"
+#include "server/tervoxd/scp/ScpRecords.h"
+#include "server/tervoxd/scp/ScpTransfer.h"
+
+// Sends files and, with -r, directories. What can't be sent is told, and the rest follows.
+class ScpDownload final : public ScpTransfer {
+ public:
+  ScpDownload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command)
+      : ScpTransfer(client, files), command_(command) {}
+
+  void Start() override;
+  void Receive(Bytes data, SSH2::SSHPacket& holder) override;
+  void Continue() override;
+  void Abandon() override;
+
+ private:
+  // What comes next: one of our own steps, or an answer of the client's to the last one.
+  enum class Step { ChooseItem, SendData, AnswerToTimes, AnswerToItem, AnswerToEnd };
+
+  // What the client is being sent: a file, or the beginning of a directory.
+  struct Item {
+    VString path;
+    ScpItem announcement = {};
+    VUnknownPointer<IFileHandle> file = {};
+    ScpDirectory directory = {};
+    uint64_t sent = 0;
+    Status status = {};  // of reading; after a failure zeros fill up the rest
+  };
+
+  bool MakeStep();
+
+  void ChooseItem();
+  void ChooseFromDirectory();
+  void Offer(const VString& path, SSH2::SftpAttrib attributes);
+  Status Open(Item& item, SSH2::SftpAttrib& attributes);
+  void Announce();
+
+  bool TakeKeptAnswer();
+  void CloseItem(uint32_t reason);
+
+  bool SendData();
+  void Read(const SSH2::SSHPacketPointer& packet, std::span<uint8_t> room);
+
+  const ScpCommandLine command_;
+  std::vector<VString> paths_;
+  size_t nextPath_ = 0;
+  std::vector<ScpDirectory> directories_;  // that are being sent, the innermost last
+  std::optional<Item> item_;
+
+  Step step_ = Step::AnswerToEnd;  // the client begins
+  bool isMakingSteps_ = false;
+  std::string answers_;  // that came before their time
+};

@@ -1,0 +1,112 @@
+#include "server/tervoxd/scp/ScpSubsystem.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "server/interfaces/LogTopics.h"
+#include "server/interfaces/RunAs.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/SubsystemRegistry.h"
+#include "server/tervoxd/scp/ScpDownload.h"
+#include "server/tervoxd/scp/ScpMessages.h"
+#include "server/tervoxd/scp/ScpUpload.h"
+#include "server/vfs/CompletionWaiter.h"
+
+// ---- The beginning. ----
+
+void RegisterScpCommand() {
+  RegisterExecCommand("scp", [](SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel,
+                                bool wantReply, const VUnicodeString& commandLine) {
+    auto& session = dynamic_cast<IClientSession&>(*pump.GetSink());
+    const auto subsystem = MakeObject<ScpSubsystem>(session, pump, channel);
+    channel.SendSuccess(wantReply);
+    subsystem->Start(commandLine);
+    return VUnknownPointer<SSH2::IChannelSink>(subsystem);
+  });
+}
+
+ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
+                           SSH2::IChannelProcessor& channel)
+    : SubsystemSink(channel),
+      session_(SessionPointer::Retain(&session)),
+      pump_(pump),
+      client_(session, channel, *this),
+      files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Scp)) {
+  channel.SetSink(this);
+}
+
+ScpSubsystem::~ScpSubsystem() = default;
+
+void ScpSubsystem::Start(const VUnicodeString& commandLine) {
+  // Enough to keep long and fast lines full. With more, clients gather what they can't send yet,
+  // and are slower for it.
+  constexpr uint32_t kDataAhead = 16 << 20;
+  constexpr uint32_t kAnswersAhead = 64 * 1024;
+  const UserPointer user = session_->GetUser();
+  if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kScp)) {
+    return client_.Fail(msg::ScpAccessDenied);
+  }
+  const auto command = ScpCommandLine::Parse(commandLine);
+  if (!command) return client_.Fail(msg::ScpArgumentsInvalid);
+  if (!SetUpRoots()) return;
+
+  if (command->isUpload) {
+    transfer_ = std::make_unique<ScpUpload>(client_, *files_, *command);
+    client_.OpenWindow(
+        std::min(session_->GetConfig()->SessionChannelWindowSize.GetValue(), kDataAhead));
+    pump_.Trace(1, L"RECV mode active; sending initial success and waiting for control records.");
+  } else {
+    transfer_ = std::make_unique<ScpDownload>(client_, *files_, *command);
+    client_.OpenWindow(kAnswersAhead);
+  }
+  transfer_->Start();
+}
+
+bool ScpSubsystem::SetUpRoots() {
+  try {
+    const Impersonator attempt(*session_->GetUser());
+  } catch (const std::system_error& error) {
+    const Status cause(static_cast<uint32_t>(error.code().value()));
+    client_.Fail(msg::ImpersonationFailed, cause);
+    return false;
+  }
+  CompletionWaiter waiter;
+  files_->SetupConfiguredRoots([answer = waiter.GetCompletion()](
+                                   const Status&, const Status& forClient) { answer(forClient); });
+  const Status status = waiter.Wait();
+  if (!status) client_.Fail(status.GetReport());
+  return status.Succeeded();
+}
+
+// ---- The channel. ----
+
+void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
+  const SSH2::OutputHold hold(pump_);
+  if (transfer_ && !client_.IsEnding()) return transfer_->Receive(data, holder);
+  client_.Acknowledge(data.size());
+}
+
+void ScpSubsystem::OnWindowAdjust() {
+  const SSH2::OutputHold hold(pump_);
+  client_.OnWindowAdjust();
+  if (transfer_) transfer_->Continue();
+}
+
+void ScpSubsystem::OnPacketSent(SSHPacket*, uint64_t size) {
+  client_.OnPacketSent(size);
+  if (transfer_) transfer_->Continue();
+}
+
+void ScpSubsystem::OnEof() {
+  if (client_.IsEnding()) return;
+  if (transfer_) transfer_->Abandon();
+  client_.End();
+}
+
+void ScpSubsystem::OnClose(const IReportMessageParams& reason) {
+  client_.OnClose();
+  if (transfer_) transfer_->Abandon();
+  LogForSession(*session_, topic::kSftp, msg::ScpTerminated);
+  SubsystemSink::OnClose(reason);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+
+#include "server/tervoxd/channels/SubsystemSink.h"
+#include "server/tervoxd/scp/ScpClient.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "ssh/transport/IPacketPump.h"
+
+class ScpTransfer;
+
+// Serves the command «scp» in session channels, with the files that the session's user may see.
+// Called while the daemon starts.
+void RegisterScpCommand();
+
+namespace Interface {
+class ScpSubsystem : public SSH2::IChannelSink, public SSH2::IPacketSender {};
+}  // namespace Interface
+
+// One run of the command. It speaks the protocol of the scp and rcp programs with the client's.
+class ScpSubsystem final : public SubsystemSink<Interface::ScpSubsystem> {
+ public:
+  ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
+  ~ScpSubsystem() override;
+
+  // A command that can't be served ends the channel, and tells the client why.
+  void Start(const VUnicodeString& commandLine);
+
+ private:
+  // IChannelSink
+  void OnWindowAdjust() override;
+  void OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) override;
+  void OnEof() override;
+  void OnClose(const IReportMessageParams& reason) override;
+  VString GetDescription() const override { return "scp-subsystem"; }
+  VString GetPeerDescription() const override { return "scp-subsystem"; }
+  VString GetChannelType() const override { return "scp"; }
+
+  void OnPacketSent(SSHPacket* packet, uint64_t size) override;
+
+  bool SetUpRoots();
+
+  const SessionPointer session_;
+  SSH2::IPacketPump& pump_;
+  ScpClient client_;
+  const VUnknownPointer<VirtualFileSystem> files_;
+  std::unique_ptr<ScpTransfer> transfer_;  // once the command is understood
+};

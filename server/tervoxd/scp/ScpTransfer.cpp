@@ -1,0 +1,75 @@
+#include "server/tervoxd/scp/ScpTransfer.h"
+
+#include <algorithm>
+
+#include "server/tervoxd/scp/ScpMessages.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/SystemPath.h"
+
+bool ScpTransfer::TakeLine(Bytes& data) {
+  constexpr size_t kLongestLine = 64 * 1024;
+  const auto end = std::ranges::find(data, '\n');
+  const bool isWhole = end != data.end();
+  line_.append(data.begin(), end);
+  data = {isWhole ? end + 1 : end, data.end()};
+  if (line_.size() <= kLongestLine) return isWhole;
+  RefuseLine(line_);
+  return false;
+}
+
+void ScpTransfer::RefuseLine(std::string_view line) {
+  constexpr size_t kMostShown = 200;
+  client_.Fail(msg::ScpRecordMalformed, FromSystemPath(line.substr(0, kMostShown)));
+}
+
+ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
+  constexpr uint8_t kSuccess = 0, kFatal = 2;
+  if (line_.empty()) {
+    const uint8_t kind = data[0];
+    if (kind == kSuccess) {
+      data = data.subspan(1);
+      return Answer::Success;
+    }
+    if (kind > kFatal) {
+      char digits[3];
+      snprintf(digits, sizeof digits, "%02x", kind);
+      client_.Fail(msg::ScpAnswerInvalid, VString(digits));
+      return Answer::Refusal;
+    }
+  }
+  if (!TakeLine(data)) return Answer::Incomplete;
+  const std::string line = std::exchange(line_, {});
+  const VString text = FromSystemPath(line.substr(1));
+  if (line[0] == kFatal) {
+    client_.Fail(msg::ScpClientFailed, path, text);
+  } else {
+    client_.Warn(msg::ScpClientFailed, path, text);
+  }
+  return Answer::Refusal;
+}
+
+Status ScpTransfer::GetAttributes(const VString& path, SSH2::SftpAttrib& attributes) {
+  CompletionWaiter waiter;
+  std::optional<SSH2::SftpAttrib> found;
+  files_.Stat(path, kAttributes, waiter.GetCompletion(found));
+  const Status status = waiter.Wait();
+  if (status) attributes = std::move(*found);
+  return status;
+}
+
+Status ScpTransfer::OpenFile(const VString& path, const OpenRequest& request,
+                             VUnknownPointer<IFileHandle>& file) {
+  CompletionWaiter waiter;
+  std::optional<HandlePointer> handle;
+  files_.CreateFile(path, request, waiter.GetCompletion(handle));
+  Status status = waiter.Wait();
+  if (status) {
+    file = VUnknownPointer<IFileHandle>::Retain(dynamic_cast<IFileHandle*>(handle->Get()));
+    if (!file) status = Status(EISDIR);  // "/" above the roots
+  }
+  if (!status) {
+    const bool isUpload = request.access & file_access::kWriteData;
+    files_.FireFileTrigger(isUpload, path, status.GetId());
+  }
+  return status;
+}

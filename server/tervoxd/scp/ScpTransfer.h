@@ -1,0 +1,43 @@
+#pragma once
+
+#include "server/tervoxd/scp/ScpClient.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// One direction of scp. Both ends speak in turns, on the bytes of one channel.
+class ScpTransfer {
+ public:
+  using Bytes = SSH2::SSHPacket::Bytes;
+
+  virtual ~ScpTransfer() = default;
+
+  virtual void Start() = 0;
+  virtual void Receive(Bytes data, SSH2::SSHPacket& holder) = 0;
+  virtual void Continue() {}  // the client or the line has more room
+  // The client says no more. A file that isn't done is a failure.
+  virtual void Abandon() = 0;
+
+ protected:
+  ScpTransfer(ScpClient& client, VirtualFileSystem& files) : client_(client), files_(files) {}
+
+  // Takes what belongs to the line from the beginning of `data`. True once `line_` holds it all,
+  // without its line feed.
+  bool TakeLine(Bytes& data);
+  void RefuseLine(std::string_view line);
+
+  // How the client has fared with what he was sent, or with the file that he has sent. A refusal
+  // was reported.
+  enum class Answer { Incomplete, Success, Refusal };
+  Answer TakeAnswer(Bytes& data, const VString& path);
+
+  static constexpr uint32_t kAttributes = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions |
+                                          SSH2::sftp_attr::kAccessTime |
+                                          SSH2::sftp_attr::kModifyTime;
+  Status GetAttributes(const VString& path, SSH2::SftpAttrib& attributes);
+  // A failure has run the triggers for it.
+  Status OpenFile(const VString& path, const OpenRequest& request,
+                  VUnknownPointer<IFileHandle>& file);
+
+  ScpClient& client_;
+  VirtualFileSystem& files_;
+  std::string line_;
+};

@@ -1,0 +1,185 @@
+#include "server/tervoxd/scp/ScpUpload.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/tervoxd/scp/ScpDirectory.h"
+#include "server/tervoxd/scp/ScpMessages.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/SystemPath.h"
+
+using SSH2::SftpAttrib;
+
+ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command)
+    : ScpTransfer(client, files), command_(command), target_(command.paths[0]) {}
+
+void ScpUpload::Start() {
+  SftpAttrib attributes(6);
+  isDirectory_ = GetAttributes(target_, attributes);
+  if (!isDirectory_) {
+    const std::vector<VString> matches = FindMatches(files_, target_, Case::Matters);
+    if (matches.size() > 1) return client_.Fail(msg::ScpArgumentsInvalid);
+    if (matches.size() == 1) isDirectory_ = GetAttributes(target_ = matches[0], attributes);
+  }
+  if (isDirectory_ && attributes.type != SSH2::SftpFileType::Directory) {
+    isDirectory_ = Status(msg::ScpNotADirectory);
+  }
+  if (command_.needsDirectory && !isDirectory_) {
+    return client_.Fail(msg::ScpTargetNotUsable, target_, isDirectory_);
+  }
+  client_.SendOk();
+}
+
+// ---- What the client sends. ----
+
+void ScpUpload::Receive(Bytes data, SSH2::SSHPacket& holder) {
+  const size_t size = data.size();
+  while (!data.empty() && !client_.IsEnding()) {
+    if (!file_) {
+      if (TakeLine(data)) TakeRecord(std::exchange(line_, {}));
+    } else if (file_->received < file_->size) {
+      Write(data, holder);
+    } else {
+      const Answer answer = TakeAnswer(data, file_->path);
+      if (answer != Answer::Incomplete) FinishFile(answer);
+    }
+  }
+  client_.Acknowledge(size);
+}
+
+void ScpUpload::TakeRecord(const std::string& record) {
+  ScpTimes times;
+  ScpItem item;
+  switch (record.empty() ? 0 : record[0]) {
+    case 1:  // something that he can't send, and tells his user himself
+      return;
+    case 2:
+      client_.SetFailed();
+      return client_.End();
+    case 'T':
+      if (!ParseScpTimes(record, times)) break;
+      times_ = times;
+      return client_.SendOk();
+    case 'C':
+      if (!ParseScpItem(record, item)) break;
+      return BeginFile(item);
+    case 'D':
+      if (!ParseScpItem(record, item)) break;
+      return BeginDirectory(item);
+    case 'E':
+      return EndDirectory();
+  }
+  RefuseLine(record);
+}
+
+void ScpUpload::Abandon() {
+  // Some clients don't say how they have fared with the last file.
+  const bool isDone = line_.empty() && (!file_ || file_->received == file_->size);
+  if (!isDone || !directories_.empty()) client_.SetFailed();
+  if (!file_) return;
+  if (isDone) return FinishFile(Answer::Success);
+  (void)file_->handle->Close(msg::ScpFileClosedAbnormally);  // the file's record tells
+  file_.reset();
+}
+
+// In the directory that is being received.
+VString ScpUpload::GetPath(const ScpItem& item) const {
+  const VString& directory = directories_.empty() ? target_ : directories_.back().path;
+  return VCombinePath(directory, FromSystemPath(item.name));
+}
+
+// ---- Files. ----
+
+void ScpUpload::BeginFile(const ScpItem& item) {
+  const auto times = std::exchange(times_, {});
+  const bool isInDirectory = isDirectory_ || !directories_.empty();
+  const VString path = isInDirectory ? GetPath(item) : target_;
+  OpenRequest request{open_flag::kCreateTruncate, file_access::kWrite};
+  request.attributes.SetPermissions(item.mode & 0777);  // a secret is one from the beginning
+  VUnknownPointer<IFileHandle> handle;
+  const Status status = OpenFile(path, request, handle);
+  if (!status) return client_.Warn(msg::ScpFileNotCreated, path, status);
+  file_ = {path, handle, item.mode, times, item.size};
+  client_.SendOk();
+}
+
+void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
+  const size_t size = std::min<uint64_t>(data.size(), file_->size - file_->received);
+  if (file_->status) {
+    CompletionWaiter waiter;
+    file_->handle->Write(data.first(size), &holder, file_->received, waiter.GetCompletion());
+    file_->status = waiter.Wait();
+  }
+  file_->received += size;
+  data = data.subspan(size);
+}
+
+// Both ends say how they have fared, the client first. A refusal was answered.
+void ScpUpload::FinishFile(Answer answer) {
+  const File file = *std::exchange(file_, {});
+  SftpAttrib attributes(6);
+  attributes.SetPermissions(file.mode);
+  PutTimes(attributes, file.times);
+  CompletionWaiter waiter;
+  file.handle->SetStat(attributes, waiter.GetCompletion());
+  const Status preserved = waiter.Wait();
+
+  const bool isWhole = file.status && answer == Answer::Success;
+  const Status closed = file.handle->Close(isWhole ? 0 : msg::ScpFileClosedAbnormally);
+  const Status& written = file.status ? closed : file.status;
+  if (answer == Answer::Refusal) return;
+  if (!written) return client_.Warn(msg::ScpNotTransmitted, file.path, written);
+  if (!preserved) return client_.Warn(msg::ScpAttributesNotPreserved, file.path, preserved);
+  client_.SendOk();
+}
+
+void ScpUpload::PutTimes(SftpAttrib& attributes, const std::optional<ScpTimes>& times) const {
+  if (!command_.preserves || !times) return;
+  attributes.SetAccessTime({times->accessed});
+  attributes.SetModifyTime({times->modified});
+}
+
+// ---- Directories. ----
+
+void ScpUpload::BeginDirectory(const ScpItem& item) {
+  Directory directory{GetPath(item), std::exchange(times_, {}), {}};
+  if (directories_.empty() && !isDirectory_) {
+    return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, isDirectory_);
+  }
+
+  // Until it has its files, its owner must be able to write to it.
+  SftpAttrib attributes(6);
+  attributes.SetPermissions(item.mode | S_IRWXU);
+  CompletionWaiter waiter;
+  files_.CreateDirectory(directory.path, attributes, waiter.GetCompletion());
+  const Status created = waiter.Wait();
+  const bool exists = created || (GetAttributes(directory.path, attributes) &&
+                                  attributes.type == SSH2::SftpFileType::Directory);
+  if (!exists) {
+    return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, created);
+  }
+  const bool isLocked = (item.mode & S_IRWXU) != S_IRWXU;
+  if (created && (command_.preserves || isLocked)) directory.mode = item.mode;
+  directories_.push_back(std::move(directory));
+  client_.SendOk();
+}
+
+void ScpUpload::EndDirectory() {
+  if (directories_.empty()) return client_.End();
+  const Directory directory = std::move(directories_.back());
+  directories_.pop_back();
+  SftpAttrib attributes(6);
+  if (directory.mode) attributes.SetPermissions(*directory.mode);
+  PutTimes(attributes, directory.times);
+  if (attributes.flags != 0) {
+    CompletionWaiter waiter;
+    files_.SetStat(directory.path, attributes, waiter.GetCompletion());
+    const Status preserved = waiter.Wait();
+    if (!preserved) {
+      return client_.Warn(msg::ScpAttributesNotPreserved, directory.path, preserved);
+    }
+  }
+  client_.SendOk();
+}

@@ -1,0 +1,277 @@
+#include "server/tervoxd/sftp/SftpSubsystem.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/SubsystemRegistry.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpStatus.h"
+#include "server/vfs/SystemPath.h"
+#include "ssh/packet/SshMessages.h"
+
+using namespace SSH2;
+
+const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
+    {SSH_FXP_OPEN, msg::OpenRequested, &SftpSubsystem::AnswerOpen},
+    {SSH_FXP_CLOSE, msg::CloseRequested, &SftpSubsystem::AnswerClose},
+    {SSH_FXP_READ, msg::ReadRequested, &SftpSubsystem::AnswerRead},
+    {SSH_FXP_WRITE, msg::WriteRequested, &SftpSubsystem::AnswerWrite},
+    {SSH_FXP_LSTAT, msg::LStatRequested, &SftpSubsystem::AnswerLStat},
+    {SSH_FXP_FSTAT, msg::FStatRequested, &SftpSubsystem::AnswerFStat},
+    {SSH_FXP_SETSTAT, msg::SetStatRequested, &SftpSubsystem::AnswerSetStat},
+    {SSH_FXP_FSETSTAT, msg::FSetStatRequested, &SftpSubsystem::AnswerFSetStat},
+    {SSH_FXP_OPENDIR, 0, &SftpSubsystem::AnswerOpenDirectory},
+    {SSH_FXP_READDIR, msg::ReadDirectoryRequested, &SftpSubsystem::AnswerReadDirectory},
+    {SSH_FXP_REMOVE, msg::RemoveRequested, &SftpSubsystem::AnswerRemove},
+    {SSH_FXP_MKDIR, msg::MakeDirectoryRequested, &SftpSubsystem::AnswerMakeDirectory},
+    {SSH_FXP_RMDIR, msg::RemoveDirectoryRequested, &SftpSubsystem::AnswerRemoveDirectory},
+    {SSH_FXP_REALPATH, msg::RealpathRequested, &SftpSubsystem::AnswerRealpath},
+    {SSH_FXP_STAT, msg::StatRequested, &SftpSubsystem::AnswerStat},
+    {SSH_FXP_RENAME, 0, &SftpSubsystem::AnswerRename},
+    {SSH_FXP_READLINK, msg::ReadLinkRequested, &SftpSubsystem::AnswerReadLink},
+    {SSH_FXP_SYMLINK, msg::SymlinkRequested, &SftpSubsystem::AnswerSymlink},
+    {SSH_FXP_LINK, msg::LinkRequested, &SftpSubsystem::AnswerLink},
+    {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
+};
+
+const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[13] = {
+    {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
+    {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
+    {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
+    {"text-seek", &SftpSubsystem::AnswerTextSeek},
+    {"vendor-id", &SftpSubsystem::AnswerVendorId},
+    {"version-select", &SftpSubsystem::AnswerVersionSelect},
+    {"home-directory", &SftpSubsystem::AnswerHomeDirectory},
+    {"copy-file", &SftpSubsystem::AnswerCopyFile},
+    {"get-temp-folder", &SftpSubsystem::AnswerGetTempFolder},
+    {"make-temp-folder", &SftpSubsystem::AnswerMakeTempFolder},
+    {"check-file-handle", &SftpSubsystem::AnswerCheckFileHandle},
+    {"check-file-name", &SftpSubsystem::AnswerCheckFileName},
+    {"get-volume-information@" VENDOR_DOMAIN, &SftpSubsystem::AnswerVolumeInformation},
+};
+
+// ---- The beginning. ----
+
+static VUnknownPointer<IUnknown> CreateSftpSubsystem(IPacketPump& pump, IChannelProcessor& channel,
+                                                     bool wantReply) {
+  auto& session = dynamic_cast<IClientSession&>(*pump.GetSink());
+  const UserPointer user = session.GetUser();
+  if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kSftp)) {
+    LogForSession(session, topic::kSftp, msg::SftpAccessDenied, user->GetDisplayName());
+    return {};
+  }
+  auto subsystem = MakeObject<SftpSubsystem>(session, pump, channel);
+  channel.SendSuccess(wantReply);
+  return subsystem;
+}
+
+void RegisterSftpSubsystem() {
+  RegisterSubsystem("sftp", CreateSftpSubsystem);
+}
+
+SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChannelProcessor& channel)
+    : SubsystemSink(channel),
+      session_(SessionPointer::Retain(&session)),
+      user_(session.GetUser()),
+      packets_(MakeObject<PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)),
+      files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Sftp)),
+      takesPlainVersions_(pump.Has(14)) {
+  constexpr size_t kWriteHeaderSize = 29;  // up to the data, with a handle of ours
+  packets_->EnableStreaming(kWriteHeaderSize);
+  packets_->SetSink(this);
+}
+
+// ---- The end. ----
+
+SftpSubsystem::~SftpSubsystem() {
+  CloseHandles(/*suppressesTriggers=*/true);  // of answers that came after the end
+}
+
+void SftpSubsystem::OnClose(const IReportMessageParams& reason) {
+  if (reason.GetMessageId() == msg::ChannelProtocolError) Log(msg::SftpPacketInvalid);
+  write_.reset();
+  CloseHandles(/*suppressesTriggers=*/false);
+  Log(msg::SftpTerminated);
+  SubsystemSink::OnClose(reason);
+}
+
+void SftpSubsystem::CloseHandles(bool suppressesTriggers) {
+  for (const HandlePointer& handle : std::exchange(handles_, {})) {
+    if (!handle) continue;
+    if (suppressesTriggers) handle->SuppressTriggers();
+    (void)handle->Close(msg::SftpHandleClosedAbnormally);  // the file's record tells
+  }
+}
+
+// ---- Requests. ----
+
+// Links are made by a request of their own since version 6. Who has only a part of that version may
+// use both.
+bool SftpSubsystem::IsServed(const RequestType& type) const {
+  if (type.number == SSH_FXP_SYMLINK) return version_ < 6;
+  if (type.number == SSH_FXP_LINK) return requestVersion_ >= 6;
+  return true;
+}
+
+void SftpSubsystem::OnPacket(SSHPacket& record) {
+  uint8_t number;
+  record.Skip(sizeof(uint32_t));
+  record.GetByte(&number);
+  if (number == SSH_FXP_INIT) return AnswerInit(record);
+  if (!isInitialized_ || number == SSH_FXP_VERSION) {
+    Log(isInitialized_ ? msg::SftpVersionPacketReceived : msg::SftpInitMissing);
+    return Close();
+  }
+
+  const auto* const type = std::ranges::find(kRequests, number, &RequestType::number);
+  uint32_t id;
+  if (type == std::end(kRequests) || !IsServed(*type)) {
+    const VReportMessageParams refusal = MakeMessage(msg::SftpPacketUnknown, number);
+    LogReport(topic::kSftp, refusal);
+    if (record.GetRemaining() < sizeof id) return;
+    record.GetUInt32(&id);
+    return SendStatus(id, SSH_FX_OP_UNSUPPORTED, refusal);
+  }
+
+  record.GetUInt32(&id);
+  if (type->trace) Trace(type->trace);
+  try {
+    (this->*type->answer)(id, record);
+  } catch (const SSHPacketError&) {
+    SendBadMessage(id);
+  }
+}
+
+void SftpSubsystem::AnswerExtended(uint32_t id, SSHPacket& request) {
+  VString name;
+  request.GetString(name);
+  const auto* const type =
+      std::ranges::find(kExtensions, std::string_view(name), &ExtensionType::name);
+  if (type != std::end(kExtensions)) return (this->*type->answer)(id, request);
+  const VReportMessageParams refusal = MakeMessage(msg::SftpExtensionUnknown, name);
+  LogReport(topic::kSftp, refusal);
+  SendStatus(id, SSH_FX_OP_UNSUPPORTED, refusal);
+}
+
+// ---- What many requests need. ----
+
+bool SftpSubsystem::IsDenied(uint32_t id, uint32_t command, const VString& path) {
+  if (user_->CheckAccess(GetServerConfig()->SFTPCommandControl, command)) return false;
+  const VUnicodeString name = SftpOperationName(command);
+  VReportMessageParams refusal(msg::SftpCommandDenied);
+  SendStatus(id, SSH_FX_PERMISSION_DENIED, refusal.With(GetUserName()).With(name));
+  Log(msg::SftpCommandRefused, GetUserName(), name, path);
+  return true;
+}
+
+Status SftpSubsystem::ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib& attributes) {
+  if (!attributes.Decode(request)) {
+    const Status failure(msg::SftpAttributesInvalid);
+    SendStatus(id, failure);
+    return failure;
+  }
+  VStringArray unknown;
+  if (!attributes.ToSecurityAttributes(&unknown)) {
+    const Status failure = Status::FromSystemResult(false);
+    constexpr uint32_t kAccounts = sftp_attr::kOwnerGroup | sftp_attr::kAcl;
+    if (requestVersion_ > 4 || !(attributes.flags & ~kAccounts)) {
+      SendUnknownPrincipals(id, failure, unknown);
+      return failure;
+    }
+    attributes.flags &= ~kAccounts;  // the rest still counts
+  }
+  for (const SftpExtendedPair& pair : attributes.extended) ReadExtensionPair(pair.name, pair.data);
+  attributes.extended.clear();  // they say nothing about the file
+  attributes.flags &= ~sftp_attr::kExtended;
+  return {};
+}
+
+// What comes beside other things can only tell, and not ask for anything.
+void SftpSubsystem::ReadExtensionPair(const VString& name, SSHPacket::Bytes data) {
+  if (name != "vendor-id") return;
+  SSHPacket fields = SSHPacket::View(data);
+  const SSHPacketNoThrowScope noThrow(fields);
+  ReadVendor(fields);
+}
+
+// ---- Replies. ----
+
+SSHPacketPointer SftpSubsystem::MakeReply(uint8_t number, uint32_t id, size_t capacity) const {
+  auto reply = MakeObject<SSHPacket>(std::max<size_t>(capacity, 128));
+  reply->PutUInt32(0);  // the length, once it is known
+  reply->PutByte(number);
+  reply->PutUInt32(id);
+  return reply;
+}
+
+void SftpSubsystem::SendStatus(uint32_t id, const Status& status) {
+  const uint32_t code = GetSftpStatusCode(status.GetId(), requestVersion_);
+  if (!status) return SendStatus(id, code, status.GetReport());
+  // Most uploads are long rows of these.
+  static const VReportMessageParams success(msg::SftpSuccess);
+  SendStatus(id, code, success);
+}
+
+void SftpSubsystem::SendStatus(uint32_t id, uint32_t code, const VReportMessageParams& text) {
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_STATUS, id);
+  reply->PutUInt32(code);
+  if (version_ >= 3) {
+    reply->PutUTF8String(text.GetSingleLineTextTrimmed());
+    reply->PutString("en");
+  }
+  Send(reply);
+}
+
+void SftpSubsystem::SendBadMessage(uint32_t id) {
+  const VReportMessageParams refusal = MakeMessage(msg::SftpRequestInvalid);
+  LogReport(topic::kSftp, refusal);
+  SendStatus(id, SSH_FX_BAD_MESSAGE, refusal);
+}
+
+void SftpSubsystem::SendUnknownPrincipals(uint32_t id, const Status& status,
+                                          const VStringArray& names) {
+  if (version_ <= 4) return SendStatus(id, status);
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_STATUS, id);
+  reply->PutUInt32(SSH_FX_UNKNOWN_PRINCIPAL);
+  reply->PutUTF8String(status.GetReport().GetSingleLineTextTrimmed());
+  reply->PutString("en");
+  for (const VUnicodeString& name : names) reply->PutUTF8String(name.c_str());
+  Send(reply);
+}
+
+void SftpSubsystem::PutAttributes(SSHPacket& reply, const SftpAttrib& attributes) {
+  // Where a file's size on disk is told, lftp misreads all that follows.
+  attributes.Encode(reply, ~sftp_attr::kAllocationSize);
+}
+
+void SftpSubsystem::SendAttributes(uint32_t id, const SftpAttrib& attributes) {
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_ATTRS, id);
+  PutAttributes(*reply, attributes);
+  Send(reply);
+}
+
+void SftpSubsystem::SendName(uint32_t id, const VString& name, const SftpAttrib& attributes) {
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id);
+  reply->PutUInt32(1);
+  reply->PutString(name);
+  if (version_ <= 3) reply->PutString(name);
+  PutAttributes(*reply, attributes);
+  Send(reply);
+}
+
+// ---- The log. ----
+
+void SftpSubsystem::LogReport(int32_t topic, const VReportMessageParams& message) const {
+  LogForSession(*session_, topic, message);
+}
+
+void SftpSubsystem::AddInsert(VReportMessageParams& report, const VString& text) {
+  report.AddInsert(PathToText(text));
+}
+
+void SftpSubsystem::AddInsert(VReportMessageParams& report, const Status& failure) {
+  report.AddInsert(failure.GetReport().GetSingleLineTextTrimmed());
+}

@@ -1,0 +1,216 @@
+#pragma once
+
+#include <concepts>
+
+#include "server/interfaces/LogTopics.h"
+#include "server/tervoxd/channels/SubsystemSink.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "ssh/connection/PacketChannel.h"
+#include "ssh/sftp/SftpProtocol.h"
+
+// Serves files in session channels, as the subsystem «sftp». Called while the daemon starts.
+void RegisterSftpSubsystem();
+
+// Answers SFTP requests on one channel, in versions 3 to 6 of the protocol, with the files that the
+// session's user may see.
+//
+// One request is in progress at a time: the channel's input is paused until its answer is sent. So
+// answers keep the order of their requests, and what a client asks ahead waits in its window.
+class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
+ public:
+  SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
+  ~SftpSubsystem() override;
+
+  // What the client's program says of itself; empty as long as it doesn't.
+  struct Vendor {
+    VUnicodeString name, product, version;
+    uint64_t build = 0;
+  };
+  const Vendor& GetClientVendor() const { return clientVendor_; }
+
+ private:
+  using SftpAttrib = SSH2::SftpAttrib;
+  class Turn;
+
+  // An answer reads the request from after its id. What it can't read is answered for it: it throws
+  // SSHPacketError before it has done anything.
+  using Answer = void (SftpSubsystem::*)(uint32_t id, SSHPacket& request);
+  struct RequestType {
+    uint8_t number;
+    uint32_t trace;  // 0 for one that tells more by itself
+    Answer answer;
+  };
+  struct ExtensionType {
+    std::string_view name;
+    Answer answer;
+  };
+  static const RequestType kRequests[];
+  static const ExtensionType kExtensions[13];
+
+  // What is announced, and what clients may rely on.
+  static constexpr uint32_t kSupportedAttributes =
+      SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kAccessTime |
+      SSH2::sftp_attr::kModifyTime | SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kExtended;
+  static constexpr uint32_t kSupportedOpenFlags = open_flag::kDispositionMask | open_flag::kAppend |
+                                                  open_flag::kAppendAtomic | open_flag::kTextMode;
+  static constexpr uint32_t kLongestRead = 0x20000;
+
+  // ---- IPacketChannelSink. ----
+  void OnPacket(SSHPacket& record) override;
+  bool IsStreamed(SSHPacket& header) override;
+  void OnStreamHeader(SSHPacket& header) override;
+  void OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) override;
+  void OnStreamEnd() override;
+  void OnClose(const IReportMessageParams& reason) override;
+  VString GetDescription() const override { return "sftp-subsystem"; }
+  VString GetPeerDescription() const override { return "sftp-subsystem"; }
+  VString GetChannelType() const override { return "sftp"; }
+
+  bool IsServed(const RequestType& type) const;
+  void CloseHandles(bool suppressesTriggers);
+  void Close() { packets_->Close(/*sendExitStatus=*/false); }
+
+  // ---- Versions. ----
+  void AnswerInit(SSHPacket& init);
+  bool ChooseVersion(uint32_t offered);
+  void SetVersion(uint32_t version);
+  void SetUpRoots();
+  void SendVersion();
+  void PutExtensions(SSHPacket& version) const;
+  SSHPacket ListCapabilities(bool isSecondForm) const;
+  void AnswerVersionSelect(uint32_t id, SSHPacket& request);
+  void AnswerVendorId(uint32_t id, SSHPacket& request);
+  void ReadVendor(SSHPacket& fields);
+
+  // ---- Handles, and what is done with them. ----
+  void AnswerOpen(uint32_t id, SSHPacket& request);
+  void AnswerOpenDirectory(uint32_t id, SSHPacket& request);
+  void AnswerClose(uint32_t id, SSHPacket& request);
+  void AnswerRead(uint32_t id, SSHPacket& request);
+  void AnswerWrite(uint32_t id, SSHPacket& request);
+  void AnswerFStat(uint32_t id, SSHPacket& request);
+  void AnswerFSetStat(uint32_t id, SSHPacket& request);
+  void AnswerReadDirectory(uint32_t id, SSHPacket& request);
+  void AnswerTextSeek(uint32_t id, SSHPacket& request);
+  Status ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
+  Status ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
+  void AddHandle(uint32_t id, HandlePointer handle);
+  // The handle that comes next in a request; null when it is none of that kind, which is answered.
+  template <class Kind>
+  VUnknownPointer<Kind> ReadHandle(uint32_t id, SSHPacket& request);
+  void SendEntries(uint32_t id, const Status& status, const std::vector<DirectoryEntry>& entries);
+
+  // ---- Paths. ----
+  void AnswerStat(uint32_t id, SSHPacket& request);
+  void AnswerLStat(uint32_t id, SSHPacket& request);
+  void AnswerSetStat(uint32_t id, SSHPacket& request);
+  void AnswerRemove(uint32_t id, SSHPacket& request);
+  void AnswerMakeDirectory(uint32_t id, SSHPacket& request);
+  void AnswerRemoveDirectory(uint32_t id, SSHPacket& request);
+  void AnswerRename(uint32_t id, SSHPacket& request);
+  void AnswerPosixRename(uint32_t id, SSHPacket& request);
+  void AnswerReadLink(uint32_t id, SSHPacket& request);
+  void AnswerSymlink(uint32_t id, SSHPacket& request);
+  void AnswerLink(uint32_t id, SSHPacket& request);
+  void AnswerRealpath(uint32_t id, SSHPacket& request);
+  uint32_t ReadWantedAttributes(SSHPacket& request) const;
+  AttribCompletion MakeStatAnswer(uint32_t id, const VString& path);
+  StatusCompletion MakeChangeAnswer(uint32_t id, const VString& path, const SftpAttrib& attributes);
+  void Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* marker);
+  void CreateLink(uint32_t id, const VString& link, const VString& target, bool symbolic);
+
+  // ---- Extensions. ----
+  void AnswerExtended(uint32_t id, SSHPacket& request);
+  void AnswerSpaceAvailable(uint32_t id, SSHPacket& request);
+  void AnswerStatvfs(uint32_t id, SSHPacket& request);
+  void AnswerVolumeInformation(uint32_t id, SSHPacket& request);
+  void AnswerHomeDirectory(uint32_t id, SSHPacket& request);
+  void AnswerCopyFile(uint32_t id, SSHPacket& request);
+  void AnswerGetTempFolder(uint32_t id, SSHPacket& request);
+  void AnswerMakeTempFolder(uint32_t id, SSHPacket& request);
+  void AnswerCheckFileHandle(uint32_t id, SSHPacket& request);
+  void AnswerCheckFileName(uint32_t id, SSHPacket& request);
+  Status FindHome(const VUnicodeString& user, VString& path);
+  Status FindTempFolder(VString& path, SftpAttrib& attributes);
+  void SendNameOfDirectory(uint32_t id, const VString& path, const SftpAttrib& fallback);
+  struct HashRequest {
+    VString algorithms;  // what the client takes, the best first
+    uint64_t offset, length;
+    uint32_t blockSize;
+  };
+  static HashRequest ReadHashRequest(SSHPacket& request);
+  void SendHashes(uint32_t id, IFileHandle& file, const HashRequest& request);
+
+  // ---- What many requests need. ----
+  // The attributes that end a request. A failure is answered.
+  Status ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib& attributes);
+  void ReadExtensionPair(const VString& name, SSHPacket::Bytes data);
+  // Whether "SFTP Command Control" keeps the user from it, which is answered.
+  bool IsDenied(uint32_t id, uint32_t command, const VString& path);
+
+  SSH2::SSHPacketPointer MakeReply(uint8_t number, uint32_t id, size_t capacity = 0) const;
+  void Send(SSH2::SSHPacketPointer reply) { packets_->QueuePacket(std::move(reply)); }
+  void SendStatus(uint32_t id, const Status& status);
+  void SendStatus(uint32_t id, uint32_t code, const VReportMessageParams& text);
+  void SendBadMessage(uint32_t id);
+  void SendUnknownPrincipals(uint32_t id, const Status& status, const VStringArray& names);
+  static void PutAttributes(SSHPacket& reply, const SftpAttrib& attributes);
+  void SendAttributes(uint32_t id, const SftpAttrib& attributes);
+  void SendName(uint32_t id, const VString& name, const SftpAttrib& attributes);
+
+  // ---- The log. All text is in UTF-8, and each message begins with the session. ----
+  template <class... Inserts>
+  VReportMessageParams MakeMessage(uint32_t message, const Inserts&... inserts) const {
+    VReportMessageParams report(message);
+    session_->InsertSessionId(report);
+    (AddInsert(report, inserts), ...);
+    return report;
+  }
+  template <class... Inserts>
+  void Log(uint32_t message, const Inserts&... inserts) const {
+    LogReport(topic::kSftp, MakeMessage(message, inserts...));
+  }
+  template <class... Inserts>
+  void Trace(uint32_t message, const Inserts&... inserts) const {
+    if (session_->GetConfig()->LogTopicDebugLevel <= 4) return;
+    LogReport(topic::kDebug, MakeMessage(message, inserts...));
+  }
+  void LogReport(int32_t topic, const VReportMessageParams& message) const;
+  void LogChanges(const SftpAttrib& attributes, const VString& path) const;
+  VUnicodeString GetUserName() const { return user_->GetDisplayName(); }
+
+  template <class Text>
+  static void AddInsert(VReportMessageParams& report, const Text& text) {
+    report.AddInsert(text);
+  }
+  static void AddInsert(VReportMessageParams& report, const VString& text);
+  static void AddInsert(VReportMessageParams& report, const Status& failure);
+  template <std::integral Number>
+  static void AddInsert(VReportMessageParams& report, const Number& number) {
+    report.AddInsert(std::to_wstring(number));
+  }
+
+  const SessionPointer session_;
+  const UserPointer user_;
+  const VUnknownPointer<SSH2::PacketChannel> packets_;
+  const VUnknownPointer<VirtualFileSystem> files_;
+  const bool takesPlainVersions_;
+
+  int turns_ = 0;
+  bool isInitialized_ = false;
+  uint32_t version_ = 0;         // of all that is sent and read
+  uint32_t requestVersion_ = 0;  // how requests and their ends are meant
+  bool maySelectVersion_ = true;
+  Vendor clientVendor_;
+
+  std::vector<HandlePointer> handles_;  // a handle's name is its place; free ones are null
+  struct Write {
+    uint32_t id;
+    VUnknownPointer<IFileHandle> file;
+    uint64_t offset;
+    uint32_t length;
+    uint32_t left;
+    Status status;
+  };
+  std::optional<Write> write_;  // the one whose data arrives
+};

@@ -1,0 +1,152 @@
+// Requests beyond the drafts' own: volumes, homes, copies and temporary folders.
+
+#include <cerrno>
+
+#include "Library/VUtils/system/ProcessEnvironment.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/FormatText.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpTurn.h"
+#include "server/vfs/CompletionWaiter.h"
+
+using namespace SSH2;
+
+// ---- Volumes. ----
+
+void SftpSubsystem::AnswerSpaceAvailable(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
+    if (!status) return SendStatus(id, status);
+    const uint64_t unit = std::max<uint64_t>(space->fragmentSize, 1);
+    const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+    for (const uint64_t blocks :
+         {space->blocks, space->freeBlocks, space->blocks, space->availableBlocks}) {
+      reply->PutUInt64(blocks * unit);
+    }
+    reply->PutUInt32(static_cast<uint32_t>(space->fragmentSize));
+    Send(reply);
+  });
+}
+
+void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
+    if (!status) return SendStatus(id, status);
+    const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+    for (const uint64_t value :
+         {std::max<uint64_t>(space->blockSize, 1), std::max<uint64_t>(space->fragmentSize, 1),
+          space->blocks, space->freeBlocks, space->availableBlocks, space->files, space->freeFiles,
+          space->availableFiles, space->fileSystemId, space->flags, space->maximumNameLength}) {
+      reply->PutUInt64(value);
+    }
+    Send(reply);
+  });
+}
+
+void SftpSubsystem::AnswerVolumeInformation(uint32_t id, SSHPacket& request) {
+  VString path;  // none: all volumes
+  const SSHPacketNoThrowScope noThrow(request);
+  request.GetString(path);
+  files_->GetVolumeInformation(path, [=, this, turn = Turn(*this)](const Status& status,
+                                                                   const auto& volumes) {
+    if (!status) {
+      Log(msg::SftpVolumesNotFound, path.IsEmpty() ? VString("*") : path, status);
+      return SendStatus(id, status);
+    }
+    const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+    for (const auto& volume : *volumes) {
+      for (const auto* text : {&volume.device, &volume.label, &volume.directory, &volume.type}) {
+        reply->PutUTF8String(text->c_str());
+      }
+      for (const uint32_t number :
+           {volume.serial, volume.maxNameLength, volume.kind, volume.flags}) {
+        reply->PutUInt32(number);
+      }
+      reply->PutBoolean(volume.isQueried);
+    }
+    Send(reply);
+  });
+}
+
+// ---- Homes. ----
+
+Status SftpSubsystem::FindHome(const VUnicodeString& user, VString& path) {
+  if (user.IsEmpty()) {
+    (void)files_->GetDefaultDirectory(path);
+    return {};
+  }
+  VUnicodeString home;
+  if (!VGetUserHomeDirectory(user.c_str(), home)) return Status(msg::SftpNoSuchUser);
+  path = VUnicodeToUTF8(home);
+  SftpAttrib attributes(version_);
+  return files_->CheckRealPath(path, attributes);
+}
+
+void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
+  VUnicodeString user;
+  request.GetUTF8String(user, /*sanitize=*/false);
+  VString path;
+  if (const Status found = FindHome(user, path); !found) return SendStatus(id, found);
+  SendNameOfDirectory(id, path, SftpAttrib(version_));
+}
+
+// With its attributes, or those that are given where they can't be found out.
+void SftpSubsystem::SendNameOfDirectory(uint32_t id, const VString& path,
+                                        const SftpAttrib& fallback) {
+  files_->Stat(path, sftp_attr::kAccessTime | sftp_attr::kModifyTime,
+               [=, this, turn = Turn(*this)](const Status&, const auto& attributes) {
+                 SendName(id, path, attributes.value_or(fallback));
+               });
+}
+
+// ---- Copies. ----
+
+void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
+  VString from, to;
+  bool overwrites;
+  request.GetString(from);
+  request.GetString(to);
+  request.GetBoolean(&overwrites);
+  SftpAttrib attributes(version_);
+  if (!ReadAttributes(id, request, attributes)) return;
+  files_->CopyFile(from, to, overwrites, std::move(attributes),
+                   [=, this, turn = Turn(*this)](const Status& status) {
+                     if (!status) Log(msg::SftpNotCopied, from, to, status);
+                     SendStatus(id, status);
+                   });
+}
+
+// ---- Temporary folders. ----
+
+Status SftpSubsystem::FindTempFolder(VString& path, SftpAttrib& attributes) {
+  path = "/tmp";
+  return files_->CheckRealPath(path, attributes);
+}
+
+void SftpSubsystem::AnswerGetTempFolder(uint32_t id, SSHPacket&) {
+  VString path;
+  SftpAttrib attributes(version_);
+  const Status found = FindTempFolder(path, attributes);
+  found ? SendName(id, path, attributes) : SendStatus(id, found);
+}
+
+void SftpSubsystem::AnswerMakeTempFolder(uint32_t id, SSHPacket& request) {
+  VString folder;
+  SftpAttrib attributes(version_);
+  if (const Status found = FindTempFolder(folder, attributes); !found) return SendStatus(id, found);
+  attributes = SftpAttrib(version_);
+  if (!ReadAttributes(id, request, attributes)) return;
+
+  const VString user = VUnicodeToUTF8(user_->GetUserName());
+  for (uint32_t number = 0; number < UINT32_MAX; ++number) {
+    const VString path(VFormatText(0, "%1!s!/Tervox_%2!s!_%3!08x!", folder, user, number));
+    CompletionWaiter waiter;
+    files_->CreateDirectory(path, attributes, waiter.GetCompletion());
+    const Status status = waiter.Wait();
+    if (status) return SendNameOfDirectory(id, path, attributes);
+    if (status.GetId() != EEXIST) return SendStatus(id, status);
+  }
+  SendStatus(id, Status(msg::SftpNoUniqueName));
+}

@@ -1,0 +1,295 @@
+// Open files and directories, and what is done with them.
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpTurn.h"
+#include "server/vfs/SftpLongName.h"
+#include "server/vfs/SftpTextFileHandle.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
+
+using namespace SSH2;
+
+// ---- Handles. ----
+
+void SftpSubsystem::AddHandle(uint32_t id, HandlePointer handle) {
+  const auto place = std::ranges::find(handles_, nullptr, &HandlePointer::Get);
+  const auto number = static_cast<uint32_t>(place - handles_.begin());
+  if (place == handles_.end()) handles_.emplace_back();
+  handles_[number] = std::move(handle);
+
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_HANDLE, id);
+  reply->PutUInt32(sizeof number);
+  reply->PutUInt32(number);
+  Send(reply);
+}
+
+// Which kind of handle a request wants, as the log has it.
+template <class Kind>
+static constexpr uint32_t kCheck = 1;
+template <>
+constexpr uint32_t kCheck<IFileHandle> = 2;
+template <>
+constexpr uint32_t kCheck<IDirectoryHandle> = 3;
+template <>
+constexpr uint32_t kCheck<SftpTextFileHandle> = 4;
+
+template <class Kind>
+VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request) {
+  uint32_t length, number;
+  request.GetUInt32(&length);
+  request.GetUInt32(&number);
+  if (length == sizeof number && number < handles_.size()) {
+    if (auto* const handle = dynamic_cast<Kind*>(handles_[number].Get())) {
+      return VUnknownPointer<Kind>::Retain(handle);
+    }
+  }
+  VReportMessageParams refusal = MakeMessage(msg::SftpHandleInvalid, L"SftpSubsystem");
+  refusal.AddFormattedInsert(L"%1!05d!", kCheck<Kind>);
+  refusal.AddFormattedInsert(L"%1!05u!", id);
+  LogReport(topic::kSftp, refusal);
+  SendStatus(id, SSH_FX_BAD_MESSAGE, refusal);
+  return {};
+}
+
+void SftpSubsystem::AnswerClose(uint32_t id, SSHPacket& request) {
+  const HandlePointer handle = ReadHandle<SftpHandle>(id, request);
+  if (!handle) return;
+  std::ranges::find(handles_, handle.Get(), &HandlePointer::Get)->Release();
+  SendStatus(id, handle->Close(0));
+}
+
+// ---- Opening. ----
+
+void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  OpenRequest open;
+  open.attributes = SftpAttrib(version_);
+  const auto reportFailure = [this, path](uint32_t flags, const Status& status) {
+    Log(msg::SftpNotOpened, path, status);
+    files_->FireFileTrigger(IsCreating(flags), path, status.GetId());
+  };
+
+  const Status readable =
+      requestVersion_ >= 5 ? ReadOpenFlags(id, request, open) : ReadOldOpenFlags(id, request, open);
+  if (!readable) return reportFailure(open.flags, readable);
+  open.attributes.type = SftpFileType::Regular;
+  DropClientTimestamps(open.attributes, *session_->GetConfig());
+
+  const uint32_t flags = open.flags;
+  files_->CreateFile(path, std::move(open),
+                     [=, this, turn = Turn(*this)](Status status, auto handle) {
+                       // "/" above the roots opens, but it is no file.
+                       const bool isFile = status && dynamic_cast<IFileHandle*>(handle->Get());
+                       if (isFile) return AddHandle(id, std::move(*handle));
+                       if (status) status = Status(EISDIR);
+                       SendStatus(id, status);
+                       reportFailure(flags, status);
+                     });
+}
+
+// Of versions 3 and 4. A failure is answered.
+Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
+  uint32_t flags;
+  request.GetUInt32(&flags);
+  // First, for the flags also tell which kind of transfer has failed.
+  const Status translated = SftpHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
+  if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
+  if (!translated) SendBadMessage(id);
+  return translated;
+}
+
+Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
+  request.GetUInt32(&open.access);
+  request.GetUInt32(&open.flags);
+  if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
+
+  const uint32_t defined = requestVersion_ >= 6 ? 0xFFFF : 0x1FF;
+  const uint32_t disposition = open.flags & open_flag::kDispositionMask;
+  Status refused;
+  if (disposition > open_flag::kTruncateExisting || open.flags & ~defined) {
+    refused = Status(msg::SftpParameterInvalid);
+  } else if (open.attributes.flags & ~kSupportedAttributes || open.flags & ~kSupportedOpenFlags) {
+    refused = Status(EOPNOTSUPP);
+  }
+  if (!refused) SendStatus(id, SSH_FX_OP_UNSUPPORTED, refused.GetReport());
+  return refused;
+}
+
+void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  Trace(msg::OpenDirectoryRequested, path);
+  const auto refuse = [this, id, path](const Status& status) {
+    Log(msg::SftpDirectoryNotOpened, path, status);
+    SendStatus(id, status);
+  };
+  // A boolean and two numbers more ask to hear of changes instead of a listing.
+  constexpr size_t kWatchSize = 9;
+  if (request.GetRemaining() >= kWatchSize) return refuse(Status(msg::CallNotImplemented));
+  files_->OpenDirectory(path, [=, this, turn = Turn(*this)](const Status& status, auto directory) {
+    status ? AddHandle(id, std::move(*directory)) : refuse(status);
+  });
+}
+
+// ---- Reading. ----
+
+void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
+  const auto file = ReadHandle<IFileHandle>(id, request);
+  if (!file) return;
+  uint64_t offset;
+  uint32_t length;
+  request.GetUInt64(&offset);
+  request.GetUInt32(&length);
+  length = std::min(length, kLongestRead);
+
+  if (packets_->GetQueuedBytes() > GetServerConfig()->SFTPSendQueueByteLimit) {
+    const Status full(msg::SftpQueueFull);
+    Log(msg::SftpNotRead, length, file->GetRealPath(), full);
+    return SendStatus(id, full);
+  }
+
+  // The file's bytes go right where they are sent from.
+  constexpr size_t kHeadSize = 13;
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_DATA, id, kHeadSize + length);
+  reply->PutUInt32(0);
+  uint8_t* const room = reply->PutRoom(length);
+  file->Read({room, length}, offset, IFileHandle::Counting::Transfer,
+             [=, this, turn = Turn(*this)](const Status& status, std::optional<size_t> count) {
+               if (!status) {
+                 if (status.GetId() != msg::EndOfFile) {
+                   Log(msg::SftpNotRead, length, file->GetRealPath(), status);
+                 }
+                 return SendStatus(id, status);
+               }
+               reply->PutUInt32At(kHeadSize - sizeof length, static_cast<uint32_t>(*count));
+               reply->Truncate(kHeadSize + *count);
+               // Unsent replies are counted by their length: none may keep much more room.
+               Send(*count < length / 4 ? MakeObject<SSHPacket>(*reply) : reply);
+             });
+}
+
+// ---- Writing: the data goes to the file as it arrives. ----
+
+bool SftpSubsystem::IsStreamed(SSHPacket& header) {
+  return isInitialized_ && header.GetView()[sizeof(uint32_t)] == SSH_FXP_WRITE;
+}
+
+void SftpSubsystem::OnStreamHeader(SSHPacket& header) {
+  uint32_t size, id;
+  header.GetUInt32(&size);
+  header.Skip(1);
+  header.GetUInt32(&id);
+  Trace(msg::WriteRequested);
+  auto file = ReadHandle<IFileHandle>(id, header);
+  if (!file) return;  // what follows is passed over
+  uint64_t offset;
+  uint32_t length;
+  header.GetUInt64(&offset);
+  header.GetUInt32(&length);
+  if (length > size + sizeof size - header.GetLength()) return SendBadMessage(id);
+  write_ = {id, std::move(file), offset, length, length, {}};
+}
+
+void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) {
+  if (!write_) return;
+  data = data.first(std::min<size_t>(data.size(), write_->left));
+  if (data.empty()) return;
+  write_->file->Write(data, &holder, write_->offset,
+                      [this, turn = Turn(*this)](const Status& status) {
+                        if (!status && write_) write_->status = status;
+                      });
+  write_->offset += data.size();
+  write_->left -= static_cast<uint32_t>(data.size());
+}
+
+void SftpSubsystem::OnStreamEnd() {
+  if (!write_) return;
+  const Write write = *std::exchange(write_, std::nullopt);
+  const VString& path = write.file->GetRealPath();
+  if (!write.status) Log(msg::SftpNotWritten, write.length, path, write.status);
+  SendStatus(write.id, write.status);
+}
+
+// One that is too short to be streamed.
+void SftpSubsystem::AnswerWrite(uint32_t id, SSHPacket& request) {
+  if (ReadHandle<IFileHandle>(id, request)) SendBadMessage(id);
+}
+
+// ---- Attributes. ----
+
+void SftpSubsystem::AnswerFStat(uint32_t id, SSHPacket& request) {
+  const auto file = ReadHandle<IFileHandle>(id, request);
+  if (!file) return;
+  const uint32_t attributes = ReadWantedAttributes(request);
+  file->Stat(attributes, MakeStatAnswer(id, file->GetRealPath()));
+}
+
+void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
+  const auto file = ReadHandle<IFileHandle>(id, request);
+  if (!file) return;
+  const VString& path = file->GetRealPath();
+  if (IsDenied(id, sftp_command::kFSetStat, path)) return;
+  SftpAttrib attributes(version_);
+  Status status = ReadAttributes(id, request, attributes);
+  if (status && version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
+    status = Status(msg::SftpNotSupported);
+    SendStatus(id, status);
+  }
+  if (!status) return Log(msg::SftpNotChanged, path, status);
+  file->SetStat(attributes, MakeChangeAnswer(id, path, attributes));
+}
+
+// ---- Directories and text. ----
+
+void SftpSubsystem::AnswerReadDirectory(uint32_t id, SSHPacket& request) {
+  constexpr size_t kMostEntries = 50;
+  const auto directory = ReadHandle<IDirectoryHandle>(id, request);
+  if (!directory) return;
+  directory->GetNextEntries(
+      kMostEntries, [=, this, turn = Turn(*this)](const Status& status,
+                                                  const std::vector<DirectoryEntry>& entries) {
+        SendEntries(id, status, entries);
+      });
+}
+
+void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
+                                const std::vector<DirectoryEntry>& entries) {
+  const bool isLast = status.GetId() == msg::NoMoreFiles;
+  if (isLast && entries.empty()) return SendStatus(id, status);
+  if (!status && !isLast) return SendStatus(id, SSH_FX_FAILURE, status.GetReport());
+
+  const uint32_t columns = session_->GetConfig()->UseUNIXFormatForSFTPFileListing
+                               ? long_name::kColumns | long_name::kSlash
+                               : long_name::kSlash | long_name::kFullDate;
+  constexpr size_t kUsualEntrySize = 200;
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id, entries.size() * kUsualEntrySize);
+  reply->PutUInt32(static_cast<uint32_t>(entries.size()));
+  for (const DirectoryEntry& entry : entries) {
+    reply->PutString(entry.name);
+    if (version_ <= 3) {
+      const VUnicodeString line =
+          FormatSftpLongName(PathToText(entry.name), entry.attributes, columns);
+      reply->PutUTF8String(line.c_str());
+    }
+    PutAttributes(*reply, entry.attributes);
+  }
+  if (version_ >= 6 && isLast) reply->PutBoolean(true);
+  Send(reply);
+}
+
+void SftpSubsystem::AnswerTextSeek(uint32_t id, SSHPacket& request) {
+  const auto file = ReadHandle<SftpTextFileHandle>(id, request);
+  if (!file) return;
+  uint64_t line;
+  request.GetUInt64(&line);
+  const Status status = file->TextSeek(line);
+  if (!status) Log(msg::SftpLineNotFound, line, file->GetRealPath(), status);
+  SendStatus(id, status);
+}

@@ -1,0 +1,225 @@
+// Requests that name files by their paths.
+
+#include <cerrno>
+#include <climits>
+
+#include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpTurn.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/IVirtualRootBackEnd.h"
+#include "ssh/sftp/SftpNames.h"
+
+using namespace SSH2;
+
+// ---- Attributes. ----
+
+// Up to version 3 clients get what there is.
+uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
+  uint32_t attributes = sftp_attr::kSize | sftp_attr::kAccessTime | sftp_attr::kModifyTime;
+  if (version_ > 3) request.GetUInt32(&attributes);
+  return attributes;
+}
+
+AttribCompletion SftpSubsystem::MakeStatAnswer(uint32_t id, const VString& path) {
+  return [=, this, turn = Turn(*this)](const Status& status, const auto& attributes) {
+    if (status) return SendAttributes(id, *attributes);
+    Log(msg::SftpNotExamined, path, GetUserName(), status);
+    SendStatus(id, status);
+  };
+}
+
+void SftpSubsystem::AnswerStat(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  const uint32_t attributes = ReadWantedAttributes(request);
+  files_->Stat(path, attributes, MakeStatAnswer(id, path));
+}
+
+void SftpSubsystem::AnswerLStat(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  const uint32_t attributes = ReadWantedAttributes(request);
+  files_->LStat(path, attributes, MakeStatAnswer(id, path));
+}
+
+StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& path,
+                                                 const SftpAttrib& attributes) {
+  return [=, this, turn = Turn(*this)](const Status& status) {
+    status ? LogChanges(attributes, path) : Log(msg::SftpNotChanged, path, status);
+    SendStatus(id, status);
+  };
+}
+
+void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path) const {
+  if (attributes.Has(sftp_attr::kOwnerGroup)) {
+    const VUnicodeString &owner = attributes.owner, &group = attributes.group;
+    if (!owner.IsEmpty()) Log(msg::SftpOwnerChanged, GetUserName(), path, owner);
+    if (!group.IsEmpty()) Log(msg::SftpGroupChanged, GetUserName(), path, group);
+  }
+  if (!attributes.Has(sftp_attr::kPermissions)) return;
+  VReportMessageParams message = MakeMessage(msg::SftpPermissionsChanged, GetUserName(), path);
+  message.AddFormattedInsert(L"%1!03o!", attributes.permissions & 07777);
+  LogReport(topic::kSftp, message);
+}
+
+void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  if (IsDenied(id, sftp_command::kSetStat, path)) return;
+  SftpAttrib attributes(version_);
+  if (const Status read = ReadAttributes(id, request, attributes); !read) {
+    return Log(msg::SftpNotChanged, path, read);
+  }
+  // Older clients send along what they don't know to be of no use.
+  if (version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
+    return SendStatus(id, Status(EOPNOTSUPP));
+  }
+  files_->SetStat(path, attributes, MakeChangeAnswer(id, path, attributes));
+}
+
+// ---- Names. ----
+
+void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  if (IsDenied(id, sftp_command::kRemove, path)) return;
+  files_->DeleteFile(
+      path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
+        if (status) {
+          Log(msg::SftpFileDeleted, GetUserName(), path);
+        } else if (reason.empty()) {
+          Log(msg::SftpFileNotDeleted, path, status);
+        } else {
+          Log(msg::SftpFileNotDeletedFor, path, reason, status);
+        }
+        SendStatus(id, status);
+      });
+}
+
+void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  const auto log = [this, path](const Status& status) {
+    if (status) return Log(msg::SftpDirectoryCreated, GetUserName(), path);
+    Log(msg::SftpDirectoryNotCreated, GetUserName(), path, status);
+  };
+  SftpAttrib attributes(version_);
+  if (const Status read = ReadAttributes(id, request, attributes); !read) return log(read);
+  files_->CreateDirectory(path, std::move(attributes),
+                          [=, this, turn = Turn(*this)](const Status& status) {
+                            log(status);
+                            SendStatus(id, status);
+                          });
+}
+
+void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  if (IsDenied(id, sftp_command::kRmdir, path)) return;
+  files_->DeleteDirectory(path, [=, this, turn = Turn(*this)](const Status& status) {
+    status ? Log(msg::SftpDirectoryDeleted, GetUserName(), path)
+           : Log(msg::SftpDirectoryNotDeleted, path, status);
+    SendStatus(id, status);
+  });
+}
+
+void SftpSubsystem::AnswerRename(uint32_t id, SSHPacket& request) {
+  Rename(id, request, 0, "");
+}
+
+void SftpSubsystem::AnswerPosixRename(uint32_t id, SSHPacket& request) {
+  Rename(id, request, rename_flag::kOverwrite | rename_flag::kAtomic, "(posix-rename@openssh.com)");
+}
+
+// `marker` ends what is logged.
+void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* marker) {
+  VString from, to;
+  request.GetString(from);
+  request.GetString(to);
+  if (version_ >= 5) request.GetUInt32(&flags);
+  Trace(msg::RenameRequested, from, to, marker);
+  if (IsDenied(id, sftp_command::kRename, from)) return;
+  files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
+    status ? Log(msg::SftpRenamed, GetUserName(), from, to, marker)
+           : Log(msg::SftpNotRenamed, from, to, status, marker);
+    SendStatus(id, status);
+  });
+}
+
+// ---- Links. ----
+
+// Of a name of which nothing else is known.
+static SftpAttrib MakeUnknownAttributes(uint32_t version) {
+  SftpAttrib attributes(version);
+  attributes.type = SftpFileType::Unknown;
+  return attributes;
+}
+
+void SftpSubsystem::AnswerReadLink(uint32_t id, SSHPacket& request) {
+  VString path;
+  request.GetString(path);
+  files_->ReadLink(path, [=, this, turn = Turn(*this)](const Status& status, const auto& target) {
+    if (status) return SendName(id, *target, MakeUnknownAttributes(version_));
+    Log(msg::SftpLinkNotRead, path, status);
+    SendStatus(id, status);
+  });
+}
+
+void SftpSubsystem::AnswerSymlink(uint32_t id, SSHPacket& request) {
+  VString link, target;
+  request.GetString(target);
+  request.GetString(link);
+  CreateLink(id, link, target, /*symbolic=*/true);
+}
+
+void SftpSubsystem::AnswerLink(uint32_t id, SSHPacket& request) {
+  VString link, target;
+  bool symbolic;
+  request.GetString(link);
+  request.GetString(target);
+  request.GetBoolean(&symbolic);
+  CreateLink(id, link, target, symbolic);
+}
+
+void SftpSubsystem::CreateLink(uint32_t id, const VString& link, const VString& target,
+                               bool symbolic) {
+  if (IsDenied(id, sftp_command::kLink, link)) return;
+  files_->CreateLink(link, target, symbolic, [=, this, turn = Turn(*this)](const Status& status) {
+    if (!status) Log(msg::SftpNotLinked, link, target, status);
+    SendStatus(id, status);
+  });
+}
+
+// ---- Where a path leads. ----
+
+// The path may come in parts, each of which goes on from where the one before has led.
+void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
+  enum Check : uint8_t { kNone = 1, kIfItExists = 2, kAlways = 3 };
+  uint8_t check = version_ <= 5 ? kIfItExists : kNone;
+  VString path, part;
+  (void)files_->GetDefaultDirectory(path);  // without one, relative paths fail
+  request.GetString(part);
+  const SSHPacketNoThrowScope noThrow(request);
+  request.GetByte(&check);
+
+  SftpAttrib attributes = MakeUnknownAttributes(version_);
+  do {
+    Status status = files_->ComposeClientPath(part, path);
+    if (status && part.length() > PATH_MAX) status = Status(ENAMETOOLONG);
+    if (!status) return SendStatus(id, status);
+    path = part;
+    if (check == kNone) continue;
+
+    CompletionWaiter waiter;
+    std::optional<VirtualFileSystem::CanonicalPath> canonical;
+    files_->Realpath(path, waiter.GetCompletion(canonical));
+    status = waiter.Wait();
+    if (!status && check == kAlways) return SendStatus(id, status);
+    attributes = MakeUnknownAttributes(version_);
+    if (!status) continue;
+    path = canonical->path;
+    if (canonical->attributes) attributes = *canonical->attributes;
+  } while (request.GetString(part));
+  SendName(id, path, attributes);
+}

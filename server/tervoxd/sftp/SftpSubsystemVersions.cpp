@@ -1,0 +1,212 @@
+// How both sides agree on a version, and what they tell of themselves.
+
+#include <algorithm>
+#include <system_error>
+
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpTurn.h"
+
+using namespace SSH2;
+
+static constexpr uint32_t kOldestVersion = 3, kNewestVersion = 6;
+
+static constexpr char kVersions[] =
+    "3,4,5,6,draft-ietf-secsh-filexfer-11@" VENDOR_DOMAIN ",partial-v6@" VENDOR_DOMAIN;
+
+void SftpSubsystem::AnswerInit(SSHPacket& init) {
+  uint32_t offered;
+  init.GetUInt32(&offered);
+  isInitialized_ = true;
+  Trace(msg::InitRequested);
+  if (offered > kNewestVersion) Log(msg::SftpClientIsNewer);
+  Log(msg::SftpInitialized, offered);
+  if (!ChooseVersion(offered)) return Close();
+
+  if (version_ >= 3) {
+    const SSHPacketNoThrowScope noThrow(init);
+    VString name;
+    SSHPacket::Bytes data;
+    while (init.GetString(name)) {
+      if (!init.GetStringInPlace(&data)) {
+        Log(msg::SftpExtensionWithoutData, name);
+        break;
+      }
+      ReadExtensionPair(name, data);
+    }
+  }
+  SetUpRoots();
+}
+
+bool SftpSubsystem::ChooseVersion(uint32_t offered) {
+  const uint32_t configured = session_->GetConfig()->ForceSftpVersion;
+  SetVersion(std::min(offered, kNewestVersion));
+  if (configured == 0) return true;
+
+  const uint32_t forced = std::clamp(configured, kOldestVersion, kNewestVersion);
+  if (offered < forced) {
+    VReportMessageParams refusal(msg::SftpVersionForced);
+    AddInsert(refusal, forced);
+    SendStatus(/*id=*/0, SSH_FX_FAILURE, refusal);
+    Log(msg::SftpVersionForcedLog, forced);
+    return false;
+  }
+  SetVersion(forced);
+  maySelectVersion_ = false;
+  return true;
+}
+
+void SftpSubsystem::SetVersion(uint32_t version) {
+  version_ = requestVersion_ = version;
+  files_->SetAttributeVersion(version);
+}
+
+void SftpSubsystem::SetUpRoots() {
+  try {
+    const Impersonator attempt(*user_);
+  } catch (const std::system_error& error) {
+    Log(msg::SftpImpersonationFailed, Status(static_cast<uint32_t>(error.code().value())));
+    return Close();
+  }
+  Log(msg::SftpSendingVersion, version_);
+  if (files_->IsReady()) return SendVersion();  // the client begins anew
+  files_->SetupConfiguredRoots([this, turn = Turn(*this)](const Status&, const Status& forClient) {
+    if (forClient) return SendVersion();
+    const VString text = VUnicodeToUTF8(forClient.GetReport().GetSingleLineText());
+    if (IChannel* const channel = packets_->GetChannel()) {
+      channel->SendExtendedData(kExtendedDataStderr,
+                                {reinterpret_cast<const uint8_t*>(text.c_str()), text.length()});
+    }
+    Close();
+  });
+}
+
+// ---- What the server tells. ----
+
+static void PutExtension(SSHPacket& version, const char* name, const SSHPacket& data) {
+  version.PutString(name);
+  version.PutPacket(data);
+}
+
+template <class Text>
+static SSHPacket MakeString(const Text& text) {
+  SSHPacket string;
+  string.PutString(text);
+  return string;
+}
+
+void SftpSubsystem::SendVersion() {
+  const auto reply = MakeObject<SSHPacket>(2048);
+  reply->PutUInt32(0);
+  reply->PutByte(SSH_FXP_VERSION);
+  reply->PutUInt32(version_);
+  if (version_ >= 3) PutExtensions(*reply);
+  Send(reply);
+}
+
+void SftpSubsystem::PutExtensions(SSHPacket& version) const {
+  PutExtension(version, "newline@" VENDOR_DOMAIN, MakeString("\n"));
+  if (version_ >= 4) {
+    version.PutString("newline");
+    version.PutString("\n");
+  }
+
+  SSHPacket fileSystem;
+  fileSystem.PutUInt32(3);
+  fileSystem.PutString("/");
+  fileSystem.PutUInt32(0);
+  PutExtension(version, "default-fs-attribs@" VENDOR_DOMAIN, fileSystem);
+
+  version.PutString("posix-rename@openssh.com");
+  version.PutString("1");
+  PutExtension(version, "supported", ListCapabilities(/*isSecondForm=*/false));
+  PutExtension(version, "supported2", ListCapabilities(/*isSecondForm=*/true));
+
+  SSHPacket vendor;
+  vendor.PutString("Marvoss Software, Inc.");
+  vendor.PutString("Tervox");
+  vendor.PutUTF8String(FormatVersionText(kProductVersion).c_str());
+  vendor.PutUInt16(kProductVersion.major);
+  vendor.PutUInt16(kProductVersion.minor);
+  vendor.PutUInt32(kProductVersion.build);
+  PutExtension(version, "vendor-id", vendor);
+
+  if (maySelectVersion_) {
+    version.PutString("versions");
+    if (takesPlainVersions_) {
+      version.PutString(kVersions);
+    } else {
+      version.PutPacket(MakeString(kVersions));
+    }
+  }
+  version.PutString("statvfs@openssh.com");
+  version.PutString("2");
+}
+
+SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
+  constexpr uint32_t kSupportedAccess = 0x1F01FF;
+  SSHPacket list;
+  list.PutUInt32(kSupportedAttributes);
+  list.PutUInt32(0);  // attribute bits
+  list.PutUInt32(kSupportedOpenFlags);
+  list.PutUInt32(isSecondForm ? 0 : kSupportedAccess);
+  list.PutUInt32(kLongestRead);
+  if (isSecondForm) {
+    list.PutUInt16(0);  // ways to block others from an open file
+    list.PutUInt16(0);  // and to lock parts of it
+    list.PutUInt32(0);  // extensions of attributes
+    list.PutUInt32(std::size(kExtensions) + 1);
+  }
+  for (const ExtensionType& extension : kExtensions) list.PutString(extension.name);
+  list.PutString("check-file");  // as the drafts call both of its requests
+  return list;
+}
+
+// ---- What the client chooses. ----
+
+void SftpSubsystem::AnswerVersionSelect(uint32_t id, SSHPacket& request) {
+  if (!maySelectVersion_) {
+    SendStatus(id, SSH_FX_FAILURE, VReportMessageParams(msg::SftpRenegotiation));
+    Log(msg::SftpRenegotiationLog);
+    return Close();
+  }
+  VString name;
+  {
+    const SSHPacketNoThrowScope noThrow(request);
+    request.GetString(name);
+  }
+  Log(msg::SftpVersionSelected, name);
+
+  if (name == "partial-v6@" VENDOR_DOMAIN) {
+    requestVersion_ = 6;
+  } else if (name == "draft-ietf-secsh-filexfer-11@" VENDOR_DOMAIN) {
+    SetVersion(6);
+  } else if (name.length() == 1 && name[0] >= '3' && name[0] <= '6') {
+    SetVersion(name[0] - '0');
+  } else {
+    SendStatus(id, SSH_FX_BAD_MESSAGE, VReportMessageParams(msg::SftpNotSupported));
+    Log(msg::SftpVersionNotSupported);
+    return Close();
+  }
+  SendStatus(id, Status());
+}
+
+void SftpSubsystem::AnswerVendorId(uint32_t id, SSHPacket& request) {
+  ReadVendor(request);
+  SendStatus(id, Status());
+}
+
+void SftpSubsystem::ReadVendor(SSHPacket& fields) {
+  for (VUnicodeString* text :
+       {&clientVendor_.name, &clientVendor_.product, &clientVendor_.version}) {
+    fields.GetUTF8String(*text, /*sanitize=*/false);
+  }
+  if (!fields.GetUInt64(&clientVendor_.build)) return;
+  VReportMessageParams message = MakeMessage(msg::SftpClientVendor, clientVendor_.name,
+                                             clientVendor_.product, clientVendor_.version);
+  message.AddFormattedInsert(L"%1!08x!", clientVendor_.build >> 32);
+  message.AddFormattedInsert(L"%1!08x!", clientVendor_.build & UINT32_MAX);
+  LogReport(topic::kSftp, message);
+}

@@ -1,0 +1,154 @@
+#include "config/accounts/AccessControlList.h"
+
+#include <gtest/gtest.h>
+#include <pwd.h>
+
+#include "Library/VUtils/log/Report.h"
+#include "config/accounts/AccountMessages.h"
+#include "config/accounts/UserDatabaseFile.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
+
+// Stands in for the C library's, so that the account database can fail.
+static int accountsError = 0;
+extern "C" passwd* getpwnam(const char* name) {
+  static passwd entry;
+  static char texts[4096];
+  passwd* found = nullptr;
+  errno = accountsError ? accountsError : getpwnam_r(name, &entry, texts, sizeof texts, &found);
+  return found;
+}
+
+namespace {
+
+constexpr uint32_t kNoAccount = 4711;
+
+class TestUser : public IUserInfo {
+ public:
+  explicit TestUser(uint32_t id) : id_(id) {}  // and a group of that number
+  explicit TestUser(const UserDatabaseEntity& internal)
+      : identifier_(internal.GetSecurityIdentifier()) {}
+
+  bool MatchesUser(uid_t uid) const override { return uid == id_; }
+  bool MatchesGroup(gid_t gid) const override { return gid == id_; }
+  bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override {
+    return identifier == identifier_;
+  }
+
+ private:
+  uint32_t id_ = kNoAccount;
+  VSecurityIdentifier identifier_;
+};
+
+class AccessControlListTest : public testing::Test {
+ protected:
+  AccessControlListTest() {
+    CarryMessages({kAccountMessages});
+    log_->AddTopic(topic::kWarning, L"warn");
+    GetReportRouter().AddDestination(log_.Get());
+  }
+  ~AccessControlListTest() override { GetReportRouter().RemoveDestination(log_.Get()); }
+
+  bool Resolve(AccessControlList::Scope scope = AccessControlList::Scope::All) {
+    return list_.ResolveEntries(&database_, scope, error_);
+  }
+  TestUser AddInternalUser(const wchar_t* name) {
+    UserDatabaseUser user;
+    user.SetName(name, error_);
+    EXPECT_TRUE(database_.AddUser(user, error_));
+    return TestUser(*database_.GetUser(name));
+  }
+
+  const VUnknownPointer<RecordingDestination> log_ = MakeObject<RecordingDestination>();
+  UserDatabaseFile database_;
+  AccessControlList list_;
+  VReportMessageParams error_;
+  const TestUser root_{0};
+  const TestUser stranger_{kNoAccount};
+};
+
+TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 1));
+  list_.AddAllowEntry("*", false, 0x1);
+  list_.AddAllowEntry("root", true, 0x2);
+  list_.AddAllowEntry("root", false, 0x4);
+  list_.AddAllowEntry("root", false, 0x18);
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 1));  // nothing is resolved yet
+  ASSERT_TRUE(Resolve());
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1F));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x3F));
+  EXPECT_TRUE(list_.IsAccessAllowed(stranger_, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(stranger_, 0x3));
+
+  // One entry, and not a group's.
+  EXPECT_TRUE(list_.IsGrantedByUserEntry(root_, 0x14));
+  EXPECT_FALSE(list_.IsGrantedByUserEntry(root_, 0x2));
+  EXPECT_FALSE(list_.IsGrantedByUserEntry(root_, 0x5));
+
+  list_.AddDenyEntry("root", true, 0x8);
+  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x9));
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x17));
+  list_.Clear();
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 1));
+}
+
+TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
+  const TestUser internal = AddInternalUser(L"Root");
+  list_.AddAllowEntry("root", false, 0x1);
+  list_.AddAllowEntry("root", true, 0x2);  // a user there, so not the system's group either
+  list_.AddAllowEntry("ALL_INTERNAL_USERS", true, 0x4);
+  ASSERT_TRUE(Resolve());
+  EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x2));
+  const TestUser member(database_.GetAllUsersGroup());
+  EXPECT_TRUE(list_.IsAccessAllowed(member, 0x4));
+
+  // With the database switched off the names are the system's again.
+  ASSERT_TRUE(list_.ResolveEntries(nullptr, AccessControlList::Scope::All, error_));
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3));
+  EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
+}
+
+TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
+  list_.AddAllowEntry("*", false, 0x1);
+  list_.AddDenyEntry("tervox-late", false, 0x1);
+  ASSERT_TRUE(Resolve());
+  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  EXPECT_EQ(log_->texts,
+            std::vector<std::string>{
+                "1 Parse ACL: Could not resolve user name tervox-late: User name not found\n"});
+
+  const TestUser late = AddInternalUser(L"tervox-late");
+  EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
+  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
+}
+
+TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
+  list_.AddAllowEntry("*", false, 0x1);
+  list_.AddDenyEntry("root", false, 0x1);
+  accountsError = EIO;
+  EXPECT_FALSE(Resolve());
+  EXPECT_STREQ(error_.GetText(),
+               L"Parse ACL: Could not resolve user name root: Input/output error\n");
+  accountsError = 0;
+  ASSERT_TRUE(Resolve());
+  EXPECT_EQ(error_.GetMessageId(), 0u);
+
+  accountsError = EIO;
+  EXPECT_TRUE(Resolve());
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));  // as it was resolved before
+  accountsError = ESRCH;
+  EXPECT_TRUE(Resolve());
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));  // the account is gone
+  accountsError = 0;
+
+  list_.AddAllowEntry("*", true, 0x1);
+  EXPECT_TRUE(Resolve());
+  list_.AddDenyEntry("*", true, 0x1);
+  EXPECT_FALSE(Resolve());
+  EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
+}
+
+}  // namespace

@@ -1,0 +1,227 @@
+#include <sys/stat.h>
+
+#include "server/tervoxd/channels/SubsystemRegistry.h"
+#include "server/tervoxd/channels/TerminalModes.h"
+#include "ssh/keys/PublicKey.h"
+#include "tests/server/tervoxd/channels/SessionFixture.h"
+
+namespace {
+
+using SSH2::Lines;
+
+constexpr char kNoModes[] = "";
+
+struct SessionChannel : SessionChannelTest {
+  // Programs wait here until the test lets them go on.
+  std::string gate = folder / "gate";
+  SessionChannel() { mkfifo(gate.c_str(), 0600); }
+  void OpenGate() { WriteTestFile(gate, "\n"); }
+
+  // As the key says with which the user has logged in.
+  void AllowOnly(const wchar_t* attribute, const wchar_t* value) {
+    auto key = SSH2::CreatePublicKey("ssh-ed25519");
+    key->SetAttribute(attribute, value);
+    session->user->SetAuthenticatedKey(std::move(key));
+  }
+};
+
+TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
+  RegisterSubsystem("refusing", [](auto&&...) { return VUnknownPointer<IUnknown>(); });
+  Open();
+  const std::string success = "success 7", failure = "failure 7";
+  const auto expect = [&](const std::string& answer, const char* name, const auto&... fields) {
+    Request(name, fields...);
+    EXPECT_EQ(connection.TakeSent(), Lines{answer}) << name;
+  };
+  expect(failure, "exec");
+  expect(failure, "subsystem");
+  expect(failure, "subsystem", "unknown");
+  expect(failure, "subsystem", "refusing");
+  expect(failure, "signal", "KILL");
+  expect(failure, "window-change", 80, 24, 0, 0);
+  expect(failure, "env", "MVX_MODE");
+  expect(success, "env", "MVX_MODE", "1");
+  expect(failure, "env", "LANG", "C");
+  expect(failure, "env", "MVX_A=1\nB", "2");
+  expect(failure, "env", std::string("MVX_A\0B", 7), "2");
+  expect(failure, "pty-req", "xterm", 80, 24, 0);
+  expect(success, "pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  expect(failure, "pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  expect(success, "window-change", 132, 50, 0, 0);
+  expect(failure, "window-change", 132);
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00", 0);  // not allowed
+  session->config->X11AllowForwarding.SetValue(true);
+  session->config->X11ListenAddresses.SetValue({L"127.0.0.1"});
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1");
+  // These would be commands to xauth.
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00\nremove :0", 0);
+  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1\n", "00", 0);
+
+  Request("exec", "echo $(stty size) $TERM $MVX_MODE; read x");
+  EXPECT_EQ(RunUntil("data")[0], success);
+  expect(failure, "exec", "true");
+  expect(failure, "shell");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_DATA, 0, "\n");
+  RunUntil("close");
+  EXPECT_EQ(connection.data, "50 132 xterm 1\r\n\r\n");
+}
+
+TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
+  config->SubsystemList.SetValue({L"allowed=echo allowed", L"other=echo other"});
+  const struct {
+    const wchar_t *attribute, *value;
+    const char *request, *wanted, *output;
+  } cases[] = {
+      {L"X-Command", L"echo forced", "shell", "", "forced\n"},
+      {L"X-Command", L"echo forced", "exec", "echo mine", "forced\n"},
+      {L"X-Command", L"echo forced", "subsystem", "allowed", ""},
+      {L"X-Subsystem", L"allowed", "shell", "", ""},
+      {L"X-Subsystem", L"allowed", "exec", "echo mine", ""},
+      {L"X-Subsystem", L"allowed", "subsystem", "other", ""},
+      {L"X-Subsystem", L"allowed", "subsystem", "allowed", "allowed\n"},
+  };
+  for (const auto& test : cases) {
+    AllowOnly(test.attribute, test.value);
+    connection.data.clear();
+    Open();
+    Request(test.request, test.wanted);
+    RunUntil("close");
+    EXPECT_EQ(connection.data, test.output) << test.attribute << ' ' << test.request;
+    connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+  }
+}
+
+TEST_F(SessionChannel, RunsNothingWithoutAPamSession) {
+  SetPamService("session required pam_deny.so");
+  session->user = LogInAs("root");
+  Open();
+  Request("exec", "echo mine");
+  EXPECT_EQ(connection.TakeSent(), (Lines{"failure 7", "close 7"}));
+}
+
+TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
+  WriteTestFile(folder / "motd", "Hello\nthere");
+  session->config->MOTDPath.SetValue(Wide(folder / "motd"));
+  session->user->SetPamMessage("Expires soon");
+  AllowOnly(L"X-Command", L"echo program");
+  Open(/*window=*/5);
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("shell");
+  RunUntil("request 7 exit-status");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 100);
+  RunUntil("close");
+  EXPECT_EQ(connection.data, "Hello\r\nthere\r\nExpires soon\r\nprogram\r\n");
+}
+
+TEST_F(SessionChannel, SendsNoMoreThanTheClientTakes) {
+  Open(/*window=*/5);
+  Request("exec", "printf 123456789; printf error >&2");
+  RunUntil("request 7 exit-status");
+  EXPECT_EQ(connection.data, "12345");
+  for (int i = 0; i < 9; ++i) connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 1);
+  const Lines last = RunUntil("close");
+  EXPECT_EQ(connection.data, "123456789");
+  EXPECT_EQ(last[last.size() - 2], "eof 7");
+}
+
+TEST_F(SessionChannel, HoldsTheProgramWhileTheLineIsSlow) {
+  Open(/*window=*/UINT32_MAX);
+  connection.isStuck = true;
+  Request("exec", "yes; echo done");
+  for (int turn = 0; turn < 50; ++turn) loop.selector->RunOnce(nullptr, 10);
+  connection.isStuck = false;
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);  // which ends the program
+  EXPECT_GT(connection.data.size(), 100'000u);
+  EXPECT_LT(connection.data.size(), 500'000u);
+}
+
+TEST_F(SessionChannel, HoldsTheClientWhileTheProgramDoesNotRead) {
+  constexpr size_t kSize = 10'000'000;
+  Open();
+  Request("exec", "read x < " + gate + "; wc -c");
+  RunUntil("adjust");
+  Send(kSize);
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_EOF, 0);
+  loop.selector->RunOnce(nullptr, 10);
+  EXPECT_EQ(connection.TakeSent(), Lines());
+  OpenGate();
+  RunUntil("adjust");
+  RunUntil("close");
+  EXPECT_EQ(connection.data, std::to_string(kSize) + "\n");
+}
+
+TEST_F(SessionChannel, LetsAProgramCloseItsInput) {
+  Open();
+  Request("exec", "exec <&-; echo closed; read x < " + gate + "; seq 100000 | tail -1");
+  RunUntil("data 7 closed");
+  Send(10'000'000);
+  RunUntil("adjust");
+  OpenGate();
+  RunUntil("close");
+  EXPECT_EQ(connection.data, "closed\n100000\n");
+}
+
+TEST_F(SessionChannel, WritesWhatCameBeforeTheClose) {
+  constexpr size_t kSize = 1'000'000;
+  const std::string path = folder / "file";
+  Open();
+  Request("exec", "read x < " + gate + "; cat > " + path);
+  RunUntil("adjust");
+  Send(kSize);
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+  OpenGate();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (ReadTestFile(path).size() < kSize && std::chrono::steady_clock::now() < end) {
+    loop.selector->RunOnce(nullptr, 10);
+  }
+  EXPECT_EQ(ReadTestFile(path).size(), kSize);
+}
+
+TEST_F(SessionChannel, EmptiesATerminalThatOthersHaveOpen) {
+  Open(/*window=*/100);
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("exec", "trap '' HUP; (read x < " + gate + "; echo late) & seq -w 1000");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 1000);
+  RunUntil("request 7 exit-status");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 100'000);
+  RunUntil("close");
+  EXPECT_EQ(connection.data.size(), 6000u);
+  EXPECT_TRUE(connection.data.ends_with("\n1000\r\n"));
+  OpenGate();
+}
+
+// Such as one that asks for a password while its streams are files.
+TEST_F(SessionChannel, HearsAProgramThatComesBackToItsTerminal) {
+  Open();
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("exec", "echo; exec <&- >&- 2>&-; read x < " + gate + "; seq -w 10000 > /dev/tty");
+  RunUntil("data");
+  loop.selector->RunOnce(nullptr, 100);
+  OpenGate();
+  RunUntil("close");
+  EXPECT_EQ(connection.data.size(), 2 + 70'000u);
+}
+
+TEST(TerminalModes, AreTakenFromTheClient) {
+  const uint8_t modes[] = {3,   0, 0, 0,    8,     // VERASE
+                           1,   0, 0, 0,    255,   // VINTR: none
+                           53,  0, 0, 0,    0,     // ECHO
+                           36,  0, 0, 0,    1,     // ICRNL
+                           91,  0, 0, 0,    1,     // CS8
+                           93,  0, 0, 0,    1,     // PARODD, which is passed over
+                           129, 0, 0, 0x25, 0x80,  // 9600
+                           128, 0, 0, 0,    50,   0, 0, 0, 0, 1, 70, 0, 0, 0, 1};
+  termios attributes = {};
+  attributes.c_lflag = ECHO | ISIG;
+  attributes.c_cc[VINTR] = 3;
+  ApplyTerminalModes(modes, attributes);
+  EXPECT_EQ(attributes.c_cc[VERASE], 8);
+  EXPECT_EQ(attributes.c_cc[VINTR], _POSIX_VDISABLE);
+  EXPECT_EQ(attributes.c_lflag, static_cast<tcflag_t>(ISIG));
+  EXPECT_EQ(attributes.c_iflag, static_cast<tcflag_t>(ICRNL));
+  EXPECT_EQ(attributes.c_cflag & CSIZE, static_cast<tcflag_t>(CS8));
+  EXPECT_EQ(cfgetospeed(&attributes), static_cast<speed_t>(B9600));
+  EXPECT_EQ(attributes.c_oflag, 0u);
+}
+
+}  // namespace

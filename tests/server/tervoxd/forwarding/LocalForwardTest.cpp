@@ -1,0 +1,80 @@
+#include "server/tervoxd/forwarding/LocalForward.h"
+
+#include "Library/VUtils/net/VSelectSocket.h"
+#include "tests/server/session/SessionFixture.h"
+#include "tests/ssh/connection/FakeConnection.h"
+#include "tests/support/FakeSession.h"
+
+using namespace SSH2;
+
+namespace {
+
+class ForwardingServer final : public FakeServer {
+ public:
+  const VUnknownPointer<VSelector> selector = MakeObject<VSelector>();
+  FakeResolver resolver;
+
+  IHostnameResolver& GetHostnameResolver() override { return resolver; }
+  const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
+
+ private:
+  const SocketFactory socketFactory_ = [this] { return MakeObject<VSelectSocket>(selector.Get()); };
+};
+
+struct LocalForwardTest : testing::Test {
+  LocalForwardTest() { SetServerConfig(std::make_shared<KovelConfig>()); }
+  ~LocalForwardTest() override { SetServerConfig(nullptr); }
+
+  // The server's answer to a client who wants to be connected to a port where nobody listens.
+  Lines Open(const char* host) {
+    FakeConnection connection;
+    const auto channel = MakeObject<TcpChannel>(connection, *MakeObject<LocalForward>(*session));
+    connection.service->RegisterChannelType(
+        "direct-tcpip", [&](ITransportSink*, IPacketPump&, IChannelProcessor& opened) {
+          channel->Serve(opened);
+          return VUnknownPointer<IUnknown>(VUnknownPointer<IChannelSink>(channel));
+        });
+    connection.Receive(SSH_MSG_CHANNEL_OPEN, "direct-tcpip", 7, 1000, 32'768, host, 1, "", 0);
+    server.selector->RunOnce(nullptr, 0);
+    return connection.TakeSent();
+  }
+
+  const Lines kFiltered = {"refuse 7 1"}, kNotConnected = {"refuse 7 2"};
+  ForwardingServer server;
+  const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>();
+};
+
+TEST_F(LocalForwardTest, TargetsHaveOnlyNamesThatLeadBackToThem) {
+  session->portForwardFilters.AddEntry(L"H,allow,friend.example,0");
+  server.resolver.names = {{"127.0.0.1", "friend.example"}, {"127.0.0.2", "friend.example"}};
+  server.resolver.addresses = {{"friend.example", "127.0.0.1"}, {"other.example", "127.0.0.1"}};
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
+  EXPECT_EQ(Open("127.0.0.2"), kFiltered);
+  EXPECT_EQ(Open("127.0.0.3"), kFiltered);
+  EXPECT_EQ(Open("friend.example"), kNotConnected);
+  EXPECT_EQ(Open("other.example"), kFiltered);
+}
+
+TEST_F(LocalForwardTest, OtherNamesOfTargetsAreThoseThatWereAskedFor) {
+  session->portForwardFilters.AddEntry(L"H,allow,www.example,0");
+  server.resolver.addresses = {
+      {"www.example", "127.0.0.1"}, {"www", "127.0.0.1"}, {"www.client.example", "127.0.0.1"}};
+  server.resolver.canonicalNames = {{"www.example", "host.farm.example"},
+                                    {"www", "host.example"},
+                                    {"www.client.example", "host.example"}};
+  EXPECT_EQ(Open("www.example"), kNotConnected);
+  EXPECT_EQ(Open("www"), kNotConnected);
+  EXPECT_EQ(Open("www.client.example"), kFiltered);
+}
+
+TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
+  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
+  server.resolver.addresses = {{"friend.example", "127.0.0.1"}};
+  server.resolver.isSlow = true;
+  for (const char* const host : {"friend.example", "nobody.example"}) {
+    EXPECT_EQ(Open(host), Lines());
+    server.resolver.AnswerAtLast();
+  }
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/vfs/VfsMessages.h"
+#include "tests/server/tervoxd/sftp/SftpClient.h"
+#include "tests/support/TemporaryFolder.h"
+
+// A user who sees the whole file system; relative paths begin in his folder.
+class SftpTest : public testing::Test {
+ protected:
+  using SSHPacket = SSH2::SSHPacket;
+
+  SftpTest() {
+    CarryMessages({kPlatformMessages, kVfsMessages, kSftpServerMessages});
+    user->home = VUnicodeString(folder.GetPath().c_str());
+    SetServerConfig(session->config);
+  }
+  ~SftpTest() override { SetServerConfig(nullptr); }
+
+  // He may do all but what "SFTP Command Control" has for rights.
+  struct User : FakeUser {
+    bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
+      return &list != &GetServerConfig()->SFTPCommandControl.GetValue() || !(rights & denied);
+    }
+    bool ImpersonateRaw() override { return isThere; }
+    uint32_t denied = 0;
+    bool isThere = true;
+  };
+
+  const TemporaryFolder folder;
+  const VUnknownPointer<User> user = MakeObject<User>();
+  const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>(user);
+};

@@ -1,0 +1,59 @@
+#include "tests/server/tervoxd/sftp/SftpFixture.h"
+
+using namespace SSH2;
+
+using SftpMalformedTest = SftpTest;
+
+// Whatever a request lacks, it gets one answer, and the next one is served. Only an answer without
+// an id would help nobody.
+TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
+  const SSHPacket handle = SftpClient::Pack(4, 0), attributes = SftpClient::Pack(0, uint8_t{1});
+  const struct {
+    SftpMessage type;
+    SSHPacket fields;
+  } kRequests[] = {
+      {SSH_FXP_OPEN, SftpClient::Pack("file", 1, 2, attributes)},
+      {SSH_FXP_CLOSE, handle},
+      {SSH_FXP_READ, SftpClient::Pack(handle, uint64_t{0}, 1)},
+      {SSH_FXP_WRITE, SftpClient::Pack(handle, uint64_t{0}, "x")},
+      {SSH_FXP_LSTAT, SftpClient::Pack("file", 1)},
+      {SSH_FXP_FSTAT, SftpClient::Pack(handle, 1)},
+      {SSH_FXP_SETSTAT, SftpClient::Pack("file", attributes)},
+      {SSH_FXP_FSETSTAT, SftpClient::Pack(handle, attributes)},
+      {SSH_FXP_OPENDIR, SftpClient::Pack("folder")},
+      {SSH_FXP_READDIR, handle},
+      {SSH_FXP_REMOVE, SftpClient::Pack("file")},
+      {SSH_FXP_MKDIR, SftpClient::Pack("new", attributes)},
+      {SSH_FXP_RMDIR, SftpClient::Pack("folder")},
+      {SSH_FXP_REALPATH, SftpClient::Pack("file")},
+      {SSH_FXP_STAT, SftpClient::Pack("file", 1)},
+      {SSH_FXP_RENAME, SftpClient::Pack("file", "new", 0)},
+      {SSH_FXP_READLINK, SftpClient::Pack("file")},
+      {SSH_FXP_LINK, SftpClient::Pack("new", "file", true)},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("space-available", "file")},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("statvfs@openssh.com", "file")},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("home-directory", "root")},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("copy-file", "file", "new", false, attributes)},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("make-temp-folder", attributes)},
+      {SSH_FXP_EXTENDED,
+       SftpClient::Pack("check-file-name", "file", "md5", uint64_t{0}, uint64_t{0}, 0)},
+  };
+  WriteTestFile(folder / "file", "text");
+  std::filesystem::create_directory(folder / "folder");
+  SftpClient client(*session);
+  client.Begin(6);
+  client.Ask(SSH_FXP_OPEN, "file", 3, 2, attributes);
+  for (const auto& [type, fields] : kRequests) {
+    for (size_t length = 0; length < fields.GetLength(); ++length) {
+      SSHPacket cut = fields;
+      cut.Truncate(length);
+      EXPECT_EQ(client.Ask(type, cut), "status 5") << int{type} << " " << length;
+    }
+  }
+  EXPECT_EQ(client.Ask(SSH_FXP_READ, handle, uint64_t{0}, 9), "data text");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.GetPath()), {}), 2);
+
+  EXPECT_EQ(client.Ask(22, handle), "status 8");
+  client.Send(SftpClient::MakeRecord(SSH_FXP_CLOSE, uint8_t{1}));
+  EXPECT_TRUE(client.IsClosed());
+}
