@@ -110,10 +110,10 @@ TEST_F(KovelTest, DeniedUsersOutliveAReload) {
   event.SetSessionId(42);
   event.SetUserName(L"Bob B.");
   EXPECT_TRUE(next.IsUserAllowedByDenyUsers(L"ann", event));
-  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"tvxbob", event));
+  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"bob", event));
   EXPECT_EQ(Join(log_->texts),
             "3 00042: Connection for Bob B. rejected by Deny Users file '/denied'\n");
-  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"tvxbob", event));
+  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"bob", event));
 }
 
 TEST_F(KovelTest, PassivePortsComeInTurn) {

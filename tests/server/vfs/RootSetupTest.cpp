@@ -98,7 +98,7 @@ class RootSetupTest : public testing::Test {
 };
 
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
-  symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str());
+  ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
   mkdir((folder_ / "users").c_str(), 0777);
   EXPECT_EQ(SetUp(R"(
 AutoCreateUserVirtualRootPath yes

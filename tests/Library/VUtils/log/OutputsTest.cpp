@@ -72,7 +72,11 @@ extern "C" void openlog(const char* identity, int options, int facility) {
   syslogOpening =
       std::string(identity) + " " + std::to_string(options) + " " + std::to_string(facility) + " ";
 }
+#ifdef _FORTIFY_SOURCE  // a hardened build calls the checking variant
+extern "C" void __syslog_chk(int priority, int, const char* format, ...) {
+#else
 extern "C" void syslog(int priority, const char* format, ...) {
+#endif
   char text[1024];
   va_list arguments;
   va_start(arguments, format);
