@@ -34,6 +34,9 @@ class VEncryptedStringKeyData final : public VUnknown<IUnknown> {
   bool Decipher(std::span<const uint8_t> bytes, VString& secret) const;
 
  private:
+  friend VString WriteEncryptedStringKey(const VEncryptedStringKeyData& key);
+  friend Pointer ReadEncryptedStringKey(std::string_view bytes);
+
   explicit VEncryptedStringKeyData(const Salt& salt) : salt_(salt) {}
   ~VEncryptedStringKeyData() override;
 

@@ -9,3 +9,7 @@ SslSocketPointer CreateSslServerSocket(ISocket* lower, OpenSSL::VCertificate* ce
                                        uint32_t flags);
 SslSocketPointer CreateSslClientSocket(ISocket* lower, const VString& host,
                                        OpenSSL::VCertificate* certificate, uint32_t flags);
+
+// Does now what the first connection with this certificate and these flags would have to do, so
+// that the processes which are forked from this one find it done.
+void PrepareSslServer(OpenSSL::VCertificate& certificate, uint32_t flags);

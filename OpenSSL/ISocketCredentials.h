@@ -1,15 +1,19 @@
 #pragma once
 
 #include "OpenSSL/VCertificate.h"
-
-namespace OpenSSL {
-class VSslSessionCache;
-}
+#include "OpenSSL/VSslSessionCache.h"
 
 // What a handshake has agreed on.
 struct CipherInfo {
   VUnicodeString protocol, cipher, mac, keyExchange;
-  uint32_t cipherBits = 0, macBits = 0, keyExchangeBits = 0;
+  uint32_t cipherBits = 0, macBits = 0, keyExchangeBits = 0;  // 0: unknown, as for an AEAD's MAC
+};
+
+// What this side offers.
+struct ProtocolSupport {
+  uint32_t mask = 0;                     // of tls_flag
+  VUnicodeString protocols, algorithms;  // names joined with ","
+  uint32_t minBits = 0, maxBits = 0;     // of the ciphers
 };
 
 // The peer's certificate with the verdict on its chain.
@@ -35,6 +39,7 @@ class ISocketCredentials {
   virtual bool GetPeerCertificateStatus(PeerCertificateStatus& status) = 0;
   virtual CertificatePointer GetLocalCertificate() = 0;
   virtual bool GetCipherInfo(CipherInfo& info) = 0;
+  virtual bool GetProtocolSupport(ProtocolSupport& support) = 0;
   virtual const IReportMessageParams& GetLastError() const = 0;
 
  protected:

@@ -14,6 +14,12 @@ inline constexpr uint32_t kProtocolTls11 = 0x40;
 inline constexpr uint32_t kProtocolTls12 = 0x80;
 inline constexpr uint32_t kProtocolTls13 = 0x100;
 inline constexpr uint32_t kVerifyReportOnly = 0x1000;
+// For a server whose peer may never read: closing with a TLS 1.3 session ticket unread, it would
+// reset the connection, and the end of what it sent would be lost.
+inline constexpr uint32_t kNoSessionTickets = 0x2000;
+// One ticket before the server's first data, which the peer does read. Clients use a ticket once,
+// and without a new one their next connection needs a full handshake.
+inline constexpr uint32_t kTicketWithFirstData = 0x4000;
 }  // namespace tls_flag
 
 // The bits of ShutdownSsl.
@@ -36,6 +42,12 @@ class ISocketCredentials;
 
 // TLS over a connected socket, of which it becomes the sink. To its owner it is a socket like any
 // other: SetSink, Negotiate, then reads and writes of plain text once OnConnect has told success.
+//
+// The peer's close alert ends what can be read, and so does a plain end of the stream between two
+// records; writing may go on. Shutdown and Close send this side's alert first and give the peer two
+// minutes to take it: Shutdown answers msg::IoPending and ends in IShutdownSocketSink::OnShutdown.
+// A failed handshake closes the connection, unless there is a TLS sink: then the owner may still
+// write, in clear.
 class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect

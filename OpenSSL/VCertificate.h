@@ -1,7 +1,11 @@
 #pragma once
 
+#include <span>
+
 #include "Library/VUtils/objects/IBuffer.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
+#include "Library/VUtils/system/VTime.h"
+#include "OpenSSL/Owned.h"
 
 // A certificate as logs describe it.
 struct CertificateDetails {
@@ -11,14 +15,44 @@ struct CertificateDetails {
   VUnicodeString serialNumber, validFrom, validTo, issuerCommonName, thumbprint;
 };
 
+enum class SerialNumberForm { Colons /* 0a:1b:2c */, Groups /* 0A1B 2C */ };
+enum class CertificateUsage { Server, Client };
+
 namespace OpenSSL {
+
+struct ServerContext {
+  Owned<SSL_CTX> context;
+  bool hasTrustStore = false;
+  pid_t ticketKeyOwner = 0;
+};
 
 // An X.509 certificate; a server's own comes with its private key.
 class VCertificate final : public VUnknown<IUnknown> {
  public:
-  bool GetDetails(CertificateDetails& details) const;
+  explicit VCertificate(Owned<X509> certificate, Owned<EVP_PKEY> key = {},
+                        Owned<X509_req_st> request = {});
+
+  bool GetDetails(CertificateDetails& details,
+                  SerialNumberForm form = SerialNumberForm::Colons) const;
   bool GetThumbprint(VUnicodeString& text) const;  // SHA-1, lowercase, ":" between bytes
   bool GetDer(IBuffer& buffer) const;              // appends
+  bool IsSameCertificate(const VCertificate& other) const;
+  bool HasExtendedKeyUsage(CertificateUsage usage) const;
+  bool GetExpiryTime(VFileTime& time) const;
+
+  // As a PKCS #12 file without a password, for its owner alone; a request goes beside it as .csr.
+  bool Save(const VUnicodeString& path, VReportMessageParams& report) const;
+
+  X509* GetX509() const { return certificate_.get(); }
+  EVP_PKEY* GetPrivateKey() const { return key_.get(); }  // may be null
+
+ private:
+  friend class SslContexts;
+
+  const Owned<X509> certificate_;
+  const Owned<EVP_PKEY> key_;
+  const Owned<X509_req_st> request_;
+  ServerContext server_;  // shared by all connections that show this certificate
 };
 
 }  // namespace OpenSSL
@@ -31,3 +65,9 @@ CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
                                            const VUnicodeString& password,
                                            VReportMessageParams& result,
                                            VReportMessageParams& warning);
+bool CheckCertificateFile(const VUnicodeString& path, const VUnicodeString& password,
+                          VReportMessageParams& report);
+
+// Without a key. Null for bytes that are no certificate, or no request.
+CertificatePointer CreateCertificateFromDer(std::span<const uint8_t> certificate,
+                                            std::span<const uint8_t> request = {});

@@ -157,6 +157,36 @@ void Poly1305Packet() {
 
 // All that the packet cipher does: the length under its own key, a new authentication key, the
 // body.
+void Seal(ChaCha20State& body, ChaCha20State& header, size_t length) {
+  uint8_t key[32] = {};
+  ChaCha20SetNonce(body, kMessage);
+  ChaCha20Crypt(body, key, key, sizeof key);
+  ChaCha20SetCounter(body, 1);
+  ChaCha20SetNonce(header, kMessage);
+  ChaCha20Crypt(header, packet, packet, 4);
+  ChaCha20Crypt(body, packet + 4, packet + 4, length - 4);
+  Poly1305Auth(tag, packet, length, key);
+}
+
+// OpenSSL has the construction of RFC 8439, which does the same work.
+void ChaCha20Poly1305BesideOpenSsl() {
+  ChaCha20State body, header;
+  ChaCha20KeySetup(body, kSeed, 32);
+  ChaCha20KeySetup(header, kSeed, 32);
+  EVP_CIPHER_CTX* theirs = EVP_CIPHER_CTX_new();
+  Check(EVP_EncryptInit_ex(theirs, EVP_chacha20_poly1305(), nullptr, kSeed, nullptr) == 1);
+  Compare(
+      "ChaCha20-Poly1305, 32 KiB", kPacketMegabytes, "MB/s",
+      [&] { Seal(body, header, kPacketLength); },
+      [&] {
+        int length;
+        Check(EVP_EncryptInit_ex(theirs, nullptr, nullptr, nullptr, kSeed) == 1 &&
+              EVP_EncryptUpdate(theirs, packet, &length, packet, kPacketLength) == 1 &&
+              EVP_EncryptFinal_ex(theirs, tag, &length) == 1);
+      });
+  EVP_CIPHER_CTX_free(theirs);
+}
+
 void ChaCha20Poly1305Packet(const char* name, size_t length) {
   ChaCha20State body, header;
   ChaCha20KeySetup(body, kSeed, 32);
@@ -166,17 +196,7 @@ void ChaCha20Poly1305Packet(const char* name, size_t length) {
   theirHeader.SetKeyWithIV(kSeed, 32, kMessage);
   CryptoPP::Poly1305TLS theirTag(kSeed, 32);
   Compare(
-      name, length / 1e6, "MB/s",
-      [&] {
-        uint8_t key[32] = {};
-        ChaCha20SetNonce(body, kMessage);
-        ChaCha20Crypt(body, key, key, sizeof key);
-        ChaCha20SetCounter(body, 1);
-        ChaCha20SetNonce(header, kMessage);
-        ChaCha20Crypt(header, packet, packet, 4);
-        ChaCha20Crypt(body, packet + 4, packet + 4, length - 4);
-        Poly1305Auth(tag, packet, length, key);
-      },
+      name, length / 1e6, "MB/s", [&] { Seal(body, header, length); },
       [&] {
         uint8_t key[64] = {};
         theirBody.Resynchronize(kMessage);
@@ -214,6 +234,7 @@ int main() {
   X25519SharedSecret();
   Ed25519KeyPair();
   Ed25519SignAndVerify();
+  ChaCha20Poly1305BesideOpenSsl();
 
   std::printf("\n%-28s %12s %12s %-6s %6s\n", "", "ours", "Crypto++", "", "ratio");
   ChaCha20Packet();

@@ -123,7 +123,7 @@ class Owner final : public VUnknown<ITransportSink> {
 
 class Trust final : public VUnknown<IUnknown>, public IHostKeyVerifier {
   void VerifyHostKey(const PublicKey&, const Host&, IHostkeyProcessor* processor) override {
-    processor->AcceptHostKey();
+    processor->ContinueKeyExchange();
   }
 };
 

@@ -10,7 +10,10 @@
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);
-  return isRead && Complete(error);
+  if (!isRead) return false;
+  // Only here: a sub-configuration must not enable a database that the daemon has refused.
+  UserDatabaseFile.EnableDatabase(EnableUserDatabase);
+  return Complete(error);
 }
 
 bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
@@ -45,7 +48,6 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
   CompleteAddresses();
   SetTriggers();
   WarnOfRequiredMethods();
-  UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   return ResolveAccessLists(AccessControlList::Scope::All, error);
 }
 
@@ -94,10 +96,11 @@ void KovelConfig::CompleteAddresses() {
   VStringArray addresses = ListenAddresses;
   for (VUnicodeString& address : addresses) AddPort(address, Port);
   ListenAddresses.SetValue(std::move(addresses));
-  AddPorts(FTPSImplicitListenAddressesV2, 990);
-  AddPorts(FTPSExplicitListenAddressesV2, 21);
-  AddPorts(HTTPListenAddresses, 80);
-  AddPorts(HTTPSListenAddresses, 443);
+  constexpr uint16_t kFtpsPort = 990, kFtpPort = 21, kHttpPort = 80, kHttpsPort = 443;
+  AddPorts(FTPSImplicitListenAddressesV2, kFtpsPort);
+  AddPorts(FTPSExplicitListenAddressesV2, kFtpPort);
+  AddPorts(HTTPListenAddresses, kHttpPort);
+  AddPorts(HTTPSListenAddresses, kHttpsPort);
 
   HttpListenAddressArray redirected = HTTPListenAddresses;
   redirected.redirectToHttps = RedirectHTTPListenAddressesToHTTPS;

@@ -33,20 +33,21 @@
 class KovelConfig : public VProfileStruct<KovelConfig> {
  public:
   KovelConfig() = default;
-  KovelConfig(const KovelConfig&) = default;  // independent but for the list of denied users
+  KovelConfig(const KovelConfig&) = default;  // shares only the list of denied users
 
   // Reads the key store when the program runs with one, else the file. False with the reason in
   // `error`: the configuration is not to be used. Warnings are logged.
   bool Load(const wchar_t* path, IReportMessageParams& error);
-  // Lays another file over this configuration. A failure leaves it half done.
+  // Reads another file over these values; the user database stays as it is. After a failure the
+  // object is partly changed and must be discarded.
   bool ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error);
 
-  // Finds the accounts that access lists name: all anew when the user database was reloaded, the
-  // missing ones before each session. False, with the reason in `error`, when a list would let in
-  // whom it should refuse.
+  // Looks up the accounts that access lists name: all of them after the user database was reloaded,
+  // the missing ones before each session. False, with the reason in `error`, when a deny entry
+  // can't be resolved.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
 
-  // What runs when the event happens.
+  // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }
 
   // The users of "Deny Users File". A path that is empty or gone empties the list, one that can't
@@ -56,11 +57,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // A refusal is logged with the session, the client and the user of `event`.
   bool IsUserAllowedByDenyUsers(const wchar_t* name, VLogEvent event) const;
 
-  // Each port of the range for passive FTPS connections in turn.
+  // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;
 
-  // Tells the SSH library which public keys the daemons accept: for each configuration put in
-  // force.
+  // Tells the SSH library which public keys the daemons accept. Call it after each load.
   static void EnablePublicKeyAlgorithms();
 
   // What a host key is generated with.
@@ -311,12 +311,14 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   static std::span<const Option> GetOptions();
 
  private:
-  // What follows when an option was read. A warning stays in the report.
+  // Callbacks that run after an option was read. They leave warnings in the report.
   using Check = bool(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem, int64_t kMinimum, int64_t kMaximum>
   bool Clamp(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem, int64_t kMinimum, int64_t kMaximum>
   bool ClampUnlessOff(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem, int64_t kMinimum, int64_t kMaximum>
+  bool ClampUnlessOffInFile(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem, auto kTable>
   bool CheckAlgorithms(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem>

@@ -34,9 +34,9 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::FTPSIdentVersion>},
       {Item<&K::IdentComment>},
       {Item<&K::MaximumAuthenticationRetries>,
-       &K::ClampUnlessOff<&K::MaximumAuthenticationRetries, 1, 20>},
+       &K::ClampUnlessOffInFile<&K::MaximumAuthenticationRetries, 1, 20>},
       {Item<&K::AuthenticationTimeout>,
-       &K::ClampUnlessOff<&K::AuthenticationTimeout, 30, INT32_MAX>},
+       &K::ClampUnlessOffInFile<&K::AuthenticationTimeout, 30, INT32_MAX>},
       {Item<&K::DisallowBlankPasswords>},
       {Item<&K::KeyReExchangeTimeout>, &K::Clamp<&K::KeyReExchangeTimeout, 600, 7 * kDay>},
       {Item<&K::EnableKeyReExchangeCompatibility>},
@@ -217,16 +217,27 @@ bool KovelConfig::ClampUnlessOff(VProfileData& item, IParser* parser,
   return (this->*kItem).GetValue() == 0 || Clamp<kItem, kMinimum, kMaximum>(item, parser, report);
 }
 
+// In the key store a 0 doesn't switch the limit off.
+template <auto kItem, int64_t kMinimum, int64_t kMaximum>
+bool KovelConfig::ClampUnlessOffInFile(VProfileData& item, IParser* parser,
+                                       IReportMessageParams& report) {
+  return parser ? ClampUnlessOff<kItem, kMinimum, kMaximum>(item, parser, report)
+                : Clamp<kItem, kMinimum, kMaximum>(item, parser, report);
+}
+
 bool KovelConfig::CheckCompressionLevel(VProfileData&, IParser* parser,
                                         IReportMessageParams& report) {
-  if (CompressionLevel < 1 || CompressionLevel > 9) Correct(CompressionLevel, 5, parser, report);
+  constexpr int kFastest = 1, kDefault = 5, kSmallest = 9;
+  if (CompressionLevel < kFastest || CompressionLevel > kSmallest)
+    Correct(CompressionLevel, kDefault, parser, report);
   return true;
 }
 
 bool KovelConfig::CheckChannelSizes(VProfileData&, IParser*, IReportMessageParams&) {
-  SessionChannelWindowSize.SetValue(std::max(256u, SessionChannelWindowSize.GetValue()));
+  constexpr uint32_t kSmallest = 256, kLargestPacket = 256 * 1024;
+  SessionChannelWindowSize.SetValue(std::max(kSmallest, SessionChannelWindowSize.GetValue()));
   SessionChannelMaximumPacket.SetValue(
-      std::clamp(SessionChannelMaximumPacket.GetValue(), 256u, 262144u));
+      std::clamp(SessionChannelMaximumPacket.GetValue(), kSmallest, kLargestPacket));
   return true;
 }
 

@@ -4,7 +4,7 @@
 
 #include "config/KovelConfig.h"
 
-// The configuration in force. The server sets it at its start and after each reload; whoever asks
-// holds what was in force then.
+// The configuration in force. The server sets it at its start and after each reload; a caller's
+// pointer keeps the one that was in force when it asked.
 std::shared_ptr<const KovelConfig> GetServerConfig();
 void SetServerConfig(std::shared_ptr<const KovelConfig> config);

@@ -1,8 +1,8 @@
 #!/bin/bash
-# Runs tervoxd for somebody who wants to try it: on 127.0.0.1, with one user and a new password, and
-# with all its files in one folder. Ctrl-C ends it. `./dev run` calls this.
+# Runs the daemons for somebody who wants to try them: on 127.0.0.1, with one user and a new password,
+# and with all their files in one folder. Ctrl-C ends them. `./dev run` calls this.
 #
-#   run_here.sh BUILD_FOLDER FOLDER PORT
+#   run_here.sh BUILD_FOLDER FOLDER SSH_PORT FTPS_PORT HTTPS_PORT
 set -euo pipefail
 
 ((EUID == 0)) || exec sudo "$0" "$@"
@@ -11,21 +11,39 @@ build=$(realpath "$1")
 mkdir -p "$2"
 folder=$(realpath "$2")
 port=$3
+ftps_port=$4
+https_port=$5
 account=${SUDO_USER:-$(id -un)}
 
 exec 9>"$folder/lock"
 flock --nonblock 9 || { echo "It runs already." && exit 1; }
 
 # All that belongs to one run; the host key stays.
-rm -rf "$folder"/{pid,users,log}
+rm -rf "$folder"/{*pid,users,log}
 install -d -m 700 -o "$account" "$folder/home"
+openssl req -x509 -config /dev/null -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30 \
+  -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:127.0.0.1 \
+  -keyout "$folder/server.key" -out "$folder/server.pem" 2>/dev/null
+openssl pkcs12 -export -passout pass: -inkey "$folder/server.key" -in "$folder/server.pem" \
+  -out "$folder/server.p12"
+rm "$folder/server.key"
 cat >"$folder/config" <<END
 ListenAddresses { 127.0.0.1 }
 Port $port
-PidFilename $folder/pid
+PidFilename $folder/tervoxd.pid
 HostKeyFilename $folder/hostkey
 LogFolder $folder/log
 UseW3CLogging no
+
+FTPSExplicitListenAddressesV2 { { address 127.0.0.1:$ftps_port, certificatepath $folder/server.p12 } }
+FTPSImplicitListenAddressesV2 {}
+FTPSPidFilename $folder/tervox-ftpsd.pid
+
+HTTPSListenAddresses { { address 127.0.0.1:$https_port, certificatepath $folder/server.p12 } }
+HTTPListenAddresses {}
+HTTPSPidFilename $folder/tervox-httpsd.pid
+HTTPSEnablePUT yes
+HTTPSEnableDELETE yes
 
 # The user «demo» works as the account that started this.
 EnableUserDatabase yes
@@ -38,21 +56,42 @@ password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 
 stop() {
   local daemon
-  if daemon=$(cat "$folder/pid" 2>/dev/null); then
+  for daemon in $(cat "$folder"/*.pid 2>/dev/null); do
     # Sessions would outlive it.
-    kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon"
-  fi
+    kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon" || true
+  done
   kill $(jobs -p) 2>/dev/null || true
 }
 trap stop EXIT
 trap exit INT TERM HUP
 
-"$build/bin/tervoxd" -f "$folder/config" 9>&-
-for ((i = 0; i < 300; ++i)); do
-  grep -qs "has started\|has stopped\|exiting" "$folder"/log/* && break
-  sleep 0.1
-done
-[[ -s $folder/pid ]] || { cat "$folder"/log/* && exit 1; }
+# start PROGRAM NAME_OF_ITS_LOG [WRAPPER...]
+start() {
+  "${@:3}" "$build/bin/$1" -f "$folder/config" 9>&-
+  for ((i = 0; i < 300; ++i)); do
+    grep -qs "has started\|has stopped\|exiting" "$folder/log/$2"* && break
+    sleep 0.1
+  done
+  [[ -s $folder/$1.pid ]] || { cat "$folder/log/$2"* && exit 1; }
+}
+start tervoxd TervoxSSH2
+start tervox-ftpsd TervoxFTPS
+
+# The HTTPS daemon has a fixed folder for its pages. In a mount namespace of its own, the checkout's
+# lie there for it alone.
+pages=$(realpath "$(dirname "$0")/../httpsd/web")
+with_pages=(unshare --mount sh -ec '
+  [ -d /usr/local/etc/HttpsFiles ] || mount -t tmpfs -o mode=755 none /usr/local/etc
+  mkdir -p /usr/local/etc/HttpsFiles
+  mount --bind "$0" /usr/local/etc/HttpsFiles
+  exec "$@"' "$pages")
+if ! "${with_pages[@]}" true 2>/dev/null; then
+  echo "Mount namespaces are refused here: copying the web pages to /usr/local/etc/HttpsFiles."
+  mkdir -p /usr/local/etc/HttpsFiles
+  cp -r "$pages/." /usr/local/etc/HttpsFiles
+  with_pages=()
+fi
+start tervox-httpsd TervoxHTTPS "${with_pages[@]}"
 
 echo "[127.0.0.1]:$port $(ssh-keygen -i -f "$folder/hostkey.pub")" >"$folder/known_hosts"
 cat >"$folder/ssh_config" <<END
@@ -60,16 +99,23 @@ Port $port
 UserKnownHostsFile "$folder/known_hosts"
 PreferredAuthentications password
 END
+cat >"$folder/lftprc" <<END
+set ftp:ssl-force yes
+set ssl:ca-file "$folder/server.pem"
+END
 cat <<END
 
-tervoxd listens on 127.0.0.1:$port. To log in as «demo» with the password $password, type one of
+The daemons listen on 127.0.0.1. To log in as «demo» with the password $password, type one of
 these in another terminal:
 
   ssh -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
   sftp -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
+  lftp --rcfile $(printf %q "$folder/lftprc") ftp://demo@127.0.0.1:$ftps_port
+  curl --cacert $(printf %q "$folder/server.pem") -u demo https://127.0.0.1:$https_port/
 
+Browsers and WebDAV clients find the same files at https://127.0.0.1:$https_port/.
 What happens is told here. Ctrl-C ends it.
 
 END
-tail -n +1 -F "$folder"/log/* 9>&- &
+tail -q -n +1 -F "$folder"/log/* 9>&- &
 wait

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
+#include "CommonCrypto/primitives/Poly1305Kernels.h"
 
 namespace {
 
@@ -64,6 +65,14 @@ void Poly1305Update(Poly1305State& state, const uint8_t* data, size_t length) {
     state.leftover += count, data += count, length -= count;
     if (state.leftover < sizeof state.buffer) return;
     AbsorbBlocks(state, state.buffer, sizeof state.buffer, 1);
+  }
+  // A kernel first computes powers of r, which doesn't pay for short texts.
+  constexpr size_t kLeastForKernel = 512;
+  if (length >= kLeastForKernel && !Poly1305Kernels().empty()) {
+    const Poly1305Kernel& kernel = Poly1305Kernels().front();
+    const size_t whole = length - length % kernel.batch;
+    kernel.absorb(state, data, whole);
+    data += whole, length -= whole;
   }
   AbsorbBlocks(state, data, length, 1);
   state.leftover = length % 16;

@@ -15,7 +15,7 @@ constexpr uint64_t kPrime64 = -uint64_t{59};
 // Key material for one purpose, wiped at the end.
 template <size_t kLength>
 struct DerivedKey {
-  DerivedKey(const Aes128& cipher, uint8_t purpose) {
+  DerivedKey(const Aes& cipher, uint8_t purpose) {
     for (size_t i = 0; i < kLength / 16; ++i) {
       const uint8_t block[16] = {0, 0, 0, 0, 0, 0, 0, purpose,
                                  0, 0, 0, 0, 0, 0, 0, static_cast<uint8_t>(i + 1)};
@@ -38,8 +38,8 @@ uint64_t PolynomialStep(uint64_t sum, uint64_t key, uint64_t value) {
 }  // namespace
 
 template <size_t kStreams>
-Umac<kStreams>::Umac(const uint8_t key[16]) : padCipher_(DerivedKey<16>(Aes128(key), 0).bytes) {
-  const Aes128 cipher(key);
+Umac<kStreams>::Umac(const uint8_t key[16]) : padCipher_(DerivedKey<16>(Aes({key, 16}), 0).bytes) {
+  const Aes cipher({key, 16});
   const DerivedKey<sizeof hashKey_> hashKey(cipher, 1);
   for (size_t i = 0; i < std::size(hashKey_); ++i) {
     hashKey_[i] = LoadBig<uint32_t>(hashKey.bytes + 4 * i);

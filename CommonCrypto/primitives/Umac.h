@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "CommonCrypto/primitives/Aes128.h"
+#include "CommonCrypto/primitives/Aes.h"
 
 // Each stream hashes the whole message with its own part of the key and gives 4 bytes of the tag.
 template <size_t kStreams>
@@ -46,7 +46,7 @@ class Umac {
   bool hasEarlierChunks_;  // and their hashes are in the polynomials
   uint8_t group_[kGroup];
 
-  Aes128 padCipher_;
+  Aes padCipher_;
   uint8_t padNonce_[16] = {};
   uint8_t pad_[16];  // `padNonce_`, enciphered
 };

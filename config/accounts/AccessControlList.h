@@ -22,8 +22,8 @@ class AccessControlList {
   enum class Scope { All, Missing };
   // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
   // fails for a system error leaves an earlier result in force. False, with the message in
-  // `report`, when a deny entry is left without one, or names the group "*": the list would let in
-  // whom it should refuse.
+  // `report`, when a deny entry is left without one, or names the group "*": the list would admit
+  // users that it is meant to deny.
   bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
 
   // Every wanted bit is granted, and none is denied.

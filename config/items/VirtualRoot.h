@@ -78,7 +78,7 @@ struct VirtualRoot {
     bool operator==(const Remote&) const = default;
   } remote;
 
-  // No directory at all: who may use this root has the whole file system.
+  // The root names no directory: its users get the whole file system.
   bool IsUnrestricted() const;
   VUnicodeString GetDisplayName() const;  // of an Sftp root: «sftp://files.example/pub»
 

@@ -5,3 +5,10 @@ VUnicodeString VProfileData::GetOptionName() const {
   name.Remove(L' ');
   return name;
 }
+
+bool VProfileData::HasOptionName(const VUnicodeString& name) const {
+  VUnicodeString own = GetOptionName();
+  if (own.CompareNoCase(name) == 0) return true;
+  own.Remove(L'-');
+  return own.CompareNoCase(name) == 0;
+}

@@ -17,6 +17,7 @@ class VProfileData {
   const wchar_t* GetName() const { return name_; }
   // The name in the configuration file, «EnableUserDatabase»; there its case doesn't matter.
   VUnicodeString GetOptionName() const;
+  bool HasOptionName(const VUnicodeString& name) const;  // with or without its hyphens
 
   // Dirty: the next save writes the value whatever the key holds.
   bool IsDirty() const { return dirty_; }

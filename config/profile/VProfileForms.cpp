@@ -8,7 +8,8 @@ bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t min
   char* end;
   errno = 0;
   const int64_t number = strtoll(text.c_str(), &end, base);
-  if (end == text.c_str()) return parser.Fail(report, VReportMessageParams(EINVAL));
+  if (end == text.c_str() || (*end >= '0' && *end <= '9'))
+    return parser.Fail(report, VReportMessageParams(EINVAL));
   if (errno == ERANGE || number < minimum || number > maximum) {
     return parser.Fail(report, VReportMessageParams(ERANGE));
   }

@@ -9,8 +9,8 @@
 
 // The forms that most items use; VProfile.h says what a form is.
 
-// A number at the start of the text, whatever follows it. One that is missing or outside the range
-// fails the item with the system's text of EINVAL or ERANGE.
+// Parses the number at the start of the text and ignores what follows, unless that is a digit which
+// the base lacks («08»). Failures carry the system's text of EINVAL or ERANGE.
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
                         int64_t maximum, const IParser& parser, IReportMessageParams& report);
 

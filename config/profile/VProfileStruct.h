@@ -88,7 +88,7 @@ class VProfileStruct {
                   IReportMessageParams& report) {
     for (const Option& option : T::GetOptions()) {
       VProfileData& item = option.item(Self());
-      if (item.GetOptionName().CompareNoCase(name) != 0) continue;
+      if (!item.HasOptionName(name)) continue;
       return item.ParseConfigValue(value, parser, report) &&
              (!option.afterRead || (Self().*option.afterRead)(item, &parser, report));
     }

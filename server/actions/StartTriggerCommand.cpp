@@ -1,20 +1,42 @@
 #include "server/actions/StartTriggerCommand.h"
 
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 
-[[noreturn]] static void BecomeCommand(char* const* arguments) {
+// A failure's errno is written to `failure`, which exec closes.
+[[noreturn]] static void BecomeCommand(char* const* arguments, int failure) {
   signal(SIGPIPE, SIG_DFL);
-  closefrom(0);
-  if (open("/dev/null", O_RDWR) == 0 && dup(0) == 1 && dup(0) == 2) {
+  signal(SIGXFSZ, SIG_DFL);
+  const int null = open("/dev/null", O_RDWR);
+  if (null != -1 && dup2(null, STDIN_FILENO) != -1 && dup2(null, STDOUT_FILENO) != -1 &&
+      dup2(null, STDERR_FILENO) != -1 &&
+      close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0) {
     execvp(arguments[0], arguments);
   }
-  _exit(errno);
+  const int error = errno;
+  _exit(write(failure, &error, sizeof error) == sizeof error ? EXIT_FAILURE : error);
+}
+
+static pid_t ForkCommand(char* const* arguments) {
+  int failure[2];
+  if (pipe2(failure, O_CLOEXEC) != 0) return -1;
+  const pid_t pid = fork();
+  if (pid == 0) BecomeCommand(arguments, failure[1]);
+  int error = errno;
+  close(failure[1]);
+  const bool hasFailed =
+      RetryInterrupted([&] { return read(failure[0], &error, sizeof error); }) == sizeof error;
+  close(failure[0]);
+  if (hasFailed) RetryInterrupted([&] { return waitpid(pid, nullptr, 0); });
+  VSetLastError(error);
+  return hasFailed ? -1 : pid;
 }
 
 pid_t StartTriggerCommand(const VStringArray& arguments) {
@@ -30,7 +52,5 @@ pid_t StartTriggerCommand(const VStringArray& arguments) {
   }
   pointers.push_back(nullptr);
 
-  const pid_t pid = fork();
-  if (pid == 0) BecomeCommand(pointers.data());
-  return pid;
+  return ForkCommand(pointers.data());
 }

@@ -8,10 +8,14 @@
 #include "server/actions/StartTriggerCommand.h"
 #include "server/interfaces/RunAs.h"
 
+static constexpr int kSuccessDebugLevel = 5;
+
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
-                   const VLogEvent& record, const TriggerSubstitutions& substitutions) {
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions,
+                   const VUnicodeString& rootAlias) {
   if (info.actions.empty()) return;
   const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
+  trigger->rootAlias_ = rootAlias;
   queue.OnTriggerStarted(*trigger);
   trigger->RunNextActions();
 }
@@ -68,7 +72,7 @@ void Trigger::OnChildExit(pid_t pid, int status) {
   Log(record_.GetTopic(), msg::TriggerInformation, message.GetSingleLineTextTrimmed());
   if (status != 0) {
     ReportMessage(topic::kWarning, message);
-  } else if (GetServerConfig()->LogTopicDebugLevel > 4) {
+  } else if (GetServerConfig()->LogTopicDebugLevel >= kSuccessDebugLevel) {
     ReportMessage(topic::kDebug, message);
   }
 

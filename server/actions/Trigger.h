@@ -15,7 +15,11 @@ class Trigger final : public VUnknown<IChildNotify> {
   // `record` is what log lines look like: with the session, its addresses and user, and the file
   // where the event has one. They are written under its topic, or as debug lines.
   static void Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
-                   const VLogEvent& record, const TriggerSubstitutions& substitutions);
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions,
+                   const VUnicodeString& rootAlias = {});
+
+  // The virtual root of a file event; empty outside the roots and for other events.
+  const VUnicodeString& GetRootAlias() const { return rootAlias_; }
 
   // For the queue, when it has room again. The caller holds a reference.
   void RunNextActions();
@@ -39,6 +43,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   const TriggerEvent event_;
   const VUnknownPointer<ITriggerSink> queue_;
   const VLogEvent record_;
+  VUnicodeString rootAlias_;
   std::vector<Action> actions_;
   size_t next_ = 0, ended_ = 0;
 };

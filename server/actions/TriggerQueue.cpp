@@ -12,6 +12,10 @@ size_t GetActiveTriggerCount() {
   return activeTriggers;
 }
 
+void ForgetActiveTriggers() {
+  activeTriggers = 0;
+}
+
 TriggerQueue::TriggerQueue() = default;
 TriggerQueue::~TriggerQueue() = default;
 

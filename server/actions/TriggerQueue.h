@@ -29,3 +29,4 @@ class TriggerQueue final : public VUnknown<ITriggerSink> {
 
 // Triggers of this process that haven't ended: the process stays as long as there are any.
 size_t GetActiveTriggerCount();
+void ForgetActiveTriggers();  // after a fork: their commands are the parent's children

@@ -6,6 +6,7 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/VServer.h"
+#include "server/logging/DaemonLogFile.h"
 
 static void Add(VReportMessageDestination* destination) {
   GetReportRouter().RemoveDestination(destination);  // it may be there already
@@ -29,6 +30,11 @@ void DaemonLog::AddConsole() {
   Add(console_.Get());
 }
 
+void DaemonLog::AddDebugConsole() {
+  console_->SetShowsLog();
+  AddConsole();
+}
+
 void DaemonLog::AddSyslog() {
   if (const auto config = GetServerConfig()) {
     syslog_->SetFacility(static_cast<int>(config->SyslogFacility.GetValue()));
@@ -39,10 +45,10 @@ void DaemonLog::AddSyslog() {
 uint32_t DaemonLog::AddFiles(VServer& server) {
   const auto config = GetServerConfig();
   if (config->UseW3CLogging) {
-    files_ = MakeObject<VW3CFileDestination>(syslog_.Get(), server.GetProductTitle().c_str(),
-                                             server.GetLogFileSink());
+    files_ = MakeObject<DaemonLogFile<VW3CFileDestination>>(
+        syslog_.Get(), server.GetProductTitle().c_str(), server.GetLogFileSink());
   } else {
-    files_ = MakeObject<VFileDestination>(syslog_.Get(), server.GetLogFileSink());
+    files_ = MakeObject<DaemonLogFile<VFileDestination>>(syslog_.Get(), server.GetLogFileSink());
   }
   server.SetLogFileDestination(files_.Get());
 

@@ -17,6 +17,7 @@ class DaemonLog {
   DaemonLog& operator=(const DaemonLog&) = delete;
 
   void AddConsole();
+  void AddDebugConsole();  // shows what clients send, too
   void AddSyslog();
   // The daily files of "Log Folder", if there is one. 0 or a message, which was reported.
   uint32_t AddFiles(VServer& server);

@@ -18,6 +18,7 @@
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/PidFile.h"
 #include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/SharedMessages.h"
 #include "server/daemon/VServerUnix.h"
 #include "server/logging/LogSettings.h"
 
@@ -51,7 +52,7 @@ static bool DetachFromTerminal() {
 
 static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
   if (mode == RunMode::Debug) {
-    log.AddConsole();
+    log.AddDebugConsole();
   } else {
     const pid_t daemon = fork();
     if (daemon > 0) return 0;
@@ -114,6 +115,7 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
 }
 
 int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
+  CarrySharedMessages();
   UseProgramLocale();
   InitializeProtectedStrings();
   SetApplicationName(program.applicationName);

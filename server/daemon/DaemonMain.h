@@ -13,6 +13,6 @@ struct DaemonProgram {
   std::function<VUnknownPointer<VServerUnix>()> createServer;
 };
 
-// The whole life of a daemon: command line, configuration, detaching, serving. The program's exit
-// status.
+// The whole life of a daemon: command line, configuration, detaching, serving. Returns the exit
+// status. The caller has carried the message lists of its own rooms.
 int DaemonMain(int argc, char** argv, const DaemonProgram& program);

@@ -1,5 +1,7 @@
 #include "server/daemon/ListenSockets.h"
 
+#include <netinet/tcp.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -13,25 +15,46 @@
 
 static constexpr int kBacklog = 4096;
 
-static void ReportAddress(int32_t topic, const AddressPointer& address,
-                          const VReportMessageParams& message) {
+VUnknownPointer<VListenSocket> CreateListenSocket(IListenSocketSink& sink, void* context,
+                                                  IInternetAddress& address, int backlog,
+                                                  bool keepAlive, VReportMessageParams& error,
+                                                  bool servesIPv4Too) {
+  error.Reset(0);
+  const auto socket =
+      MakeObject<VListenSocket>(&sink, &address, CreateServerSocket, GetTimerQueue());
+  socket->SetContext(context);
+  socket->SetServesIPv4Too(servesIPv4Too);
+  if (!socket->Listen(backlog)) {
+    const uint32_t cause = static_cast<uint32_t>(VGetLastError());
+    error.Reset(msg::AddressNotListening);
+    error.With(address.ToString(/*withPort=*/true)).AddMessageInsert(cause);
+    socket->Close();
+    return {};
+  }
+  // Accepted sockets inherit both options.
+  const int isKeptAlive = keepAlive, on = 1;
+  socket->SetOption(SO_KEEPALIVE, &isKeptAlive, sizeof isKeptAlive, SOL_SOCKET);
+  socket->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
+  return socket;
+}
+
+void AddListenAddressInserts(VReportMessageParams& message, const IInternetAddress& address) {
+  message.AddFormattedInsert(L"%1!hu!", address.GetPort());
+  message.AddInsert(address.ToString(/*withPort=*/false));
+}
+
+void ReportListenAddress(int32_t topic, IInternetAddress& address,
+                         const VReportMessageParams& message) {
   VLogEvent event(topic);
-  event.SetServerAddress(address.Get());
+  event.SetServerAddress(&address);
   event.SetReportMessage(message);
   PostLogEvent(event);
 }
 
-static void ReportListening(VListenSocket& socket, const VUnicodeString& title) {
-  AddressPointer address;
-  socket.GetLocalAddress(address.Receive());
-  VReportMessageParams message(msg::ServiceListening);
-  if (address) {
-    message.AddFormattedInsert(L"%1!hu!", address->GetPort());
-    message.AddInsert(address->ToString(/*withPort=*/false));
-  } else {
-    message.With(L"<unknown>").With(L"<unknown>");
-  }
-  ReportAddress(topic::kInformation, address, message.With(title));
+static bool IsSameAddress(const VString& one, const VString& other) {
+  const AddressPointer first = ParseInternetAddress(one.c_str());
+  const AddressPointer second = ParseInternetAddress(other.c_str());
+  return first && second && first->ToString(true) == second->ToString(true);
 }
 
 // As on most systems an IPv6 wildcard stands for the IPv4 addresses too, unless the port has some
@@ -44,40 +67,45 @@ static bool ServesIPv4Too(const AddressPointer& address, const std::vector<Liste
   });
 }
 
-bool ListenSockets::Open(const std::vector<ListenEntry>& entries, const VUnicodeString& title,
-                         bool keepAlive) {
-  for (const ListenEntry& entry : entries) {
-    const AddressPointer address = ParseInternetAddress(entry.address.c_str());
-    if (!address) {
-      Report(topic::kError, msg::AddressNotUsable, entry.address);
+void ListenSockets::Update(std::vector<ListenEntry> entries, bool keepAlive) {
+  const std::vector<ListenEntry> all = entries;
+  for (Listener& listener : std::exchange(listeners_, {})) {
+    const auto wanted = std::ranges::find_if(entries, [&](const ListenEntry& entry) {
+      return IsSameAddress(entry.address, listener.entry.address);
+    });
+    if (wanted == entries.end()) {
+      listener.socket->Close();
       continue;
     }
-    const auto socket =
-        MakeObject<VListenSocket>(&owner_, address.Get(), CreateServerSocket, GetTimerQueue());
-    socket->SetContext(entry.context);
-    socket->SetServesIPv4Too(ServesIPv4Too(address, entries));
-    if (!socket->Listen(kBacklog)) {
-      VReportMessageParams message(msg::AddressNotListening);
-      const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-      message.With(address->ToString(/*withPort=*/true)).AddMessageInsert(cause);
-      ReportAddress(topic::kError, address, message);
-      socket->Close();
-      continue;
-    }
-    const int on = keepAlive;  // for the connections, which inherit it
-    socket->SetOption(SO_KEEPALIVE, &on, sizeof on, SOL_SOCKET);
-    sockets_.push_back(socket);
-    ReportListening(*socket, title);
+    listeners_.push_back({*wanted, listener.socket, listener.number});
+    entries.erase(wanted);
   }
-  return !IsEmpty();
+  for (const ListenEntry& entry : entries) Open(entry, all, keepAlive);
 }
 
-void ListenSockets::CloseAll() {
-  for (const auto& socket : std::exchange(sockets_, {})) socket->Close();
+void ListenSockets::Open(const ListenEntry& entry, const std::vector<ListenEntry>& all,
+                         bool keepAlive) {
+  const AddressPointer address = ParseInternetAddress(entry.address.c_str());
+  if (!address) return Report(topic::kError, msg::AddressNotUsable, entry.address);
+  if (!owner_.AcceptListenAddress(entry)) return;
+
+  VReportMessageParams error;
+  const auto socket = CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), *address,
+                                         kBacklog, keepAlive, error, ServesIPv4Too(address, all));
+  if (!socket) return ReportListenAddress(topic::kError, *address, error);
+  listeners_.push_back({entry, socket, lastNumber_});
+  AddressPointer local;
+  owner_.OnListening(entry, socket->GetLocalAddress(local.Receive()) ? *local : *address);
 }
 
-VListenSocket* ListenSockets::Find(void* context) const {
-  const auto found = std::ranges::find_if(
-      sockets_, [context](const auto& socket) { return socket->GetContext() == context; });
-  return found == sockets_.end() ? nullptr : found->Get();
+bool ListenSockets::IsListeningOn(const VString& address) const {
+  return std::ranges::any_of(listeners_, [&](const Listener& listener) {
+    return IsSameAddress(listener.entry.address, address);
+  });
+}
+
+const ListenEntry* ListenSockets::FindEntry(void* acceptContext) const {
+  const auto found =
+      std::ranges::find(listeners_, reinterpret_cast<uintptr_t>(acceptContext), &Listener::number);
+  return found == listeners_.end() ? nullptr : &found->entry;
 }

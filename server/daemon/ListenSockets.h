@@ -1,29 +1,61 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Library/VUtils/net/VListenSocket.h"
-#include "Library/VUtils/text/VBasicString.h"
+#include "Library/VUtils/reports/VReportMessageParams.h"
 
-// An address to listen on, and what the daemon knows it by.
+// An address to listen on, with the daemon's settings for it.
 struct ListenEntry {
-  VString address;  // numeric, with its port
-  void* context = nullptr;
+  VString address;                  // numeric, with its port
+  std::shared_ptr<void> context{};  // released when the address is no longer listened on
 };
 
-// The sockets that a daemon accepts connections on. The owner is given each connection, with the
-// context of the address that it came to.
+// A socket that accepts connections for `sink`. Null with the reason in `error`.
+VUnknownPointer<VListenSocket> CreateListenSocket(IListenSocketSink& sink, void* context,
+                                                  IInternetAddress& address, int backlog,
+                                                  bool keepAlive, VReportMessageParams& error,
+                                                  bool servesIPv4Too = false);
+
+// Appends the port and the address as two inserts.
+void AddListenAddressInserts(VReportMessageParams& message, const IInternetAddress& address);
+// Logs a line whose server address is `address`.
+void ReportListenAddress(int32_t topic, IInternetAddress& address,
+                         const VReportMessageParams& message);
+
+// The server's side of its listen sockets.
+class IListenOwner : public IListenSocketSink {
+ public:
+  // Asked before each address is opened, in the list's order. False skips it.
+  virtual bool AcceptListenAddress(const ListenEntry&) { return true; }
+  virtual void OnListening(const ListenEntry& entry, IInternetAddress& local) = 0;
+};
+
+// The sockets that a daemon accepts connections on.
 class ListenSockets {
  public:
-  explicit ListenSockets(IListenSocketSink& owner) : owner_(owner) {}
+  explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
-  // Addresses that can't be used are reported. False when nothing listens in the end.
-  bool Open(const std::vector<ListenEntry>& entries, const VUnicodeString& title, bool keepAlive);
-  void CloseAll();
-  bool IsEmpty() const { return sockets_.empty(); }
-  VListenSocket* Find(void* context) const;
+  // Listens on exactly these addresses: a socket whose address is still wanted stays open and takes
+  // the new context. Addresses that can't be opened are logged and skipped.
+  void Update(std::vector<ListenEntry> entries, bool keepAlive);
+  void CloseAll() { Update({}, false); }
+  bool IsEmpty() const { return listeners_.empty(); }
+  bool IsListeningOn(const VString& address) const;
+  // The entry for the context of an OnAccept; null when that socket has been closed since.
+  const ListenEntry* FindEntry(void* acceptContext) const;
 
  private:
-  IListenSocketSink& owner_;
-  std::vector<VUnknownPointer<VListenSocket>> sockets_;
+  struct Listener {
+    ListenEntry entry;
+    VUnknownPointer<VListenSocket> socket;
+    uintptr_t number;  // the socket's context; never reused
+  };
+
+  void Open(const ListenEntry& entry, const std::vector<ListenEntry>& all, bool keepAlive);
+
+  IListenOwner& owner_;
+  std::vector<Listener> listeners_;
+  uintptr_t lastNumber_ = 0;
 };

@@ -5,7 +5,7 @@ class VSelector;
 // The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. They are only noted,
 // and the loop is woken to look at the notes.
 
-void CatchSignals(VSelector* loop);  // SIGPIPE is ignored from here
+void CatchSignals(VSelector* loop);  // also ignores SIGPIPE and SIGXFSZ
 void RestoreSignals();               // before the loop goes
 
 void NoteSignal(int signal);

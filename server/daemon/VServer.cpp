@@ -103,9 +103,15 @@ VUnicodeString VServer::GetConfigFolder() const {
   return VGetDirectoryPart(GetConfigPath());
 }
 
-uint32_t VServer::OpenListenSockets() {
-  const VUnicodeString title = GetProductTitle();
-  if (listenSockets_.Open(GetListenEntries(*config_), title, config_->KeepAlive)) return 0;
-  Report(topic::kError, msg::NoAddressUsable, title);
+uint32_t VServer::RefreshListenSockets() {
+  listenSockets_.Update(GetListenEntries(*config_), config_->KeepAlive);
+  if (!listenSockets_.IsEmpty()) return 0;
+  Report(topic::kError, msg::NoAddressUsable, GetProductTitle());
   return msg::NoAddressUsable;
+}
+
+void VServer::OnListening(const ListenEntry&, IInternetAddress& local) {
+  VReportMessageParams message(msg::ServiceListening);
+  AddListenAddressInserts(message, local);
+  ReportListenAddress(topic::kInformation, local, message.With(GetProductTitle()));
 }

@@ -9,28 +9,27 @@
 #include "server/session/VGlobalDataCache.h"
 
 namespace Interface {
-class VServer : public ITervox, public IListenSocketSink, public ILogFileDestinationSink {};
+class VServer : public ITervox, public IListenOwner, public ILogFileDestinationSink {};
 }  // namespace Interface
 
-// The daemon as far as all of them are alike: its configuration and what follows from it, who may
-// connect, and where it listens. VServerUnix adds the processes, and each daemon its protocol.
+// What all daemons share within one process: the configuration, the connection filters and the
+// listen sockets. VServerUnix adds the processes, and each daemon its protocol.
 class VServer : public VUnknown<Interface::VServer> {
  public:
   VServer();  // becomes the process's server
   ~VServer() override;
 
-  // The SSH library, the counters of all processes, and the first configuration. False with the
-  // reason in `error`; a configuration that can't be used is no such reason, and GetConfigError
-  // tells of it.
+  // Starts the SSH library, creates the shared counters and loads the configuration. False with the
+  // reason in `error`. An invalid configuration doesn't fail here: see GetConfigError.
   bool Initialize(VReportMessageParams& error);
   const VReportMessageParams& GetConfigError() const { return configError_; }
-  // 0, or the message of a configuration that can't be used: the one before stays in force. Either
-  // way everything that follows from it is put in place anew.
+  // Returns 0, or the error message of an invalid configuration, which leaves the previous one in
+  // force. Either way logs and filters are set up again.
   uint32_t ReloadConfiguration();
-  // The files of denied hosts and users, and the internal user database, where they have changed.
+  // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
 
-  // The destination isn't counted. It is what the remote syslog falls back to.
+  // The fallback of the remote syslog. No reference is taken.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
 
   // ITervox
@@ -51,23 +50,25 @@ class VServer : public VUnknown<Interface::VServer> {
   ILogFileDestinationSink* GetLogFileSink() override { return this; }
 
  protected:
-  // ---- What a daemon adds. ----
+  // ---- Hooks for a daemon; IListenOwner has more. ----
   virtual uint32_t PrepareDaemon() { return 0; }     // before it listens; not 0: it doesn't start
   virtual void ApplyDaemonSettings(KovelConfig&) {}  // after each load
-  virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const = 0;
+  virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) = 0;
+  void OnListening(const ListenEntry& entry, IInternetAddress& local) override;  // logs it
   virtual void OnStop() {}
   virtual void OnSettingsApplied() {}  // after a load, and when a log file was begun
   // Whether a new connection is one too many: "Maximum Total Connections".
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  // Finds accounts that access lists name and that were missing before. False when a list would let
-  // in whom it should refuse: nobody is to be served then.
+  // Looks up the accounts that access lists name. False when a deny entry can't be resolved: no
+  // connection may be served then.
   bool ResolveAccessLists(AccessControlList::Scope scope);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 
-  uint32_t OpenListenSockets();  // 0 or the message
-  bool IsLogSent();              // to the remote syslog; asked while the process wants to end
+  // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.
+  uint32_t RefreshListenSockets();
+  bool IsLogSent();  // to the remote syslog; asked while the process wants to end
   void CloseRemoteSyslog();
 
   ListenSockets listenSockets_{*this};

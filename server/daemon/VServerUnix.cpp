@@ -7,13 +7,14 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/PidFile.h"
+#include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
-#include "ssh/transport/LibrarySettings.h"
 
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
@@ -47,7 +48,7 @@ void VServerUnix::InitEventLoop() {
 uint32_t VServerUnix::Run() {
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
-  if (error == 0) error = OpenListenSockets();
+  if (error == 0) error = RefreshListenSockets();
   if (error == 0) {
     const VUnicodeString pidFile = GetPidFilename();
     if (!WritePidFile(pidFile)) {
@@ -56,8 +57,7 @@ uint32_t VServerUnix::Run() {
       message.With(pidFile).AddMessageInsert(cause);
       ReportMessage(topic::kError, message);
     }
-    Report(topic::kInformation, msg::ServiceStarted, GetProductTitle(),
-           FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
+    ReportStarted();
     RunLoop();
   }
   Shutdown();
@@ -67,7 +67,13 @@ uint32_t VServerUnix::Run() {
   return error;
 }
 
+void VServerUnix::ReportStarted() {
+  Report(topic::kInformation, msg::DaemonStarted, GetApplicationName(),
+         FormatVersionText(kProductVersion));
+}
+
 void VServerUnix::Shutdown() {
+  if (session_) session_->Shutdown();
   listenSockets_.CloseAll();
   CloseRemoteSyslog();
   OnStop();
@@ -107,23 +113,27 @@ void VServerUnix::RunLoop() {
 
 // A session ends as if the client had left: what follows a log-out is still to be done.
 void VServerUnix::Terminate() {
+  PendingOutput::StopWaiting();
   if (session_) return session_->Terminate(VReportMessageParams(msg::ProcessTerminated));
   RequestStop(msg::ProcessTerminated);
 }
 
 bool VServerUnix::MayStop() {
-  return stopRequested_ && GetActiveTriggerCount() == 0 && IsLogSent();
+  return stopRequested_ && GetActiveTriggerCount() == 0 && !PendingOutput::KeepsProcessAlive() &&
+         IsLogSent();
 }
 
 int VServerUnix::GetLongestWait() const {
   if (!stopRequested_ && !timers_->HasArmedTimers()) return -1;
   const auto left = std::chrono::ceil<milliseconds>(nextTick_ - steady_clock::now());
-  return std::max(0, static_cast<int>(left.count()));
+  const int tick = std::max(0, static_cast<int>(left.count()));
+  const int precise = timers_->GetPreciseWait();
+  return precise < 0 ? tick : std::min(tick, precise);
 }
 
 void VServerUnix::TickTimers() {
   const auto now = steady_clock::now();
-  if (now < nextTick_) return;
+  if (now < nextTick_ && timers_->GetPreciseWait() != 0) return;
   nextTick_ = now + kTick;
   timers_->RunDueTimers();
 }
@@ -131,6 +141,7 @@ void VServerUnix::TickTimers() {
 void VServerUnix::Reload() {
   if (ReloadConfiguration() == 0) {
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
+    OnReloaded();
   }
   RefreshFilters();
 }
@@ -159,6 +170,7 @@ void VServerUnix::ReapChildren() {
 void VServerUnix::OnSessionEnded(pid_t pid, int status) {
   --sessionCount_;
   GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
+  OnSessionProcessEnded(pid);
   VReportMessageParams message(msg::ChildEnded);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(status));
@@ -186,12 +198,14 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
+  const ListenEntry* const entry = listenSockets_.FindEntry(context);
   VReportMessageParams refusal;
-  if (listenSockets_.IsEmpty() || !AdmitConnection(refusal)) return socket->Close();
+  if (!entry || !AdmitConnection(refusal)) return socket->Close();
   if (runMode_ != RunMode::Debug && !ForkSession()) return socket->Close();
+  const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
   session_ = CreateClientSession(refusal);
-  session_->Start(context, socket, local, client);
+  session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();
 }
 
@@ -231,5 +245,6 @@ void VServerUnix::BeginSessionProcess() {
   SetProcessLoop(selector_.Get(), timers_.Get());
   GetReportRouter().ResetAfterFork();
   children_.clear();
+  ForgetActiveTriggers();
   sessionCount_ = 0;
 }

@@ -18,11 +18,11 @@ class VServerUnix : public VServer {
 
   void SetRunMode(RunMode mode) { runMode_ = mode; }
 
-  // The event loop, the configuration in force, then what the daemon serves. 0 or the message of
-  // the failure.
+  // Creates the event loop, loads the configuration and calls RegisterServices. Returns 0 or the
+  // failure's message.
   uint32_t Start();
-  // Listens and serves until the process is to end. It returns in the master alone: the processes
-  // of sessions end here.
+  // Listens and serves until the process is to end. Returns only in the master: session
+  // processes exit inside it.
   uint32_t Run();
 
   virtual VUnicodeString GetPidFilename() const = 0;
@@ -32,12 +32,15 @@ class VServerUnix : public VServer {
   void RequestStop(uint32_t reason) override;
 
  protected:
-  // ---- What a daemon adds. ----
+  // ---- Hooks for a daemon. ----
   virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
-  // In the process of the new connection. `refusal` has an identifier when the client is only to be
-  // told why he can't be served.
+  // Called in the new session process. When `refusal` has a message identifier, hand it to
+  // SetRefusal.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
+  virtual void ReportStarted();  // logs the application name and the version
+  virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
+  virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
 
  private:
   struct Child {

@@ -9,3 +9,15 @@ uint16_t IClientSession::GetClientPort() const {
   const AddressPointer address = GetClientAddress();
   return address ? address->GetPort() : 0;
 }
+
+bool IClientSession::HasRight(uint32_t rights) const {
+  const UserPointer user = GetUser();
+  return user->CheckAccess(GetServerConfig()->AccessControl, rights) &&
+         user->CheckAccess(GetConfig()->AccessControl, rights);
+}
+
+bool IClientSession::MayUseSftpCommand(uint32_t command) const {
+  const UserPointer user = GetUser();
+  return user->CheckAccess(GetServerConfig()->SFTPCommandControl, command) &&
+         user->CheckAccess(GetConfig()->SFTPCommandControl, command);
+}

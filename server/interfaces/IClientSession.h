@@ -7,10 +7,10 @@
 class ITriggerSink;
 class TriggerFileTransferredList;
 
-// One connection, in the process that serves it, as everything that works for it sees it.
+// One client connection, as channels, file systems and triggers see it in the session's process.
 class IClientSession : public IInsertSessionId {
  public:
-  // Session number, addresses and user.
+  // Fills in the session number, the addresses and the user name.
   virtual void SetLogEventInfo(VLogEvent& event) const = 0;
 
   // ---- Who is connected. ----
@@ -18,22 +18,26 @@ class IClientSession : public IInsertSessionId {
   virtual AddressPointer GetServerAddress() const = 0;
   VString GetClientAddressText() const;  // without port; empty when there is none
   uint16_t GetClientPort() const;
-  // Answers at once when it is known.
+  // Calls the sink before returning when the name is cached.
   virtual void ResolveClientHostName(IHostnameResolverSink* sink) = 0;
   virtual UserPointer GetUser() const = 0;
 
-  // ---- What holds for the session. ----
+  // ---- Configuration and rights. ----
   // The server's configuration, or with the session's sub-configurations laid over it.
   virtual std::shared_ptr<const KovelConfig> GetConfig() const = 0;
-  // Once the user is known: lays his sub-configuration over the session's. False: it can't be read,
+  // Whether "Access Control" grants the user all `rights` (access_type), and whether "SFTP Command
+  // Control" allows him a command. The daemon's list and the session's must both agree.
+  bool HasRight(uint32_t rights) const;
+  bool MayUseSftpCommand(uint32_t command) const;
+  // Lays the authenticated user's sub-configuration over the session's. False: it can't be read,
   // and the session must end.
   virtual bool ApplyUserSubconfiguration() = 0;
-  // The client names another user: back to what was in force before.
+  // For when the client names another user.
   virtual void DropUserSubconfiguration() = 0;
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 
-  // ---- What happens in it. ----
+  // ---- Events. ----
   // Counts a failed log-in against the client's address. True: the client is to be disconnected.
   virtual bool OnAuthenticationFailure() = 0;
   virtual void OnAuthenticationSuccess(IUser& user) = 0;
@@ -43,8 +47,8 @@ class IClientSession : public IInsertSessionId {
 
   virtual uint64_t GetBytesSent() const = 0;
   virtual uint64_t GetBytesReceived() const = 0;
-  virtual VUnicodeString GetProtocolNames() const = 0;  // of what the client uses, «SSH,SFTP»
-  virtual void KeepObject(IUnknown* object) = 0;        // until the session ends
+  virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
+  virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end
 };
 
 using SessionPointer = VUnknownPointer<IClientSession>;

@@ -6,13 +6,13 @@
 
 class VGlobalDataCache;
 
-// Hears that a child process has ended.
+// The callback for a child process's exit.
 class IChildNotify : public IUnknown {
  public:
   virtual void OnChildExit(pid_t pid, int status) = 0;  // status as waitpid gives it
 };
 
-// The daemon, as everything in its processes sees it.
+// The daemon's server object, in the master and in every session process.
 class ITervox {
  public:
   virtual ~ITervox() = default;
@@ -24,8 +24,7 @@ class ITervox {
   virtual IHostnameResolver& GetHostnameResolver() = 0;
   virtual const SocketFactory& GetSocketFactory() const = 0;
 
-  // The end of a child is waited for only when it was registered. The sink may be null; a later one
-  // takes its place.
+  // Only registered children are reaped. The sink may be null; registering again replaces it.
   virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
   // Ends this process once its triggers have run and its log is sent. The reason is logged unless
   // it is 0.
@@ -41,7 +40,7 @@ class ITervox {
 
   // ---- Logs. ----
   virtual void AddLogTopics(const KovelConfig& config,
-                            VReportMessageDestination& destination) const = 0;  // the daemon's own
+                            VReportMessageDestination& destination) const = 0;  // its protocol's
   virtual ILogFileDestinationSink* GetLogFileSink() = 0;
 };
 

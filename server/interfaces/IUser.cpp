@@ -2,7 +2,9 @@
 
 #include "config/ServerConfig.h"
 
-bool IUser::IsConfined() const {
-  const auto config = GetServerConfig();
-  return IsInUserOrGroupList(config->ChrootUsers, config->ChrootGroups);
+bool IUser::IsConfined(const KovelConfig& config) const {
+  const auto isListedIn = [this](const KovelConfig& one) {
+    return IsInUserOrGroupList(one.ChrootUsers, one.ChrootGroups);
+  };
+  return isListedIn(config) || isListedIn(*GetServerConfig());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "Library/VUtils/system/EnvironmentBlock.h"
 #include "Library/VUtils/text/VStringArray.h"
@@ -29,14 +30,16 @@ enum class LogonOutcome {
   AccessDenied,
 };
 
-// Whoever logs in to a session: an account of the system, or a user of the internal database, who
-// works under one configured account. A session has one such object, and the client may name
-// another user until he is logged in. Used on the thread of the event loop.
+// The user of a session: a Unix account, or a user of the internal database, who works under one
+// configured Unix account. The client may name another user until the log-in has succeeded. Used on
+// the event loop's thread.
 class IUser : public IInsertSessionId {
  public:
-  // ---- Who it is. ----
-  // A new name leaves nothing behind of the one before: no internal user, no PAM session, no
-  // password and no key. After a refused one there is no account.
+  virtual void SetSessionId(uint32_t number) = 0;
+
+  // ---- Identity. ----
+  // A new name discards all state of the previous one: internal user, PAM session and key. After a
+  // refused name, Exists is false.
   virtual UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
@@ -47,27 +50,35 @@ class IUser : public IInsertSessionId {
   virtual uid_t GetUid() const = 0;
   virtual gid_t GetGid() const = 0;
   virtual bool HasSameUid(const IUser* other) const = 0;
-  // An internal user's is made when it is missing, if `create` is set.
+  // With `create`, an internal user's missing home directory is created.
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
   virtual const TervoxRc& GetRcSettings() const = 0;
+  virtual mode_t GetUmask() const = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
   virtual const VString& GetClientHost() const = 0;
 
   // ---- Logging in. ----
-  // Refusals are logged; those with a report also put their message there.
+  // These log each refusal, and also return it in `report` where they take one.
   virtual bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) = 0;
   virtual bool Authenticate(const VString& password, const wchar_t* service) = 0;
-  // What has to hold after a method succeeded; it ends with the environment in place. `partial`
-  // says that other methods must succeed too, `accountChecked` that PAM allowed the account.
+  // The account checks that follow a successful authentication method; then it opens the PAM
+  // session and builds the environment. `partial`: more methods are required. `accountChecked`:
+  // pam_acct_mgmt has already succeeded.
   virtual LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                                   const wchar_t* service, bool accountChecked,
                                   IReportMessageParams& report) = 0;
+  // The last step of a log-in, after every check has passed: unless .tervoxrc sets the umask or it
+  // is `known` from an earlier log-in, this runs the user's login shell to find it.
+  virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
+  // Undoes CheckLogon: closes the PAM session and restores the process's environment, resource
+  // limits and locale. The names stay, for log lines.
+  virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;
   virtual void AuditAuthenticationEvent(IClientSession& session) = 0;
   virtual void AuditLogout(IClientSession& session) = 0;
 
-  // The account's PAM session for this service, begun when there is none. Null with the reason in
+  // The account's PAM transaction for this service, started on first use. Null with the reason in
   // `report`.
   virtual PamSession* StartPam(const wchar_t* service, IReportMessageParams& report) = 0;
   virtual PamSession* GetPamSession() const = 0;
@@ -75,35 +86,37 @@ class IUser : public IInsertSessionId {
   virtual const VString& GetPamMessage() const = 0;  // about the account, such as a warning
   virtual void SetPamMessage(const VString& message) = 0;
 
-  // The key that opened the account.
+  // The public key that authenticated the user.
   virtual void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) = 0;
   virtual const SSH2::PublicKey* GetAuthenticatedKey() const = 0;
 
   // ---- Rights. ----
+  // For "Access Control" and "SFTP Command Control" ask the session, which knows both lists.
   virtual bool CheckAccess(const AccessControlList& list, uint32_t rights) const = 0;
-  // No entry for the user himself, or for everybody, grants them all.
+  // True unless one entry that names this user or "*", not a group, grants all of `rights`.
   virtual bool LacksDirectGrant(const AccessControlList& list, uint32_t rights) const = 0;
   virtual VUnicodeString FindSubconfiguration(const KovelConfig& config) const = 0;
   virtual bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const = 0;
-  virtual bool IsRestrictedToHome(const KovelConfig& config) const = 0;
-  bool IsConfined() const;  // to his home, as the root of all files: "Chroot Users" and "Groups"
+  // Both are true when the daemon's configuration or the session's `config` asks for it.
+  virtual bool IsRestrictedToHome(const KovelConfig& config) const = 0;  // for file transfers
+  bool IsConfined(const KovelConfig& config) const;  // "Chroot Users" and "Chroot Groups"
 
   // ---- Programs. ----
   virtual bool IsEnvironmentBuilt() const = 0;
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
-  // For a child that is about to become the program of a user who is logged in: for good, with a
-  // confined user's home as the root of all files. After a failure the child must end.
+  // In a forked child, before exec: drops privileges permanently, with chroot for a confined user.
+  // After a failure the child must exit.
   virtual bool BecomeUser() = 0;
-  // Starts a program in a session of its own, whatever the user's rights, and registers it with the
-  // server. Pipes of -1 are created. False with the cause in the last error, which is also the exit
-  // status when there is a process nevertheless.
+  // Starts a program as the user, with setsid, and registers the child with the server; checks no
+  // access right. Creates the pipes when they are -1. False with the cause in errno, which is also
+  // the exit status if a child was forked.
   virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
                             const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;
 
   // ---- For RunAsUser and RunAsSelf alone: the effective identity of the process. ----
-  // All or nothing, from the daemon's own identity and back to it.
+  // Switch from the daemon's ids to the user's and back. A failed switch changes nothing.
   virtual bool ImpersonateRaw() = 0;
   virtual bool RevertRaw() = 0;
 };

@@ -9,6 +9,16 @@ namespace {
 
 UserPointer impersonated;
 
+rlim_t userFileSizeLimit = RLIM_INFINITY;
+rlimit ownFileSizeLimit;
+
+void ApplyFileSizeLimit(bool forUser) {
+  if (userFileSizeLimit == RLIM_INFINITY) return;
+  rlimit limit = ownFileSizeLimit;
+  if (forUser) limit.rlim_cur = userFileSizeLimit;
+  if (setrlimit(RLIMIT_FSIZE, &limit) != 0) std::abort();
+}
+
 // Leaves the identity in force for another; null is the daemon's own. False with the cause in errno
 // and the daemon's identity in force.
 bool SwitchTo(IUser* user) {
@@ -16,10 +26,12 @@ bool SwitchTo(IUser* user) {
   if (impersonated) {
     if (!impersonated->RevertRaw()) std::abort();
     impersonated.Release();
+    ApplyFileSizeLimit(/*forUser=*/false);
   }
   if (!user) return true;
   if (!user->ImpersonateRaw()) return false;
   impersonated = user;
+  ApplyFileSizeLimit(/*forUser=*/true);
   return true;
 }
 
@@ -52,12 +64,18 @@ void RunAsWriter(IUser& user, const std::function<void()>& function) {
   static const uid_t own = getuid();
   const uid_t writer = user.GetUid();
   if (impersonated) return RunAsUser(user, function);
-  if (writer == own) return function();
+  if (writer == own && userFileSizeLimit == RLIM_INFINITY) return function();
 
   class Scope {
    public:
-    explicit Scope(uid_t uid) { Become(uid); }
-    ~Scope() { Become(own); }
+    explicit Scope(uid_t uid) {
+      Become(uid);
+      ApplyFileSizeLimit(/*forUser=*/true);
+    }
+    ~Scope() {
+      Become(own);
+      ApplyFileSizeLimit(/*forUser=*/false);
+    }
 
    private:
     static void Become(uid_t uid) {
@@ -66,6 +84,20 @@ void RunAsWriter(IUser& user, const std::function<void()>& function) {
   };
   const Scope scope(writer);
   function();
+}
+
+void SetUserFileSizeLimit(rlim_t bytes) {
+  userFileSizeLimit = bytes;
+  getrlimit(RLIMIT_FSIZE, &ownFileSizeLimit);
+}
+
+void RunWithOwnFileSizeLimit(const std::function<void()>& function) {
+  rlimit present;
+  if (userFileSizeLimit == RLIM_INFINITY || getrlimit(RLIMIT_FSIZE, &present) != 0)
+    return function();
+  setrlimit(RLIMIT_FSIZE, &ownFileSizeLimit);
+  function();
+  if (setrlimit(RLIMIT_FSIZE, &present) != 0) std::abort();
 }
 
 IUser* GetImpersonatedUser() {

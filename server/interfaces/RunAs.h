@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/resource.h>
+
 #include <functional>
 
 #include "server/interfaces/IUser.h"
@@ -13,10 +15,15 @@
 void RunAsUser(IUser& user, const std::function<void()>& function);
 void RunAsSelf(const std::function<void()>& function);
 
-// Writes to files that the user has open. Nothing asks for his groups or umask there, but who he is
+// Reads or writes a file the user opened. Nothing asks for his groups or umask there, but who he is
 // decides on quotas, on blocks kept for root and on what becomes of set-user-id bits. At a quarter
 // of the system calls, this suits every packet of an upload.
 void RunAsWriter(IUser& user, const std::function<void()>& function);
+
+// RLIMIT_FSIZE inside these scopes; the daemon's own files, such as its log, are not held to it.
+void SetUserFileSizeLimit(rlim_t bytes);  // RLIM_INFINITY: as for the daemon
+// For what the daemon writes for itself from within such a scope. The identity stays.
+void RunWithOwnFileSizeLimit(const std::function<void()>& function);
 
 // Null while the process works as itself.
 IUser* GetImpersonatedUser();

@@ -3,22 +3,23 @@
 #include "Library/VUtils/log/VFileDestination.h"
 #include "Library/VUtils/log/VW3CFileDestination.h"
 #include "server/interfaces/ITervox.h"
+#include "server/logging/DaemonLogFile.h"
 
 namespace {
 
 template <class File>
-class SessionFile : public File {
+class SessionFile : public DaemonLogFile<File> {
  public:
   template <class... Arguments>
-  explicit SessionFile(uint32_t sessionId, const Arguments&... arguments)
-      : File(arguments...), sessionId_(sessionId) {}
+  explicit SessionFile(const uint32_t& sessionId, const Arguments&... arguments)
+      : DaemonLogFile<File>(arguments...), sessionId_(sessionId) {}
 
   void LogEvent(const VLogEvent& event) override {
-    if (event.GetSessionId() == sessionId_) File::LogEvent(event);
+    if (event.GetSessionId() == sessionId_) DaemonLogFile<File>::LogEvent(event);
   }
 
  private:
-  const uint32_t sessionId_;
+  const uint32_t& sessionId_;
 };
 
 class W3CSessionFile final : public SessionFile<VW3CFileDestination> {
@@ -31,7 +32,7 @@ class W3CSessionFile final : public SessionFile<VW3CFileDestination> {
 }  // namespace
 
 VUnknownPointer<LogFileDestination> CreateSessionLogDestination(
-    bool w3c, uint32_t sessionId, VReportMessageDestination* fallback) {
+    bool w3c, const uint32_t& sessionId, VReportMessageDestination* fallback) {
   ILogFileDestinationSink* owner = GetServer()->GetLogFileSink();
   if (!w3c) return MakeObject<SessionFile<VFileDestination>>(sessionId, fallback, owner);
   return MakeObject<W3CSessionFile>(sessionId, fallback, GetServer()->GetProductTitle().c_str(),

@@ -14,13 +14,25 @@ void CommonClientSession::IncrementSessionCounter() {
   ++sessionCounter;
 }
 
-CommonClientSession::CommonClientSession(UserPointer (*createUser)(uint32_t sessionId))
-    : number_(++sessionCounter), user_(createUser(number_)) {
+CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<uint32_t> number)
+    : createUser_(createUser),
+      number_(number ? *number : ++sessionCounter),
+      user_(createUser(number_)) {
   UpdateDebugLevel();
   VReportMessageParams message(msg::SessionProcessCreated);
   InsertSessionId(message);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(getpid()));
   LogReport(topic::kDebug, message);
+}
+
+void CommonClientSession::Shutdown() {
+  StopTimers();
+  LogOff();
+}
+
+void CommonClientSession::SetSessionId(uint32_t number) {
+  number_ = number;
+  user_->SetSessionId(number);
 }
 
 void CommonClientSession::SetLogEventInfo(VLogEvent& event) const {
@@ -45,6 +57,17 @@ void CommonClientSession::CloseSocket() {
   if (!socket_) return;
   socket_->Close();
   socket_.Release();
+}
+
+bool CommonClientSession::ValidatePortRange(uint32_t minimum, uint32_t maximum,
+                                            IReportMessageParams& error) {
+  const auto isPort = [](uint32_t number) { return number >= 1 && number <= UINT16_MAX; };
+  if (!isPort(minimum) || !isPort(maximum)) {
+    error.Reset(msg::PortOutOfRange);
+    return false;
+  }
+  if (minimum > maximum) error.Reset(msg::PortRangeReversed);
+  return minimum <= maximum;
 }
 
 // ---- Configuration. ----
@@ -120,14 +143,18 @@ void CommonClientSession::CancelAuthenticationTimer() {
 }
 
 void CommonClientSession::StartIdleTimer() {
-  GetTimerQueue()->CancelTimer(&idleTimer_);
+  CancelIdleTimer();
   const uint32_t seconds = GetIdleLimit().seconds;
   if (seconds != 0) idleTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
 }
 
+void CommonClientSession::CancelIdleTimer() {
+  GetTimerQueue()->CancelTimer(&idleTimer_);
+}
+
 void CommonClientSession::StopTimers() {
   CancelAuthenticationTimer();
-  GetTimerQueue()->CancelTimer(&idleTimer_);
+  CancelIdleTimer();
 }
 
 void CommonClientSession::OnTimer(IUnknown* entry, void*) {
@@ -136,6 +163,7 @@ void CommonClientSession::OnTimer(IUnknown* entry, void*) {
   } else if (entry == idleTimer_) {
     const uint64_t idle = GetIdleSeconds();
     const IdleLimit limit = GetIdleLimit();
+    if (limit.seconds == 0) return CancelIdleTimer();
     if (idle >= limit.seconds) return DisconnectOnTimer(idleTimer_, limit.message);
     GetTimerQueue()->SetTimerSeconds(idleTimer_, limit.seconds - static_cast<uint32_t>(idle));
   }

@@ -1,36 +1,44 @@
 #pragma once
 
 #include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VUnknown.h"
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/actions/TriggerQueue.h"
 #include "server/interfaces/ITervox.h"
+#include "server/session/Login.h"
 #include "server/session/Subconfiguration.h"
 
 namespace Interface {
 class CommonClientSession : public IClientSession, public ITimer {};
 }  // namespace Interface
 
-// What the sessions of all daemons have in common: who may connect, failed log-ins and bans,
-// time-outs, sub-configurations, triggers. Everything runs on the event loop of the process that
-// serves the connection.
+// What the sessions of all daemons have in common: connection filters, log-ins and bans, time-outs,
+// sub-configurations, limits, triggers. Everything runs on the event loop of the session's process.
 //
-// The daemon's session class is given the connection by Start. CheckConnectionAllowed then decides,
-// and calls OnConnectionAllowed, or ends the session.
+// The server calls Start with the connection, then CheckConnectionAllowed, which either calls
+// OnConnectionAllowed or ends the session, and Shutdown before the process exits.
 class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
  public:
-  explicit CommonClientSession(UserPointer (*createUser)(uint32_t sessionId));
+  using UserFactory = UserPointer (*)(uint32_t sessionId);
 
-  // The number of the next session: the master counts each one that it has forked.
+  // Without a `number` the session gets the next one of the master's count.
+  explicit CommonClientSession(UserFactory createUser, std::optional<uint32_t> number = {});
+
+  // The master calls it for each session process that it forks.
   static void IncrementSessionCounter();
+  static bool ValidatePortRange(uint32_t minimum, uint32_t maximum, IReportMessageParams& error);
 
-  // A refusal that was decided before; sent instead of anything else.
+  // Makes CheckConnectionAllowed call DisconnectWithReason with these, and check nothing.
   void SetRefusal(uint32_t reason, const VReportMessageParams& message);
+  // `listenContext` is that of the ListenEntry, valid during this call only.
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
-  void CheckConnectionAllowed();  // also again, once the user's filters are known
-  // Tells the client why, and ends the session as if he had left it.
+  void CheckConnectionAllowed();
+  // For time-outs and SIGTERM: tells the client the reason and ends as a normal disconnect does.
   virtual void Terminate(const VReportMessageParams& reason) = 0;
+  // Logs the user off, whoever still holds a reference to him or to the session.
+  virtual void Shutdown();
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }
@@ -52,43 +60,78 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   void KeepObject(IUnknown* object) override;
 
  protected:
-  // ---- What a daemon's session adds. ----
+  // ---- Hooks for a daemon's session class. ----
   virtual void StartProtocol() = 0;
-  virtual bool IsProtocolStarted() const = 0;  // the user is logged in
-  virtual void OnConnectionAllowed();          // logs it and starts the protocol
-  virtual void EndSession() = 0;               // without a word
-  virtual void EndSessionAfterDelay();         // the process stays for a second
+  // Called for the new connection, where it logs and calls StartProtocol, and again after each
+  // CheckUserFilters.
+  virtual void OnConnectionAllowed();
+  virtual void EndSession() = 0;        // closes the socket without a reply
+  virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
+  // Refuses a connection whose protocol has not started.
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
-  virtual void CloseConnection();
+  // The user's own filters refuse the connection; `message` has been logged. Calls Terminate.
+  virtual void DisconnectFilteredUser(const VReportMessageParams& message);
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
     uint32_t message;
   };
-  virtual IdleLimit GetIdleLimit() const = 0;
+  virtual IdleLimit GetIdleLimit() const = 0;  // when it changes, call StartIdleTimer again
   virtual void StopTimers();
   void OnTimer(IUnknown* entry, void* data) override;
 
-  // ---- What it uses. ----
-  // Keeps the addresses and applies the sub-configuration for them. Where that can't be read,
+  // ---- The connection. ----
+  // Keeps the addresses and applies their sub-configuration. If that can't be read,
   // CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
-  void ReleaseSocket() { socket_.Release(); }  // it belongs to the protocol now
+  void ReleaseSocket() { socket_.Release(); }  // without closing it: the protocol owns it now
   void CloseSocket();
-  // Empty unless a filter asked for it. The name leads back to the client's address.
+  // Empty unless a filter needed it. Confirmed by a forward look-up.
   const VString& GetClientHostName() const { return host_.name; }
+  void SetSessionId(uint32_t number);  // the user's too
+  // Wraps `inner` for "Bandwidth Limit"; null without a limit. A log-in's sockets share one budget.
+  VUnknownPointer<VThrottleSocket> CreateThrottle(ISocket* inner);
 
-  void StartAuthenticationTimer();
-  void CancelAuthenticationTimer();
-  void StartIdleTimer();
+  // ---- Log-ins that name the user anew with each attempt. ----
+  // Logs the previous user off and replaces the user object. False: "Deny Users File" lists him.
+  bool NameUser(const VUnicodeString& name);
+  // For the named user, whom `method` has authenticated: his sub-configuration, the account checks,
+  // the PAM session, the service's access right. After a refusal he is logged off.
+  LoginResult LogIn(const char* method, const LoginService& service);
+  // NameUser, the password, LogIn.
+  LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
+                                const LoginService& service);
+  // NameUser and LogIn for a user whom another process has authenticated, and found the umask of.
+  LoginResult AdoptLogin(const VUnicodeString& name, mode_t umask, const LoginService& service);
+  // Counts a refused attempt against the session and the client's address, and fires the triggers.
+  // True: the retries are used up or the address is banned, and the session must end.
+  bool RecordLoginFailure();
+  void RecordLoginSuccess(const char* method);  // resets both counts; logs "accepted"
+  // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
+  // transferred files. Fires no trigger. Harmless when nobody is logged in.
+  void LogOff();
+
+  // ---- The last steps of every log-in. ----
+  // Counts this process for the user until LogOff. False, with the message, at his limit.
+  bool CountUserConnection(VReportMessageParams& refusal);
+  void UncountUserConnection();
+  // Checks the connection against the user's own filters, which may wait for a name look-up. Then
+  // it settles his umask and calls OnConnectionAllowed, or calls DisconnectFilteredUser.
+  void CheckUserFilters();
   void FireLoginTriggers();
   void FireLogoutTriggers();
   bool HasUserSubconfiguration() const { return userSettings_ != nullptr; }
-  int GetDebugLevel() const { return debugLevel_; }  // of the protocol's traces
 
-  // The connection's number is %1; the line carries the session's addresses and user.
+  // ---- Timers and logs. ----
+  void StartAuthenticationTimer();
+  void CancelAuthenticationTimer();
+  void StartIdleTimer();
+  void CancelIdleTimer();
+  int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
+
+  // The session's number is %1; the line carries the session's addresses and user.
   template <class... Texts>
   void Log(int32_t topic, uint32_t id, const Texts&... texts) const {
     VReportMessageParams message(id);
@@ -107,26 +150,38 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   void LookUpClientName();
   void TakeClientName(const HostnameResolution& client, const HostnameResolution& found);
   void RejectForLookup(const IReportMessageParams& status);
+  void CloseConnection();
+  void Admit();
+  void RefuseFilteredUser();
+  LoginResult CheckNamedUser(const char* method, const LoginService& service);
 
-  const Subconfiguration* GetSettings() const;  // null: the server's configuration holds
+  const Subconfiguration* GetSettings() const;  // null: the server's configuration applies
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,
                             const VUnicodeString& path);
   void UpdateDebugLevel();
   void DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t message);
 
-  const uint32_t number_;
-  const UserPointer user_;
+  const UserFactory createUser_;
+  uint32_t number_;
+  UserPointer user_;
   AddressPointer client_, local_;
   SocketPointer socket_;
 
-  // Who may connect.
+  // Admission.
   uint32_t refusalReason_ = 0;
   VReportMessageParams refusal_;
-  bool isConfigured_ = true;              // no sub-configuration for the addresses has failed
-  HostnameResolution host_;               // the client as filters see it
-  std::optional<NameLookup> clientName_;  // as its name server has it: the client may have a say
+  bool isConfigured_ = true;              // false: the addresses' sub-configuration failed to load
+  HostnameResolution host_;               // the client's address and confirmed name, for filters
+  std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
 
-  // What holds for the session: the uppermost there is.
+  // The log-in.
+  bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
+  bool isUserCounted_ = false;
+  int32_t failedLogins_ = 0;
+  std::optional<mode_t> adoptedUmask_;
+  VUnknownPointer<VThrottleSocketSink> bandwidth_;
+
+  // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
   int debugLevel_ = 0;
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/session/CommonClientSession.h"
@@ -24,21 +25,52 @@ void CommonClientSession::CheckConnectionAllowed() {
   if (decision.answer == FilterAnswer::Denied) {
     Log(topic::kConnection, msg::ConnectionFiltered, GetClientAddressText(),
         std::to_string(decision.position));
-    return EndSessionAfterDelay();
+  } else if (GetServer()->CheckDenyHosts(*this, host_)) {
+    return Admit();
   }
-  if (!GetServer()->CheckDenyHosts(*this, host_)) return EndSessionAfterDelay();
+  if (isCheckingUser_) return RefuseFilteredUser();
+  EndSessionAfterDelay();
+}
+
+void CommonClientSession::CheckUserFilters() {
+  isCheckingUser_ = true;
+  if (HasUserSubconfiguration()) return CheckConnectionAllowed();
+  Admit();
+}
+
+// The umask comes last, because finding it runs the user's login scripts.
+void CommonClientSession::Admit() {
+  if (std::exchange(isCheckingUser_, false)) user_->SettleUmask(*this, adoptedUmask_);
   OnConnectionAllowed();
+}
+
+void CommonClientSession::RefuseFilteredUser() {
+  isCheckingUser_ = false;
+  VReportMessageParams message(msg::FilteredBySubconfiguration);
+  InsertSessionId(message);
+  LogReport(topic::kAuthentication, message);
+  DisconnectFilteredUser(message);
+}
+
+void CommonClientSession::DisconnectFilteredUser(const VReportMessageParams& message) {
+  Terminate(message);
 }
 
 // Whoever runs the name server of the client's address can give it any name. One counts only when
 // it leads back to the address.
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
-  const auto confirm = [self](const IReportMessageParams& status,
-                              const HostnameResolution& client) {
+  // An answer is stale when the user whose filters asked for it has logged off meanwhile.
+  const auto isStale = [this, wasCheckingUser = isCheckingUser_] {
+    return wasCheckingUser && !isCheckingUser_;
+  };
+  const auto confirm = [self, isStale](const IReportMessageParams& status,
+                                       const HostnameResolution& client) {
+    if (isStale()) return;
     if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-    const auto decide = [self, client](const IReportMessageParams& status,
-                                       const HostnameResolution& found) {
+    const auto decide = [self, isStale, client](const IReportMessageParams& status,
+                                                const HostnameResolution& found) {
+      if (isStale()) return;
       if (status.GetMessageId() != 0) return self->RejectForLookup(status);
       self->TakeClientName(client, found);
     };
@@ -92,6 +124,7 @@ void CommonClientSession::EndSessionAfterDelay() {
 }
 
 void CommonClientSession::CloseConnection() {
+  if (isCheckingUser_) return RefuseFilteredUser();
   VReportMessageParams message(msg::SessionClosed);
   InsertSessionId(message);
   DisconnectWithReason(0, message);

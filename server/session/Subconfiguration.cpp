@@ -13,7 +13,7 @@
 #include "server/session/SessionMessages.h"
 
 std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& path,
-                                                         uint32_t sessionId,
+                                                         const uint32_t& sessionId,
                                                          const Subconfiguration* below,
                                                          IReportMessageParams& error) {
   auto config = std::make_shared<KovelConfig>(below ? *below->config_ : *GetServerConfig());
@@ -46,7 +46,7 @@ static VUnknownPointer<VSyslogDestination> CreateFallback(const KovelConfig& con
   return syslog;
 }
 
-void Subconfiguration::OpenLog(uint32_t sessionId, const Subconfiguration* below) {
+void Subconfiguration::OpenLog(const uint32_t& sessionId, const Subconfiguration* below) {
   const VUnicodeString& folder = config_->LogFolder;
   if (folder.IsEmpty() || folder == GetServerConfig()->LogFolder) return;
 

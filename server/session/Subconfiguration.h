@@ -4,12 +4,14 @@
 #include "config/ServerConfig.h"
 
 // A file laid over the configuration of one session, with what follows from it: filter lists, and a
-// log file of the session's own when it names another folder. It holds as long as it lives.
+// log file of the session's own when it names another folder. The destructor closes that log.
 class Subconfiguration {
  public:
-  // Over the server's configuration, or over another sub-configuration, which outlives it. Null
-  // with the reason in `error` for a file that can't be read to its end without a fault.
-  static std::unique_ptr<Subconfiguration> Load(const VUnicodeString& path, uint32_t sessionId,
+  // Lays the file over `below`, or over the server's configuration when that is null. `below` and
+  // `sessionId` must outlive the result. Null with the reason in `error` when the file has an
+  // error.
+  static std::unique_ptr<Subconfiguration> Load(const VUnicodeString& path,
+                                                const uint32_t& sessionId,
                                                 const Subconfiguration* below,
                                                 IReportMessageParams& error);
   ~Subconfiguration();
@@ -22,7 +24,7 @@ class Subconfiguration {
 
  private:
   explicit Subconfiguration(std::shared_ptr<const KovelConfig> config);
-  void OpenLog(uint32_t sessionId, const Subconfiguration* below);
+  void OpenLog(const uint32_t& sessionId, const Subconfiguration* below);
 
   const std::shared_ptr<const KovelConfig> config_;
   const ConnectionFilterList connectionFilters_;

@@ -1,17 +1,11 @@
 #include "server/tervoxd/ClientSessionUnix.h"
 
-#include <unistd.h>
-
-#include <algorithm>
-
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/text/FormatText.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 #include "server/tervoxd/TervoxdMessages.h"
 #include "server/users/VUserUnix.h"
 #include "ssh/algorithms/AlgorithmLists.h"
@@ -91,35 +85,23 @@ void ClientSessionUnix::OnConnected() {
   FireLoginTriggers();
   CancelAuthenticationTimer();
   StartIdleTimer();
-  LimitBandwidth();
+  if (const auto throttle = CreateThrottle(nullptr)) transport_->WrapSocket(throttle.Get());
   if (const uint32_t seconds = static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout)) {
     keepAliveTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
   }
 
   // The filters of his sub-configuration may have to wait for the client's name.
   GetConnectionService()->HoldRequests();
-  if (HasUserSubconfiguration()) return CheckConnectionAllowed();
-  OnConnectionAllowed();
-}
-
-void ClientSessionUnix::LimitBandwidth() {
-  const uint32_t limit = GetConfig()->BandwidthLimit;
-  if (limit == 0) return;
-  transport_->WrapSocket(MakeObject<VThrottleSocket>(MakeObject<VThrottleSocketSink>().Get(),
-                                                     nullptr, GetTimerQueue(), limit)
-                             .Get());
+  VReportMessageParams refusal;
+  if (CountUserConnection(refusal)) return CheckUserFilters();
+  transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, refusal);
 }
 
 void ClientSessionUnix::OnConnectionAllowed() {
   if (!transport_) return;  // the client left while his name was looked up
   if (!isProtocolStarted_) return CommonClientSession::OnConnectionAllowed();
   TellAddressesToPrograms();
-  if (CountConnection()) return GetConnectionService()->ReleaseRequests();
-
-  VReportMessageParams message(msg::UserConnectionLimitExceeded);
-  InsertSessionId(message);
-  message.AddInsert(GetUser()->GetDisplayName());
-  transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, message);
+  GetConnectionService()->ReleaseRequests();
 }
 
 void ClientSessionUnix::TellAddressesToPrograms() {
@@ -133,16 +115,6 @@ void ClientSessionUnix::TellAddressesToPrograms() {
       "SSH_CONNECTION",
       VString(VFormatText(0, "%1!.50s! %2!d! %3!.50s! %4!d!", clientText, client->GetPort(),
                           server->ToNarrowString(false), server->GetPort())));
-}
-
-// False when the user has as many connections as he may.
-bool ClientSessionUnix::CountConnection() {
-  const int64_t ownLimit = GetConfig()->ConnectionLimit;
-  const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;
-  if (ownLimit == -1 && commonLimit == 0) return true;
-  const int64_t limit = std::max<int64_t>(0, ownLimit == -1 ? commonLimit : ownLimit);
-  return GetServer()->GetGlobalData().AddUserConnection(GetUser()->GetUserName(), getpid(),
-                                                        static_cast<uint64_t>(limit));
 }
 
 void ClientSessionUnix::OnUnsupportedChannel(const char* type) {
@@ -225,7 +197,7 @@ bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t fl
 void ClientSessionUnix::LogTransportText(const wchar_t* text, uint32_t flags) const {
   static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
                                            msg::TransportError};
-  const uint32_t kind = flags & 3;
+  const uint32_t kind = flags % std::size(kMessages);
   const bool isForAll = kind == SSH2::kTraceError || flags & SSH2::kAlwaysDisplay;
   Log(isForAll ? topic::kConnection : topic::kDebug, kMessages[kind], text);
 }
@@ -247,18 +219,8 @@ void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
   if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, reason);
 }
 
-void ClientSessionUnix::EndSessionAfterDelay() {
-  if (!transport_) return;
-  if (!isProtocolStarted_) return CommonClientSession::EndSessionAfterDelay();
-  VReportMessageParams message(msg::FilteredBySubconfiguration);
-  InsertSessionId(message);
-  LogReport(topic::kAuthentication, message);
-  transport_->GetPacketPump().Disconnect(DisconnectReason::HostNotAllowed, message);
-}
-
-void ClientSessionUnix::CloseConnection() {
-  if (isProtocolStarted_) return EndSessionAfterDelay();
-  CommonClientSession::CloseConnection();
+void ClientSessionUnix::DisconnectFilteredUser(const VReportMessageParams& message) {
+  if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::HostNotAllowed, message);
 }
 
 void ClientSessionUnix::EndSession() {
@@ -269,7 +231,7 @@ void ClientSessionUnix::EndSession() {
 
 void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
                                  uint32_t, const VConfigFixupOffer*) {
-  GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+  UncountUserConnection();
   if (isProtocolStarted_) FireLogoutTriggers();
   LogClose(error, initiator);
   StopTimers();

@@ -35,12 +35,10 @@ class ClientSessionUnix final : public CommonClientSession,
  private:
   // CommonClientSession
   void StartProtocol() override;
-  bool IsProtocolStarted() const override { return isProtocolStarted_; }
   void OnConnectionAllowed() override;
   void EndSession() override;
-  void EndSessionAfterDelay() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
-  void CloseConnection() override;
+  void DisconnectFilteredUser(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
   void StopTimers() override;
@@ -67,9 +65,7 @@ class ClientSessionUnix final : public CommonClientSession,
 
   void StartTransport();
   SSH2::ConnectionService* GetConnectionService() const;  // null until the user is logged in
-  void LimitBandwidth();
   void TellAddressesToPrograms();
-  bool CountConnection();
   void LogTransportText(const wchar_t* text, uint32_t flags) const;
   void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;
   void LogUnmatchedAlgorithms() const;

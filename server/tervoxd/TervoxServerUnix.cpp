@@ -1,6 +1,9 @@
 #include "server/tervoxd/TervoxServerUnix.h"
 
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
@@ -76,12 +79,17 @@ void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
   SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
 }
 
-std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& config) const {
+std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& config) {
   std::vector<ListenEntry> entries;
   for (const VUnicodeString& address : config.ListenAddresses.GetValue()) {
     entries.push_back({VString(address)});
   }
   return entries;
+}
+
+void TervoxServerUnix::ReportStarted() {
+  Report(topic::kInformation, msg::ServiceStarted, GetProductTitle(),
+         FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
 }
 
 VUnknownPointer<CommonClientSession> TervoxServerUnix::CreateClientSession(

@@ -18,7 +18,8 @@ class TervoxServerUnix final : public VServerUnix {
   uint32_t RegisterServices() override;
   uint32_t PrepareDaemon() override;
   void ApplyDaemonSettings(KovelConfig& config) override;
-  std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) const override;
+  std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
+  void ReportStarted() override;
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override;
 

@@ -121,7 +121,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
   if (!common.IsEmpty() && VFileStatus(common.c_str()).IsDirectory()) {
     if (const auto decision = search.Search(common, GetChecks(*config, L""))) return *decision;
   }
-  if (hasKeys || !config->AllowAutomaticPublicKeySaving) {
+  if (hasKeys || !config->AllowAutomaticPublicKeySaving || SharesKeyFolder(*user)) {
     search.Tell(msg::NoPublicKeyMatches);
     return false;
   }

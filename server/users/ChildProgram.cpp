@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstring>
 
 #include "Library/VUtils/system/Retry.h"
 #include "server/users/UserMessages.h"
@@ -67,7 +68,8 @@ void ChildProgram::Run(int reports) const {
     Tell(reports, msg::HomeNotEntered);
     if (chdir("/") != 0) Tell(reports, msg::ProgramNotStarted);
   }
-  execve(path, arguments, environment);
+  environ = const_cast<char**>(environment);
+  strchr(path, '/') ? execv(path, arguments) : execvp(path, arguments);
   Tell(reports, msg::ProgramNotStarted);
   _exit(errno);
 }

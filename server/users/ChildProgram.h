@@ -17,7 +17,7 @@ struct ChildReport {
 // A program to be started for a user. All of it is made before the fork: the child shares its
 // memory with threads that no longer run, so it neither allocates nor looks anything up.
 struct ChildProgram {
-  const char* path;
+  const char* path;        // without a slash: looked up in the PATH of `environment`
   char* const* arguments;  // ended by a null pointer, as the environment is
   char* const* environment;
   const char* home;                          // «/» serves where it can't be entered

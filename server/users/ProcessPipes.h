@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <functional>
+
 #include "Library/VUtils/text/VBasicString.h"
 
 // A started program as its starter holds it: the ends of its standard streams, -1 where there is
@@ -12,7 +14,8 @@ struct ProcessPipes {
   int error = -1;   // read
 
   pid_t process = -1;       // it leads a session and a process group
-  VUnicodeString notice{};  // for whoever uses the program: what was amiss as it began
+  // Told of each step that failed in the child, with its errno. True: it has logged that itself.
+  std::function<bool(uint32_t message, int error)> onReport{};
 
   void Close();  // each descriptor once, also when two are the same
 };

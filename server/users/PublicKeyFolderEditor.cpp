@@ -8,6 +8,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/users/PublicKeyFolder.h"
 #include "server/users/UserMessages.h"
+#include "server/users/UserPaths.h"
 #include "ssh/keys/KeyFileFormats.h"
 
 bool PublicKeyFolderEditor::AddKey(const SSH2::PublicKey& key) {
@@ -22,6 +23,8 @@ bool PublicKeyFolderEditor::AddKey(const SSH2::PublicKey& key) {
 bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
   clientMessage_.Reset(0);
   logMessage_.Reset(0);
+  if (SharesKeyFolder(*session_.GetUser()))
+    return Fail(VReportMessageParams(msg::PublicKeyFolderShared));
   const VSecurityAttributes forOwner(0700);
   if (!CreateDirectoryTree(folder_.c_str(), &forOwner)) {
     return FailToOpen(VReportMessageParams(VGetLastError()));
@@ -47,6 +50,8 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
 bool PublicKeyFolderEditor::RemoveKey(const SSH2::PublicKey& key) {
   clientMessage_.Reset(0);
   logMessage_.Reset(0);
+  if (SharesKeyFolder(*session_.GetUser()))
+    return Fail(VReportMessageParams(msg::PublicKeyFolderShared));
   PublicKeyFolder folder(folder_, session_);
   if (!folder.IsUsable()) return FailToOpen(folder.GetLastError());
   for (std::unique_ptr<SSH2::PublicKey> present; folder.Next(present);) {

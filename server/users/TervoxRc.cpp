@@ -6,10 +6,7 @@
 #include "Library/VUtils/text/NumberText.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
-#include "server/users/UmaskProbe.h"
 #include "server/users/UserFile.h"
-#include "server/users/UserLog.h"
-#include "server/users/UserMessages.h"
 
 static constexpr size_t kLongestText = 65'536;
 
@@ -66,9 +63,4 @@ void TervoxRc::Load(IUser& user) {
 
   // A path would load what the user wrote into a process of root.
   if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");
-  if (!HasUmask()) Umask.SetValue(ProbeUmask(user));
-
-  VReportMessageParams message = MakeUserMessage(user, msg::UmaskInUse, user.GetUserName());
-  message.AddFormattedInsert(L"%1!03o!", Umask);
-  LogForUser(user, user.GetUserName(), topic::kDebug, message);
 }

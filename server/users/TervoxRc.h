@@ -17,13 +17,12 @@ struct UmaskForm : VProfileDword<uint32_t> {
 // file.
 class TervoxRc : public VProfileStruct<TervoxRc> {
  public:
-  // Reads the file as the user. What can't be read or isn't valid ends the reading, and what has
-  // been read stays. A mask that it doesn't give is the one that the user's shell sets, or "Default
-  // Umask". Throws as Impersonator does.
+  // Reads the file as the user, up to the first error; the values before that stay. Throws as
+  // Impersonator does.
   void Load(IUser& user);
 
-  bool HasUmask() const { return Umask != kNoUmask; }  // once it is loaded
-  mode_t GetUmask() const;                             // "Default Umask" until then
+  bool HasUmask() const { return Umask != kNoUmask; }  // from the file or IUser::SettleUmask
+  mode_t GetUmask() const;                             // else "Default Umask"
   VUnicodeString GetLang() const { return Lang; }      // of a locale of the system, or empty
 
   static std::span<const Option> GetOptions();

@@ -10,6 +10,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "config/ServerConfig.h"
+#include "server/users/PamSession.h"
 #include "server/users/ProcessPipes.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -19,8 +20,15 @@ using std::chrono::steady_clock;
 static constexpr std::chrono::seconds kLongestRun{5};
 static constexpr size_t kKeptOutput = 4'096;  // its end holds the answer
 
-static bool StartShell(IUser& user, ProcessPipes& pipes) {
-  if (!user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell)) {
+static bool MayRunShell(const IUser& user, const KovelConfig& sessionConfig) {
+  const PamSession* const pam = user.GetPamSession();
+  return (!pam || pam->IsOpen()) &&
+         user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
+         user.CheckAccess(sessionConfig.AccessControl, access_type::kShell);
+}
+
+static bool StartShell(IUser& user, const KovelConfig& sessionConfig, ProcessPipes& pipes) {
+  if (!MayRunShell(user, sessionConfig)) {
     VSetLastError(EACCES);
     return false;
   }
@@ -69,7 +77,7 @@ static std::string GetLastNumber(const std::string& output) {
   return output.substr(start, last + 1 - start);
 }
 
-mode_t ProbeUmask(IUser& user) {
+mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
   const auto config = GetServerConfig();
   if (!config->EnableUmaskDiscovery || user.IsInternalUser()) return config->DefaultUmask;
 
@@ -79,7 +87,7 @@ mode_t ProbeUmask(IUser& user) {
     return config->DefaultUmask;
   };
   ProcessPipes pipes;
-  if (!StartShell(user, pipes)) {
+  if (!StartShell(user, sessionConfig, pipes)) {
     return fail(MakeUserMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
   }
   close(std::exchange(pipes.input, -1));  // a login script that asks something gets no answer

@@ -1,5 +1,7 @@
 #include "server/users/UserPaths.h"
 
+#include "config/ServerConfig.h"
+
 VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user) {
   return ExpandUserPath(path, user.GetUserName(), user.GetHomeDirectory(/*create=*/true));
 }
@@ -10,6 +12,17 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& 
   ReplaceToken(expanded, L"$USER", name.c_str(), /*caseSensitive=*/false);
   ReplaceToken(expanded, L"$HOME", home.c_str(), /*caseSensitive=*/false);
   return expanded;
+}
+
+bool SharesKeyFolder(const IUser& user) {
+  if (!user.IsInternalUser()) return false;
+  const auto config = GetServerConfig();
+  const auto getFolder = [&](const wchar_t* name) {
+    VUnicodeString home = config->UserDatabaseHomeDirectory;
+    ReplaceToken(home, L"$USER", name, /*caseSensitive=*/false);
+    return ExpandUserPath(config->PublicKeyFolder, name, home);
+  };
+  return getFolder(L"one") == getFolder(L"another");
 }
 
 void ExpandVirtualRootPaths(IUser& user, VUnicodeString& name, VUnicodeString& directory) {

@@ -7,5 +7,8 @@
 VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user);
 VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
                               const VUnicodeString& home);
-// The same for a virtual root: its name may hold "$USER", its directory both.
+// True for an internal user whose "Public Key Folder" doesn't depend on his name: a key there logs
+// in as every internal user, and perhaps as their Unix account.
+bool SharesKeyFolder(const IUser& user);
+// ExpandUserPath for a virtual root: its name may hold "$USER", its directory both.
 void ExpandVirtualRootPaths(IUser& user, VUnicodeString& name, VUnicodeString& directory);

@@ -13,8 +13,11 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/users/UserLimits.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
+
+static constexpr int kGroupsDebugLevel = 3;
 
 UserPointer CreateUser(uint32_t sessionId) {
   return MakeObject<VUserUnix>(sessionId);
@@ -31,6 +34,7 @@ void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) c
 // ---- Who it is. ----
 
 void VUserUnix::Begin(const VUnicodeString& name) {
+  LogOff();
   who_ = std::make_unique<Identity>();
   who_->name = name;
 }
@@ -81,7 +85,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
     }
     return false;
   }
-  if (config->LogTopicDebugLevel > 2) {
+  if (config->LogTopicDebugLevel >= kGroupsDebugLevel) {
     std::string groups = std::to_string(who_->account->gid);
     for (const gid_t group : who_->account->groups) groups += "," + std::to_string(group);
     LogAccount(topic::kDebug, MakeUserMessage(*this, msg::GroupsFound, name, groups));
@@ -165,7 +169,7 @@ bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArra
 }
 
 bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
-  return config.RestrictSFTPToHome || IsInUserOrGroupList(config.ChrootUsers, config.ChrootGroups);
+  return config.RestrictSFTPToHome || GetServerConfig()->RestrictSFTPToHome || IsConfined(config);
 }
 
 // ---- The identity of the process. ----
@@ -199,6 +203,7 @@ uint32_t VUserUnix::TakeOnIdentity() {
     VSetLastError(EPERM);
     return msg::BecomeUserFailed;
   }
+  if (!ImposeUserLimits()) return msg::BecomeUserFailed;
   const UnixAccount& account = *who_->account;
   const bool isOther = getuid() != account.uid || geteuid() != account.uid;
   if (isOther) {

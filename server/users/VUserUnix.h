@@ -18,6 +18,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   explicit VUserUnix(uint32_t sessionId) : sessionId_(sessionId) {}
 
   uint32_t GetSessionId() const override { return sessionId_; }
+  void SetSessionId(uint32_t number) override { sessionId_ = number; }
 
   // Who it is.
   UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
@@ -33,6 +34,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VUnicodeString GetHomeDirectory(bool create) override;
   VUnicodeString GetShell() const override;
   const TervoxRc& GetRcSettings() const override { return who_->rc; }
+  mode_t GetUmask() const override { return who_->rc.GetUmask(); }
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 
@@ -42,12 +44,14 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                           const wchar_t* service, bool accountChecked,
                           IReportMessageParams& report) override;
+  void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
+  void LogOff() override;
   void LogAuthenticationRejected(IClientSession& session, const char* method) override;
   void AuditAuthenticationEvent(IClientSession&) override {}  // see LogMissingAudit
   void AuditLogout(IClientSession&) override {}
   PamSession* StartPam(const wchar_t* service, IReportMessageParams& report) override;
   PamSession* GetPamSession() const override { return who_->pam.get(); }
-  void EndPam() override { who_->pam.reset(); }
+  void EndPam() override;
   const VString& GetPamMessage() const override { return who_->pamMessage; }
   void SetPamMessage(const VString& message) override { who_->pamMessage = message; }
   void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) override;
@@ -75,13 +79,13 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
  private:
   static constexpr uint32_t kNobody = UINT32_MAX;
 
-  // Where his programs begin. A confined user's home is the root of all their files.
+  // The working directory of the user's programs; for a confined user also their root directory.
   struct Place {
     VString home;
     bool isConfined;
   };
 
-  // All that goes with the name that the client gave. A new name begins with a new one.
+  // All state that depends on the user name. SetUserName replaces it as a whole.
   struct Identity {
     VUnicodeString name;
     bool isLookedUp = false;
@@ -93,7 +97,9 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     TervoxRc rc;
     EnvironmentTable environment;
     bool isEnvironmentBuilt = false;
-    std::optional<Place> place;  // once he is let in
+    // The process's variables that the user's have replaced; no value where there was none.
+    std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
+    std::optional<Place> place;  // set by CheckLogon
   };
 
   // IUserInfo
@@ -111,7 +117,9 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
   bool CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
-  bool BuildEnvironment();
+  bool BuildEnvironment(const KovelConfig& config);
+  void ExportEnvironment();
+  void RestoreEnvironment();
   void OpenPamSession();
   void LogMissingAudit();
 
@@ -123,7 +131,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void Log(int32_t topic, const VReportMessageParams& message) const;
   void LogAccount(int32_t topic, const VReportMessageParams& message) const;
 
-  const uint32_t sessionId_;
+  uint32_t sessionId_;
   VString clientHost_;
   std::unique_ptr<Identity> who_ = std::make_unique<Identity>();
 };

@@ -1,6 +1,5 @@
 #include <unistd.h>
 
-#include <clocale>
 #include <cstdlib>
 #include <cstring>
 #include <system_error>
@@ -9,6 +8,9 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/users/UmaskProbe.h"
+#include "server/users/UserLimits.h"
+#include "server/users/UserLocale.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
@@ -87,6 +89,11 @@ PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& re
   return who_->pam.get();
 }
 
+void VUserUnix::EndPam() {
+  who_->pam.reset();
+  if (who_->place) ForgetUserLimits();
+}
+
 bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
                                 IReportMessageParams& report) {
   if (PamSession* const pam = StartPam(service, report)) {
@@ -106,7 +113,8 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
 void VUserUnix::OpenPamSession() {
   PamSession* const pam = GetPamSession();
   pam->EstablishCredentials();
-  if (pam->OpenSession()) return;
+  RecordUserLimits([pam] { pam->OpenSession(); });
+  if (pam->IsOpen()) return;
   LogAccount(topic::kAuthentication,
              MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
                              pam->GetLastError().GetSingleLineTextTrimmed()));
@@ -149,15 +157,33 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return LogonOutcome::LoginsDisabled;
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
-  if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin)) {
+  if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) ||
+      !CheckAccess(session.GetConfig()->AccessControl, access_type::kLogin)) {
     const auto refusal = MakeUserMessage(*this, msg::LogonNotAllowed, name);
     report.CopyFrom(&refusal);
     Log(topic::kAuthentication, refusal);
     LogMissingAudit();
     return LogonOutcome::AccessDenied;
   }
-  // Last, since it runs what the user has chosen.
-  return BuildEnvironment() ? LogonOutcome::Allowed : failUnknown();
+  return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
+}
+
+void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {
+  TervoxRc& rc = who_->rc;
+  if (!rc.HasUmask()) rc.Umask.SetValue(known ? *known : ProbeUmask(*this, *session.GetConfig()));
+  VReportMessageParams message = MakeUserMessage(*this, msg::UmaskInUse, GetUserName());
+  message.AddFormattedInsert(L"%1!03o!", rc.GetUmask());
+  LogForUser(*this, GetUserName(), topic::kDebug, message);
+}
+
+void VUserUnix::LogOff() {
+  EndPam();
+  RestoreEnvironment();
+  if (who_->isEnvironmentBuilt) SetUserLocale(L"");
+  who_->isLookedUp = false;  // the same name begins anew, too
+  who_->isEnvironmentBuilt = false;
+  who_->place.reset();
+  who_->key.reset();
 }
 
 void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {
@@ -174,16 +200,16 @@ void VUserUnix::LogMissingAudit() {
   Log(topic::kDebug, message);
 }
 
-// ---- His environment. ----
+// ---- The user's environment. ----
 
 void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
   who_->environment[name] = value;
 }
 
-bool VUserUnix::BuildEnvironment() {
+bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->place = {home.c_str(), IsConfined()};
+  who_->place = {home.c_str(), IsConfined(config)};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -200,13 +226,31 @@ bool VUserUnix::BuildEnvironment() {
   } catch (const std::system_error&) {  // the process can't work as the user
     return false;
   }
-  const VUnicodeString language = who_->rc.GetLang();
-  if (!language.IsEmpty()) setlocale(LC_CTYPE, VString(language).c_str());
+  SetUserLocale(who_->rc.GetLang());
+  ExportEnvironment();
+  who_->isEnvironmentBuilt = true;
+  return true;
+}
+
+void VUserUnix::ExportEnvironment() {
+  RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {
     // Commands of triggers run as root. With his home they would obey the settings that he has put
     // there, and load his libraries.
-    if (variable != "HOME") setenv(variable.c_str(), value.c_str(), /*overwrite=*/1);
+    if (variable == "HOME") continue;
+    const char* const before = getenv(variable.c_str());
+    who_->replacedVariables.emplace_back(variable,
+                                         before ? std::optional<VString>(before) : std::nullopt);
+    setenv(variable.c_str(), value.c_str(), /*overwrite=*/1);
   }
-  who_->isEnvironmentBuilt = true;
-  return true;
+}
+
+void VUserUnix::RestoreEnvironment() {
+  for (const auto& [variable, before] : std::exchange(who_->replacedVariables, {})) {
+    if (before) {
+      setenv(variable.c_str(), before->c_str(), /*overwrite=*/1);
+    } else {
+      unsetenv(variable.c_str());
+    }
+  }
 }

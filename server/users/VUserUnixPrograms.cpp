@@ -44,13 +44,9 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   if (makesPipes) streams.Close();
 
   for (const ChildReport& report : reports) {
-    const VReportMessageParams message = DescribeReport(report, program, home);
-    LogForUser(*this, GetUserName(), topic::kError, message);
-    if (report.IsFatal()) {
-      error = report.error;
-    } else {
-      pipes.notice = message.GetText();
-    }
+    if (report.IsFatal()) error = report.error;
+    if (pipes.onReport && pipes.onReport(report.message, report.error)) continue;
+    LogForUser(*this, GetUserName(), topic::kError, DescribeReport(report, program, home));
   }
   if (error == 0) return true;
   if (makesPipes) pipes.Close();

@@ -7,13 +7,13 @@
 
 class VSelector;
 
-// The loop that brings the answers of remote roots: their sockets, look-ups and queued work belong
-// to it. The session's own loop serves it too.
+// The event loop of the remote roots: their sockets, name look-ups and deferred calls belong to it.
+// It is a child of the session's loop, which runs it too.
 VSelector& GetRemoteLoop();
 
-// Waits for one answer. Only the remote roots' loop turns meanwhile, in the daemon's identity, so
-// nothing else of the session runs. An answer that doesn't come in time is a failure with
-// ETIMEDOUT; one that comes later is dropped.
+// Blocks until one completion has run. Meanwhile only the remote roots' loop runs, in the daemon's
+// identity, so the caller is never re-entered. After the time limit Wait fails with ETIMEDOUT, and
+// the late completion is ignored.
 //
 //   CompletionWaiter waiter;
 //   files.SetStat(path, attributes, waiter.GetCompletion());
@@ -23,11 +23,11 @@ class CompletionWaiter {
   explicit CompletionWaiter(std::chrono::seconds longestWait = std::chrono::seconds(60));
 
   StatusCompletion GetCompletion();
-  // The same for an answer with a value, which goes to `out`.
+  // The same for a completion with a value, which is stored in `out`.
   template <class T>
   Completion<T> GetCompletion(std::optional<T>& out);
 
-  Status Wait();  // once
+  Status Wait();  // call it only once
 
  private:
   struct State {

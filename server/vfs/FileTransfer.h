@@ -4,19 +4,19 @@
 
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
-  bool mayCreate = false;  // the open could create the file: an upload, be it of nothing
+  bool mayCreate = false;  // the open could create the file: an upload, even of 0 bytes
   bool canRead = false;
   uint64_t bytesReceived = 0, bytesSent = 0;
   bool reachedEnd = false;  // by reading
   uint32_t lastError = 0;   // of the latest operation; 0 after a success
-  uint32_t lostData = 0;    // the first failure to write or to close, which no success makes good
+  uint32_t lostData = 0;    // the first error of a write or of close; never cleared
 
   void KeepLoss(uint32_t error) {
     if (lostData == 0) lostData = error;
   }
 
   bool IsUpload() const { return mayCreate || bytesReceived > 0; }
-  // A file opened to be read, without a byte being read, is a download of nothing.
+  // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!IsUpload() && canRead); }
 
   // What made it fail; 0 for a success. `reason` is why the handle is closed, 0 when the client
@@ -24,7 +24,7 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // Whoever has read to the end has it all, whatever comes after.
+  // A download that reached the end of the file succeeded, whatever failed afterwards.
   uint32_t GetDownloadError(uint32_t reason) const {
     return reachedEnd ? 0 : lastError ? lastError : reason;
   }

@@ -34,7 +34,13 @@ enum : uint32_t {
   kReadAttributes = 0x80,
   kWriteAttributes = 0x100,
   kReadAcl = 0x20000,
-  // All that reading and writing may need, as clients ask for it.
+  kExecute = 0x1200A0,
+  kAll = 0x1F01FF,
+  kGenericAll = 0x10000000,
+  kGenericExecute = 0x20000000,
+  kGenericWrite = 0x40000000,
+  kGenericMask = 0xF0000000,
+  // The complete masks that clients send for reading and for writing.
   kRead = 0x120089,
   kWrite = 0x120116,
 };
@@ -44,17 +50,17 @@ struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
+  bool isResolved = false;         // set by the file system: the path must not contain a link
 };
 
 namespace rename_flag {
 enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 }
 
-// Where the files of a virtual root lie: on this machine, or on another server. It works on real
-// paths, in UTF-8, and asks nothing about rights: the file system did. For local files the caller
-// is in the identity of whoever is to touch them; and for whoever is kept to his roots, what is
-// opened, copied, examined or changed comes by a path without links, for none is followed that
-// appears meanwhile.
+// The storage behind a virtual root: the local file system or another SFTP server. It takes real
+// paths in UTF-8 and checks no rights, which VirtualFileSystem has done. The local back end is
+// called in the user's identity, a remote one in the daemon's. The local paths of a confined user
+// arrive with their links resolved, and a link that appears in one afterwards fails the call.
 class IVirtualRootBackEnd : public IUnknown {
  public:
   virtual void CreateFileR(const VString& path, OpenRequest request,

@@ -13,9 +13,10 @@ VString NormalizePath(std::string_view path);
 
 // The path is the directory, or lies below it.
 bool IsPathWithin(std::string_view path, std::string_view directory);
+bool IsPathWithinIgnoringCase(std::string_view path, std::string_view directory);  // ASCII
 
-// The same place, seen from another directory: both paths are absolute, and `path` lies within
-// `from`.
+// Replaces the prefix `from` of an absolute path with `to`. `path` must lie within `from`.
 VString MovePath(std::string_view path, std::string_view from, std::string_view to);
-// The same for a directory of another server: whatever is a separator there, no path climbs out.
+// The same for a remote root, whose server may take a backslash as a separator: the result never
+// leaves `to`.
 VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to);

@@ -1,8 +1,12 @@
 #include "server/vfs/SftpDirectoryHandle.h"
 
+#include <fcntl.h>
+
+#include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 SftpDirectoryHandle::SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
                                          const VString& path)
@@ -14,15 +18,16 @@ SftpDirectoryHandle::SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootB
 void SftpDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
   std::string native;
-  const bool isOpen = ToSystemPath(GetRealPath(), native) &&
-                      iterator_.Open(native.c_str(), owner_->IsUnrestricted()) == 0;
-  const Status status = Status::FromSystemResult(isOpen);
+  const auto open = [&] {
+    return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
+  };
+  const int descriptor = ToSystemPath(GetRealPath(), native) ? Retry(open) : -1;
+  const Status status(static_cast<uint32_t>(iterator_.Adopt(descriptor)));
   RunAsSelf([&] { done(status); });
 }
 
 void SftpDirectoryHandle::GetNextEntries(
     size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
-  constexpr size_t kUsualCount = 50;
   Status status;
   std::vector<DirectoryEntry> entries;
   RunAsOpener([&] { status = ReadEntries(count ? count : kUsualCount, entries); });

@@ -3,13 +3,13 @@
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// A directory of this machine. "." and ".." are among its entries, and links stand for themselves.
+// An open local directory. It lists "." and ".." too, and links with their own attributes.
 class SftpDirectoryHandle final : public IDirectoryHandle {
  public:
   SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
                       const VString& path);
 
-  void Open(StatusCompletion done) override;  // again: from the first entry
+  void Open(StatusCompletion done) override;  // a second call starts the listing anew
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;

@@ -42,7 +42,7 @@ static FileShare GetShare(uint32_t flags) {
                                 allows(open_flag::kBlockWrite, FileShare::Write));
 }
 
-Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
+Status SftpFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
@@ -50,7 +50,7 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
   transfer_.canRead = access & kReadData;
 
   file_.SetShareMode(GetShare(request.flags));
-  file_.SetNoFollow(!owner_->IsUnrestricted());
+  file_.SetOpener(GetOpener(links));
 
   const SSH2::SftpAttrib& attributes = request.attributes;
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
@@ -73,16 +73,20 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request) {
 
 // ---- Data. ----
 
+void SftpFileHandle::RunWithOpenersUid(const std::function<void()>& work) const {
+  user_ ? RunAsWriter(*user_, work) : work();
+}
+
 Status SftpFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                               size_t& count) {
-  // Opening asked for the permission: reading needs nobody's identity.
   count = 0;
-  Status status;
-  if (!transfer_.canRead) {
-    status = Status(EBADF);
-  } else if (!file_.ReadAt(buffer.data(), buffer.size(), offset, &count) || count == 0) {
-    status = Status::FromSystemResult(false);
-  }
+  Status status(EBADF);
+  const auto read = [&] {
+    const bool isRead = file_.ReadAt(buffer.data(), buffer.size(), offset, &count);
+    status = Status::FromSystemResult(isRead && count > 0);
+  };
+  // What a file in /proc or on a network file system yields depends on who reads it.
+  if (transfer_.canRead) RunWithOpenersUid(std::ref(read));
   if (counting == Counting::None) return status;
   transfer_.bytesSent += count;
   if (status.GetId() == msg::EndOfFile) transfer_.reachedEnd = true;
@@ -110,11 +114,7 @@ void SftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offs
       data = data.subspan(count);
     }
   };
-  if (user_) {
-    RunAsWriter(*user_, std::ref(write));
-  } else {
-    write();
-  }
+  RunWithOpenersUid(std::ref(write));
   transfer_.lastError = status.GetId();
   transfer_.KeepLoss(status.GetId());
   done(status);
@@ -127,6 +127,7 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
     return done(Status(VReportMessageParams(msg::AlgorithmNotSupported).With(algorithm)),
                 std::nullopt);
   }
+  if (const Status status = CheckRegularFile(); !status) return done(status, std::nullopt);
   constexpr uint64_t kLargestBlock = 128 * 1024;
   std::vector<uint8_t> block(length == 0 ? kLargestBlock : std::min(length, kLargestBlock));
   uint64_t hashed = 0;
@@ -148,10 +149,11 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
 // ---- Attributes. ----
 
 void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
-  // As with reading, the open file is enough.
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-  const Status status =
-      Status::FromSystemResult(attributes.FromFileDescriptor(file_.GetDescriptor()));
+  Status status;
+  RunWithOpenersUid([&] {
+    status = Status::FromSystemResult(attributes.FromFileDescriptor(file_.GetDescriptor()));
+  });
   transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status, status ? std::optional(std::move(attributes)) : std::nullopt); });
 }

@@ -1,15 +1,15 @@
 #pragma once
 
-#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/LocalAccess.h"
 
-// A file of this machine. All its operations are done when they return.
+// An open local file. Every operation runs its completion before it returns.
 class SftpFileHandle : public IFileHandle {
  public:
   explicit SftpFileHandle(VirtualFileSystem& owner) : IFileHandle(owner) {}
 
-  // In the identity of the user, whose file it will be if it is created.
-  Status Open(const VString& path, const OpenRequest& request);
+  // Opens in the identity in force, which owns a new file and is used for all later operations.
+  Status Open(const VString& path, const OpenRequest& request, Links links);
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
@@ -23,8 +23,11 @@ class SftpFileHandle : public IFileHandle {
 
  protected:
   Status ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting, size_t& count);
+  Status CheckRegularFile() const { return Status::FromSystemResult(IsRegularFile(file_)); }
 
  private:
+  void RunWithOpenersUid(const std::function<void()>& work) const;
+
   VFile file_;
   FileTransfer transfer_;
 };

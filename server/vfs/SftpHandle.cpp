@@ -59,6 +59,7 @@ void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) c
     substitutions.SetEndOfFile(transfer.reachedEnd);
     owner_->RunFileEventTriggers({.event = which,
                                   .path = realPath_,
+                                  .rootAlias = rootAlias_,
                                   .bytesReceived = transfer.bytesReceived,
                                   .bytesSent = transfer.bytesSent,
                                   .error = error},
@@ -80,6 +81,10 @@ void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) c
 
 void IFileHandle::Hash(const char*, uint64_t, uint64_t, Completion<std::vector<uint8_t>> done) {
   done(Status(msg::CallNotImplemented), std::nullopt);
+}
+
+void IDirectoryHandle::WatchChanges(const WatchRequest&, StatusCompletion done) {
+  done(Status(msg::CallNotImplemented));
 }
 
 Status SftpHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& config,

@@ -9,44 +9,48 @@
 class VirtualFileSystem;
 struct OpenRequest;
 
-// A file or directory that a client has open. It works in the identity of the user who opened it,
-// and answers in the daemon's.
+// A file or directory that a client has open. Its system calls run as the user who opened it, its
+// completions as the daemon.
 class SftpHandle : public VUnknown<IUnknown> {
  public:
   virtual void Stat(uint32_t attributes, AttribCompletion done) = 0;
   virtual void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
-  // Also records a file's transfer and runs the triggers for it. `reason` is 0, or the message of a
-  // connection that ended first.
+  // For a file, also logs the transfer and runs its triggers. `reason` is 0 for a normal close, or
+  // the message that says why the transfer was cut short.
   virtual Status Close(uint32_t reason) = 0;
 
-  // On the server, for the log and triggers: of a remote file «host:22:/path».
+  // The path that the log and triggers show; «host:22:/path» for a remote file.
   const VString& GetRealPath() const { return realPath_; }
   void SetRealPath(const VString& path) { realPath_ = path; }
+  void SetRootAlias(const VUnicodeString& alias) { rootAlias_ = alias; }  // for triggers
   // The root doesn't let the user change attributes: SetStat fails with EACCES.
   void ForbidAttributeChanges() { mayChangeAttributes_ = false; }
 
+  // Close then reports nothing: no log line, no entry among the transferred files, no trigger.
   void SuppressAccessLog() { suppressesAccessLog_ = true; }
+  // Close then writes the log line only.
   void SuppressTriggers() { suppressesTriggers_ = true; }
 
-  // The open flags of SFTP versions 3 and 4 as those of later ones: sets flags and access.
+  // Converts the open flags of SFTP versions 3 and 4 into the request's flags and access.
   static Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
 
  protected:
   explicit SftpHandle(VirtualFileSystem& owner);
   ~SftpHandle() override;
 
-  // Whose identity is in force opens the handle.
+  // Remembers the user whose identity is in force as the opener.
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
   bool MayChangeAttributes() const { return mayChangeAttributes_; }
-  // For the end of a file: writes the log and runs triggers unless they are suppressed.
+  // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;
 
   const VUnknownPointer<VirtualFileSystem> owner_;
-  UserPointer user_;  // who opened it
+  UserPointer user_;  // the opener; null for the daemon itself
 
  private:
   VString realPath_;
+  VUnicodeString rootAlias_;
   bool mayChangeAttributes_ = true;
   bool suppressesAccessLog_ = false;
   bool suppressesTriggers_ = false;
@@ -54,20 +58,20 @@ class SftpHandle : public VUnknown<IUnknown> {
 
 using HandlePointer = VUnknownPointer<SftpHandle>;
 
-// Reading and writing come in long runs: they answer in the identity of the caller.
+// The completions of Read, Write and Hash run in the caller's identity.
 class IFileHandle : public SftpHandle {
  public:
   enum class Counting { Transfer, None };  // None for reads that aren't the client's
 
-  // Reads into `buffer`, which must last until the answer: how many bytes there are. A read at the
+  // Completes with the number of bytes read; `buffer` must stay valid until then. A read at the
   // end fails with msg::EndOfFile.
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
-  // All of the data or a failure. `holder` keeps the bytes until the answer.
+  // Writes all of `data` or fails. `holder` owns the bytes and is retained until the completion.
   virtual void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                      StatusCompletion done) = 0;
-  // The digest of a range; a length of 0 goes to the end. A range that holds nothing, or isn't all
-  // there, fails with msg::EndOfFile; files of other servers with msg::CallNotImplemented.
+  // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
+  // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.
   virtual void Hash(const char* algorithm, uint64_t offset, uint64_t length,
                     Completion<std::vector<uint8_t>> done);
 
@@ -80,10 +84,19 @@ struct DirectoryEntry {
   SSH2::SftpAttrib attributes;
 };
 
+// What a client sends who asks to be told of a directory's changes; only passed on.
+struct WatchRequest {
+  bool includesSubtree = false;
+  uint32_t filter = 0, bufferSize = 0;
+};
+
 class IDirectoryHandle : public SftpHandle {
  public:
   virtual void Open(StatusCompletion done) = 0;
-  // The next entries, 50 for a count of 0. The last ones come with msg::NoMoreFiles.
+  // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
+  virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
+  // The next entries, kUsualCount for a count of 0. The last batch comes with msg::NoMoreFiles.
+  static constexpr size_t kUsualCount = 50;
   virtual void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) = 0;
 

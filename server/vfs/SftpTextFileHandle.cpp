@@ -18,6 +18,7 @@ void SftpTextFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, ui
 }
 
 Status SftpTextFileHandle::TextSeek(uint64_t line) {
+  if (const Status status = CheckRegularFile(); !status) return status;
   uint8_t block[4096];
   uint64_t offset = 0;
   while (line > 0) {

@@ -2,8 +2,8 @@
 
 #include "server/vfs/SftpFileHandle.h"
 
-// A file opened as text: it is read and written in one go from wherever the last operation or a
-// seek left it, and offsets don't count. The text itself isn't changed.
+// A file opened in text mode: reads and writes are sequential and ignore their offsets. Line ends
+// are not converted.
 class SftpTextFileHandle final : public SftpFileHandle {
  public:
   using SftpFileHandle::SftpFileHandle;
@@ -13,8 +13,8 @@ class SftpTextFileHandle final : public SftpFileHandle {
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
              StatusCompletion done) override;
 
-  // To the start of a line; the first one is 0. There is none after the last line feed but an empty
-  // one. A line that isn't there fails with msg::EndOfFile, and nothing moves.
+  // Moves to the start of a line, counted from 0. Beyond the last line feed it fails with
+  // msg::EndOfFile and keeps the position.
   Status TextSeek(uint64_t line);
 
  private:

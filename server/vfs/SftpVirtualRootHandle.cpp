@@ -38,7 +38,7 @@ void SftpVirtualRootHandle::Open(StatusCompletion done) {
 void SftpVirtualRootHandle::GetNextEntries(
     size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
   const auto& roots = owner_->GetRoots();
-  if (count == 0) count = 50;
+  if (count == 0) count = kUsualCount;
   const size_t first = next_;
   next_ = std::min(first + count, roots.size());
 
@@ -55,7 +55,7 @@ void SftpVirtualRootHandle::GetNextEntries(
   constexpr uint32_t kAttributes =
       SSH2::sftp_attr::kSize | SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime;
   for (size_t i = first; i < next_; ++i) {
-    owner_->Stat(roots[i].virtualPath, kAttributes,
+    owner_->Stat(owner_->GetRootPath(i), kAttributes,
                  [batch, at = i - first](const Status& status, auto attributes) {
                    if (status) batch->entries[at].attributes = std::move(*attributes);
                    batch->OnEntryKnown();

@@ -2,14 +2,13 @@
 
 #include "server/vfs/SftpHandle.h"
 
-// "/" above the session's roots, opened: a directory whose entries are the roots. Nobody changes
-// it.
+// The virtual top directory "/": read-only, and its entries are the session's roots.
 class SftpVirtualRootHandle final : public IDirectoryHandle {
  public:
   explicit SftpVirtualRootHandle(VirtualFileSystem& owner);
 
   void Open(StatusCompletion done) override;
-  // A root that can't be reached is a directory of which nothing is known.
+  // A root that can't be reached is listed as a directory without further attributes.
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;

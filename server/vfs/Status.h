@@ -25,8 +25,8 @@ class [[nodiscard]] Status {
   VReportMessageParams report_;
 };
 
-// Operations answer through the function that is handed to them, once: before they return when the
-// files are local, later when they are another server's. Values are there on success only.
+// An operation calls its completion exactly once: before it returns for local files, later from the
+// event loop for a remote root. The value is present on success only.
 using StatusCompletion = std::function<void(const Status&)>;
 template <class T>
 using Completion = std::function<void(const Status&, std::optional<T>)>;

@@ -5,10 +5,10 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Paths are UTF-8 within the server; on disk they are bytes, which the locale reads as text. A name
-// that it can't read keeps its bytes on the way to a client and back (see Encoding.h).
+// Paths are UTF-8 within the server and bytes on disk. A name that doesn't decode keeps its bytes
+// on the way to a client and back (see Encoding.h).
 
-// False, with the last error msg::NoUnicodeMapping, for a path that no bytes on disk stand for.
+// False, with the last error msg::NoUnicodeMapping, for a path that can't be encoded.
 bool ToSystemPath(const VString& path, std::string& native);
 VString FromSystemPath(std::string_view native);
 

@@ -5,14 +5,14 @@
 
 // A virtual root as one session has it.
 struct VirtualDirectory {
-  VUnicodeString name;  // «docs»; "/" for the only root of one who is kept in his home
+  VUnicodeString name;  // «docs»; "/" for the home of a user who is restricted to it
   VString virtualPath;  // «/docs»
   VString directory;    // its real path, canonical for a local root
   bool isLocal = true;
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;
-  UserPointer connectAs;  // serves it in place of the session's user; null for none
+  UserPointer connectAs;  // the account that accesses it; null for the session's user
 };
 
-// With the user's name and home in the places that the configuration leaves for them.
+// Expands $USER and $HOME in the configured alias and directory.
 VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user);

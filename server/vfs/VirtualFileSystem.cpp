@@ -17,32 +17,40 @@ const wchar_t* VirtualFileSystem::GetProtocolName() const {
   return kNames[static_cast<size_t>(protocol_)];
 }
 
-void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights,
-                               const Work& work) const {
+void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
+                               ImpersonationPolicy policy) const {
   RealPath at;
-  const Status mapped = MapToRoot(path, at);
-  if (!mapped) return work(mapped, {path});
-
-  RunAsServer(at, [&] {
+  const auto checkAndWork = [&] {
     if (const Status found = FollowLinks(at, place); !found) return work(found, {path});
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
-  });
+  };
+  Status status = MapToRoot(path, at);
+  if (status) status = RunAsServer(at, std::ref(checkAndWork), policy);
+  if (!status) work(status, {path});
 }
 
-void VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void()>& work) const {
-  const bool isNested = std::exchange(isServing_, true);
+Status VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void()>& work,
+                                      ImpersonationPolicy policy) const {
   const VirtualDirectory* const root = GetRoot(at);
+  const UserPointer user = root && root->connectAs ? root->connectAs : session_.GetUser();
+  const bool isKnown = user && user->Exists();
+  if (!isKnown && policy == ImpersonationPolicy::AsUser) return Status(EACCES);
+
+  const bool isNested = std::exchange(isServing_, true);
   if (!IsLocal(at)) {
     RunAsSelf(work);
+  } else if (isKnown && policy != ImpersonationPolicy::InForce) {
+    RunAsUser(*user, work);
   } else {
-    RunAsUser(root && root->connectAs ? *root->connectAs : *session_.GetUser(), work);
+    work();
   }
-  if (isNested) return;
+  if (isNested) return {};
 
   isServing_ = false;
   const auto answers = std::exchange(answers_, {});
   for (const auto& answer : answers) RunAsSelf(answer);
+  return {};
 }
 
 void VirtualFileSystem::Answer(std::function<void()> answer) const {
@@ -54,12 +62,17 @@ const VirtualDirectory* VirtualFileSystem::GetRoot(const RealPath& at) const {
   return at.root ? &roots_[*at.root] : nullptr;
 }
 
-bool VirtualFileSystem::IsLocal(const RealPath& at) const {
-  return !at.root || roots_[*at.root].isLocal;
+VUnicodeString VirtualFileSystem::GetRootAlias(const RealPath& at) const {
+  return at.root ? roots_[*at.root].name : VUnicodeString();
+}
+
+bool VirtualFileSystem::IsRemoteRoot(std::optional<size_t> root) const {
+  return root && *root < roots_.size() && !roots_[*root].isLocal;
 }
 
 IVirtualRootBackEnd& VirtualFileSystem::GetBackEnd(const RealPath& at) const {
-  return at.root ? *roots_[*at.root].backEnd : *localFiles_;
+  if (at.root) return *roots_[*at.root].backEnd;
+  return *localFiles_;
 }
 
 // One back end can work on both in one identity.

@@ -3,45 +3,61 @@
 #include "Library/VUtils/system/VVolumeIterator.h"
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
+#include "server/vfs/ClientSyntax.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class TriggerSubstitutions;
+class VirtualFileSystemUnix;
 
-// The files of the server as one session sees them: its virtual roots side by side in "/", or the
-// whole file system for who isn't restricted. Whatever serves files, serves them through here: it
-// turns the client's paths into real ones, asks the root's access list, and works in the identity
-// of the user. No path leads out of the roots, through no link either; a link into another root
-// needs that root's rights too.
+// The identity in which a path is resolved.
+enum class ImpersonationPolicy {
+  AsUser,         // fails with EACCES when the session's user has no account
+  InForce,        // the caller's
+  AsUserIfKnown,  // the user's when he has an account, else the caller's
+};
+
+// The server's files as one session sees them: its virtual roots side by side in "/", or the whole
+// file system for an unrestricted user. Every protocol reaches files through this class, which maps
+// client paths to real ones, checks the root's access list and makes the system calls as the user.
+// No path leaves the roots, not through a symbolic link either; a link into another root needs the
+// rights of both.
 //
-// Paths are UTF-8. A client path may be relative: to the default directory. Answers arrive in the
+// Paths are UTF-8. A relative client path starts at the default directory. Completions run in the
 // daemon's identity.
 class VirtualFileSystem final : public VUnknown<IUnknown> {
  public:
-  enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };  // as triggers name it
+  enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };  // for the triggers' $Protocol
 
-  VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session outlives it
+  VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session must outlive it
   ~VirtualFileSystem() override;
 
   void SetProtocol(Protocol protocol) { protocol_ = protocol; }
   const wchar_t* GetProtocolName() const;
-  // Of the records that it makes.
+  // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
   uint32_t GetAttributeVersion() const { return attributeVersion_; }
+  void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
+  // Whether the aliases of roots are matched by case. The names of files always are.
+  void SetCaseSensitive(bool isCaseSensitive) { isCaseSensitive_ = isCaseSensitive; }
+  bool IsCaseSensitive() const { return isCaseSensitive_; }
 
   // ---- Roots. ----
-  // Gives the user what the configuration grants him, and finds his default directory. A failure,
-  // once for the log and once for the client, leaves nothing to serve; it was logged and the
-  // triggers for it run.
+  // Sets up the roots that the configuration grants the user, and chooses his default directory. A
+  // failure comes in two wordings; it has been logged and its triggers have been fired.
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
-  // One more root, for everybody whom its list names. Another user than the session's may serve it.
-  // False was logged.
+  // Appends one root to GetRoots(); a failure is logged. With `connectAs`, its files are accessed
+  // as that account.
   bool AddVirtualDirectory(const VirtualRoot& root, IUser* connectAs = nullptr);
-  bool IsReady() const;
+  bool IsReady() const;  // it has something to serve, and a default directory
   bool IsUnrestricted() const { return isUnrestricted_; }
+  // Without configured roots, the user would see his home as "/".
+  bool IsRestrictedToHome() const;
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
+  VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
+  bool IsRemoteRoot(std::optional<size_t> root) const;
 
-  // What was set up, for another file system of the same user, which is spared the work.
+  // A snapshot of the set-up, which another file system of the same user can start from.
   struct RootSet {
     bool isUnrestricted;
     VString defaultDirectory, homeDirectory;
@@ -51,54 +67,64 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   RootSet GetRootSet() const;
   void CopyRootsFrom(const RootSet& saved);
 
-  // Relative paths begin here. Failure 36 while there is none.
+  // As client paths. They fail with ENAMETOOLONG while there is none.
   Status GetDefaultDirectory(VString& path) const;
   Status GetHomeDirectory(VString& path) const;
-  // A virtual path, or a real one. The user must be able to list it.
+  // Takes an absolute path, virtual or real, of a directory that the user can list.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
 
   // ---- Paths. ----
   struct RealPath {
-    VString path;                     // as the root's back end takes it, with the links in it
-    std::optional<size_t> root = {};  // none: outside all roots, for who isn't restricted
-    VString target = {};              // where the links lead; only of a path within a local root
-    bool isNew = false;               // its last name doesn't exist there, or is a link to nothing
+    VString path;                     // in the root's back end, links not resolved
+    std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
+    VString target = {};              // with links resolved; set within local roots
+    bool isNew = false;               // within a local root: missing, or a dangling link
 
-    // What is to be opened: what was checked, and no link that took its place since.
+    // The path that was checked, and so the one to work on.
     const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
   };
-  // With rights of root_right, the user must have them there. msg::NoRealPath is the answer for "/"
-  // above the roots.
+  // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
+  // `rights` are bits of root_right that the user must have there, else EACCES.
   Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
+  Status VirtualToRealPath(ImpersonationPolicy policy, const VString& path, RealPath& out,
+                           uint32_t rights = 0) const;
+  bool VirtualToRealPathWithAccess(const VString& path, uint32_t rights) const;
+  bool IsRootItself(const RealPath& at) const;
   struct CanonicalPath {
     VString path;
     std::optional<SSH2::SftpAttrib> attributes;
   };
   void Realpath(const VString& path, Completion<CanonicalPath> done);
-  // A directory that the server proposes: its client path and attributes, if the user can list it.
+  // For a directory that the server proposes: replaces `path` with its client path, if the user is
+  // unrestricted and can list it.
   Status CheckRealPath(VString& path, SSH2::SftpAttrib& attributes);
-  // As the first root that holds it shows it, if not the preferred one.
+  // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // Absolute and without dots; nothing needs to exist.
+  // These make a client path absolute and remove "." and "..". It need not exist.
   Status MakeAbsoluteClientPath(VString& path) const;
   Status ComposeClientPath(VString& path, const VString& base) const;
 
   // ---- Files. ----
-  // "/" above the roots opens too, as the directory that it is.
+  // The virtual top directory opens too, as an IDirectoryHandle.
   void CreateFile(const VString& path, OpenRequest request, Completion<HandlePointer> done);
-  void OpenDirectory(const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done);
+  using DirectoryCompletion = Completion<VUnknownPointer<IDirectoryHandle>>;
+  void OpenDirectory(const VString& path, DirectoryCompletion done);
+  void OpenDirectory(const VString& path, const std::optional<WatchRequest>& watch,
+                     DirectoryCompletion done);
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
+  // Stat of a result of VirtualToRealPath, as the user; asks for no right of the root.
+  void StatRealPath(const RealPath& at, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, const SSH2::SftpAttrib& attributes, StatusCompletion done);
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
-  // Of the volume that holds the path; of all volumes within the roots for an empty one.
+  // Describes the volume that holds the path; for an empty path, all volumes within the roots.
   using Volumes = std::vector<VVolumeIterator::VolumeInformation>;
   void GetVolumeInformation(const VString& path, Completion<Volumes> done);
 
-  // Waits a little for a folder that is still missing: another connection may be creating it.
+  // Waits up to six seconds for a missing parent, which another connection may be creating.
   void CreateDirectory(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
-  // With a failure comes whose permissions were missing, where that is known.
+  // For EACCES, `reason` says whether the root's or the file system's permissions refused.
   void DeleteFile(const VString& path,
                   std::function<void(const Status&, const std::wstring& reason)> done);
   void DeleteDirectory(const VString& path, StatusCompletion done);
@@ -107,21 +133,22 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                 StatusCompletion done);
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusCompletion done);
 
-  // ---- Records and triggers. ----
+  // ---- Log records and triggers. ----
   IClientSession& GetSession() const { return session_; }
-  // A record of the log: with the session, and the file where there is one.
+  // A log record with the session's fields, and the file's where a path is given.
   VLogEvent MakeLogEvent(int32_t topic, const VString& path = {}, uint64_t bytesReceived = 0,
                          uint64_t bytesSent = 0) const;
-  // A transfer that failed before there was a handle.
+  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
   void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
   struct FileEvent {
     TriggerEvent event;
     VString path;
+    VUnicodeString rootAlias;  // empty outside the roots
     const VString* oldPath = nullptr;
     uint64_t bytesReceived = 0, bytesSent = 0;
     uint32_t error = 0;
   };
-  // The caller's last error stays.
+  // Keeps the caller's last error.
   void RunFileEventTriggers(const FileEvent& event, TriggerSubstitutions& substitutions);
 
  private:
@@ -133,40 +160,52 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
   void ChooseDefaultDirectory(const VString& home);
   void LogDefaultDirectory() const;
+  Status GiveDirectory(const VString& directory, VString& out) const;
   Status FindCanonicalPath(RealPath& at) const;
   Status TryToList(const RealPath& at) const;
 
-  // What an operation works on. Existing and New follow a link that is the last name; a New one
-  // may be missing.
+  // What an operation works on. Existing and New follow a link that is the last name, and New
+  // allows it to be missing. NameItself never follows it.
   enum class Place { Existing, New, NameItself };
 
   // ---- Paths. ----
+  Status MakeVirtualPath(VString& clientPath, const VString& base) const;
+  VString ToClientPath(VString virtualPath) const;
+  Status GetParent(const VString& path, VString& parent) const;  // both are client paths
+  Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots
   Status MapToRoot(const VString& path, RealPath& out) const;
-  Status FollowLinks(RealPath& at, Place place) const;  // in the identity of who serves the path
+  Status FollowLinks(RealPath& at, Place place) const;  // called within RunAsServer
   static Status Canonicalize(const VString& path, VString& out);
   bool IsWithinRoots(std::string_view target) const;
-  bool IsRootItself(const RealPath& at) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
   Status ExplainMissing(const VString& path) const;
-  // `operation` is the message that names what is refused.
+  static Place GetPlaceOfLink(const VString& path);
+
+  // ---- Names that may be created. `operation` is the message that names what is refused. ----
   Status CheckExtension(const VString& path, uint32_t operation) const;
   Status CheckCharacters(const VString& path, uint32_t operation) const;
+  Status CheckFileName(RealPath& at, uint32_t operation) const;
+  Status ResolveLastName(RealPath& at) const;
 
   // ---- Operations. ----
-  // Finds the path, asks for the rights, and works in the identity of whoever serves it. With a
-  // failure comes the client's path if it wasn't found.
+  // Resolves the path, checks the rights and calls `work` within RunAsServer. Where the path could
+  // not be resolved, `work` gets the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
-  void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work) const;
-  // The user, or the root's own account. Other servers' files need no identity here.
-  void RunAsServer(const RealPath& at, const std::function<void()>& work) const;
+  void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
+              ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
+  // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
+  // without running it when there is no such account.
+  Status RunAsServer(const RealPath& at, const std::function<void()>& work,
+                     ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
-  bool IsLocal(const RealPath& at) const;
+  VUnicodeString GetRootAlias(const RealPath& at) const;
+  bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
-  // Brings an answer to the daemon's identity, and keeps the file system until it came. Local files
-  // answer while they are worked on: such an answer waits for the end of that work, for changes of
-  // identity take longer than most of it.
+  // Wraps a completion so that it runs as the daemon, and retains the file system until then. One
+  // that is called within RunAsServer is deferred until that ends, which saves two identity
+  // switches.
   template <class... Results>
   std::function<void(Results...)> AnswerAsSelf(std::function<void(Results...)> done);
   void Answer(std::function<void()> answer) const;
@@ -183,16 +222,18 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status ReplaceTree(const Move& move) const;
 
-  void FireNamespaceTrigger(TriggerEvent event, const Status& status, const VString& path,
-                            const VString* oldPath = nullptr);
+  void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,
+                            const RealPath* from = nullptr);
 
   IClientSession& session_;
   Protocol protocol_;
   uint32_t attributeVersion_ = 6;
-  const VUnknownPointer<IVirtualRootBackEnd> localFiles_;  // the back end of all local roots
+  ClientSyntax syntax_;
+  bool isCaseSensitive_ = true;
+  const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   std::vector<VirtualDirectory> roots_;
-  VString defaultDirectory_, homeDirectory_;
+  VString defaultDirectory_, homeDirectory_;  // virtual paths
   mutable bool isServing_ = false;
   mutable std::vector<std::function<void()>> answers_;
 };

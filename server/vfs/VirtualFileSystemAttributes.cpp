@@ -1,5 +1,6 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SftpVirtualRootHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -18,13 +19,27 @@ void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCom
          });
 }
 
+void VirtualFileSystem::StatRealPath(const RealPath& at, uint32_t attributes,
+                                     AttribCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  if (at.isNew) return done(Status(ENOENT), {});
+  const Status status =
+      RunAsServer(at, [&] { GetBackEnd(at).StatR(at.GetTarget(), attributes, done); });
+  if (!status) done(status, {});
+}
+
+// lstat(2) and readlink(2) follow a link that has a "/" behind it.
+VirtualFileSystem::Place VirtualFileSystem::GetPlaceOfLink(const VString& path) {
+  return std::string_view(NormalizePath(path)).ends_with('/') ? Place::Existing : Place::NameItself;
+}
+
 void VirtualFileSystem::LStat(const VString& path, uint32_t attributes, AttribCompletion done) {
   if (IsTopDirectory(path)) return Stat(path, attributes, std::move(done));
   done = AnswerAsSelf(std::move(done));
-  WorkOn(path, Place::NameItself, root_right::kReadLinkAttributes,
+  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLinkAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).LStatR(at.path, attributes, done);
+           GetBackEnd(at).LStatR(at.GetTarget(), attributes, done);
          });
 }
 
@@ -40,10 +55,10 @@ void VirtualFileSystem::SetStat(const VString& path, const SSH2::SftpAttrib& att
 
 void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  WorkOn(path, Place::NameItself, root_right::kReadLink,
+  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLink,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).ReadLinkR(at.path, done);
+           GetBackEnd(at).ReadLinkR(at.GetTarget(), done);
          });
 }
 
@@ -53,7 +68,7 @@ void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::
   WorkOn(path, Place::Existing, root_right::kReadFreeSpace,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).GetSpaceAvailableR(at.path, done);
+           GetBackEnd(at).GetSpaceAvailableR(at.GetTarget(), done);
          });
 }
 
@@ -65,7 +80,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
            if (!found) return done(found, {});
            if (!IsLocal(at)) return done(Status(msg::CallNotImplemented), {});
            Volumes volumes(1);
-           if (!volumes[0].FromPath(PathToText(at.path).c_str())) {
+           if (!volumes[0].FromPath(PathToText(at.GetTarget()).c_str())) {
              return done(Status(volumes[0].error), {});
            }
            const Status shown = ShowVolume(volumes[0]);
@@ -75,7 +90,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
 
 // Those whose top the user can see.
 void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
-  RunAsUser(*session_.GetUser(), [&] {
+  const Status status = RunAsServer({}, [&] {
     Volumes volumes;
     VVolumeIterator iterator;
     for (VVolumeIterator::VolumeInformation volume; iterator.Next(volume);) {
@@ -88,6 +103,7 @@ void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
     const VReportMessageParams& error = iterator.GetError();
     error.GetMessageId() == 0 ? done({}, std::move(volumes)) : done(Status(error), {});
   });
+  if (!status) done(status, {});
 }
 
 // Its directory becomes the client's path.

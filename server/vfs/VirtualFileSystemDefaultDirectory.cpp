@@ -3,17 +3,16 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/vfs/CompletionWaiter.h"
-#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // Where relative paths begin.
 
-static Status GiveDirectory(const VString& directory, VString& out) {
+Status VirtualFileSystem::GiveDirectory(const VString& directory, VString& out) const {
   if (directory.IsEmpty()) return Status(ENAMETOOLONG);
   out = directory;
-  return {};
+  return syntax_.ToClientSyntax(out);
 }
 
 Status VirtualFileSystem::GetDefaultDirectory(VString& path) const {
@@ -25,9 +24,11 @@ Status VirtualFileSystem::GetHomeDirectory(VString& path) const {
 }
 
 Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtual) {
-  VString directory = NormalizePath(path);
-  if (directory[0] != '/') return Status(msg::PathSyntaxIncorrect);
-  if (isVirtual && IsTopDirectory(directory)) {
+  const VString clientPath = isVirtual ? ToClientPath(path) : path;
+  VString directory = clientPath;
+  const ClientSyntax syntax = isVirtual ? syntax_ : ClientSyntax();
+  if (!syntax.MakeAbsolute(directory, {})) return Status(msg::PathSyntaxIncorrect);
+  if (isVirtual && IsTopDirectory(clientPath)) {
     defaultDirectory_ = directory;
     return {};
   }
@@ -35,11 +36,11 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   RealPath at{directory};
   Status status;
   if (isVirtual) {
-    status = VirtualToRealPath(directory, at);
+    status = VirtualToRealPath(clientPath, at);
   } else if (!isUnrestricted_) {
     status = FindCanonicalPath(at);
     directory = at.path;
-    if (status) status = RealToClientPath(directory);
+    if (status) status = RealToVirtualPath(directory);
   }
   if (status) status = TryToList(at);
   if (status) defaultDirectory_ = directory;
@@ -61,7 +62,7 @@ void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
 
 void VirtualFileSystem::LogDefaultDirectory() const {
   RealPath at;
-  const bool isReal = VirtualToRealPath(defaultDirectory_, at).Succeeded();
+  const bool isReal = VirtualToRealPath(ToClientPath(defaultDirectory_), at).Succeeded();
   const VirtualDirectory* const root = GetRoot(at);
   const VUnicodeString alias = !isReal ? L"<The virtual root>"
                                : root  ? root->name
@@ -81,8 +82,9 @@ void VirtualFileSystem::LogDefaultDirectory() const {
 Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
   CompletionWaiter waiter;
   std::optional<IVirtualRootBackEnd::Canonical> canonical;
-  RunAsServer(at, [&] { GetBackEnd(at).RealpathR(at.path, waiter.GetCompletion(canonical)); });
-  const Status status = waiter.Wait();
+  Status status =
+      RunAsServer(at, [&] { GetBackEnd(at).RealpathR(at.path, waiter.GetCompletion(canonical)); });
+  if (status) status = waiter.Wait();
   if (status) at.path = canonical->path;
   return status;
 }
@@ -90,10 +92,10 @@ Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
 Status VirtualFileSystem::TryToList(const RealPath& at) const {
   CompletionWaiter creation, opening;
   std::optional<VUnknownPointer<IDirectoryHandle>> directory;
-  RunAsServer(at, [&] {
+  Status status = RunAsServer(at, [&] {
     GetBackEnd(at).CreateDirectoryObject(at.GetTarget(), creation.GetCompletion(directory));
   });
-  if (const Status status = creation.Wait(); !status) return status;
-  RunAsServer(at, [&] { (*directory)->Open(opening.GetCompletion()); });
-  return opening.Wait();
+  if (status) status = creation.Wait();
+  if (status) status = RunAsServer(at, [&] { (*directory)->Open(opening.GetCompletion()); });
+  return status ? opening.Wait() : status;
 }

@@ -15,9 +15,10 @@ using namespace open_flag;
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
   static constexpr struct {
     uint32_t bit, access;
-  } kGenericBits[] = {
-      {0x40000000, file_access::kWrite}, {0x20000000, 0x1200A0}, {0x10000000, 0x1F01FF}};
-  uint32_t access = request.access & 0x0FFFFFFF;
+  } kGenericBits[] = {{file_access::kGenericWrite, file_access::kWrite},
+                      {file_access::kGenericExecute, file_access::kExecute},
+                      {file_access::kGenericAll, file_access::kAll}};
+  uint32_t access = request.access & ~file_access::kGenericMask;
   for (const auto& generic : kGenericBits) {
     if (request.access & generic.bit) access |= generic.access;
   }
@@ -52,7 +53,7 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   request.access = GetEffectiveAccess(request);
   const bool isCreating = IsCreating(request.flags);
   const Place place = isCreating ? Place::New : Place::Existing;
-  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
+  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, RealPath at) {
     if (!found) {
       const bool isMissing = isCreating && found.GetId() == ENOENT;
       return done(isMissing ? ExplainMissing(path) : found, {});
@@ -64,41 +65,52 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
       request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
     }
     if (isCreating) {
-      Status allowed = CheckExtension(at.path, msg::CreateFile);
-      if (allowed) allowed = CheckCharacters(at.path, msg::CreateFile);
-      if (!allowed) return done(allowed, {});
+      if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
+        return done(allowed, {});
     }
+    request.isResolved = !at.target.IsEmpty();
     const bool mayChange = HasRights(at, root_right::kChangeAttributes);
     const VString shownPath = IsLocal(at) ? at.path : VString();
     GetBackEnd(at).CreateFileR(
         at.GetTarget(), std::move(request),
-        [done, mayCreate, mayChange, shownPath](const Status& status, auto file) {
+        [done, mayCreate, mayChange, shownPath, alias = GetRootAlias(at)](const Status& status,
+                                                                          auto file) {
           if (!status) {
             return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
           }
           if (!mayChange) (*file)->ForbidAttributeChanges();
           if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
+          (*file)->SetRootAlias(alias);
           done(status, std::move(*file));
         });
   });
 }
 
-void VirtualFileSystem::OpenDirectory(const VString& path,
-                                      Completion<VUnknownPointer<IDirectoryHandle>> done) {
-  done = AnswerAsSelf(std::move(done));
-  if (IsTopDirectory(path)) return done({}, MakeObject<SftpVirtualRootHandle>(*this));
+void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {
+  OpenDirectory(path, std::nullopt, std::move(done));
+}
+
+void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<WatchRequest>& watch,
+                                      DirectoryCompletion done) {
+  const auto open = [watch, done = AnswerAsSelf(std::move(done))](
+                        const Status& created,
+                        std::optional<VUnknownPointer<IDirectoryHandle>> directory) {
+    if (!created) return done(created, {});
+    const auto opened = [done, directory](const Status& status) {
+      status ? done(status, directory) : done(status, {});
+    };
+    watch ? (*directory)->WatchChanges(*watch, opened) : (*directory)->Open(opened);
+  };
+  if (IsTopDirectory(path)) return open({}, MakeObject<SftpVirtualRootHandle>(*this));
 
   WorkOn(path, Place::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
-           if (!found) return done(found, {});
+           if (!found) return open(found, {});
            const bool mayChange = HasRights(at, root_right::kChangeAttributes);
            GetBackEnd(at).CreateDirectoryObject(
-               at.GetTarget(), [done, mayChange](const Status& status, auto directory) {
-                 if (!status) return done(status, {});
-                 if (!mayChange) (*directory)->ForbidAttributeChanges();
-                 (*directory)->Open([done, directory](const Status& opened) {
-                   opened ? done(opened, directory) : done(opened, {});
-                 });
+               at.GetTarget(), [open, mayChange](const Status& status, auto directory) {
+                 if (status && !mayChange) (*directory)->ForbidAttributeChanges();
+                 open(status, std::move(directory));
                });
          });
 }

@@ -6,11 +6,8 @@
 #include <thread>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/system/DirectoryTree.h"
-#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/PathSyntax.h"
-#include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -25,9 +22,9 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
   DropClientTimestamps(attributes, *session_.GetConfig());
   WorkOn(path, Place::NameItself, root_right::kCreateDirectory,
          [&](const Status& found, const RealPath& at) {
-           const auto finish = AnswerAsSelf(StatusCompletion(
-               [this, done = std::move(done), where = at.path](const Status& status) {
-                 FireNamespaceTrigger(TriggerEvent::FolderCreate, status, where);
+           const auto finish = AnswerAsSelf(
+               StatusCompletion([this, done = std::move(done), at](const Status& status) {
+                 FireNamespaceTrigger(TriggerEvent::FolderCreate, status, at);
                  done(status);
                }));
            if (IsTopDirectory(path)) return finish(Status(EEXIST));
@@ -35,7 +32,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!found) return finish(found);
            const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
-           GetBackEnd(at).CreateDirectoryR(at.path, attributes, finish);
+           GetBackEnd(at).CreateDirectoryR(at.GetTarget(), attributes, finish);
          });
 }
 
@@ -47,11 +44,11 @@ void VirtualFileSystem::WaitForFolder(const VString& path) const {
 }
 
 bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
-  VString folder = path;
+  VString folder;
   RealPath at;
-  if (!MakeAbsoluteClientPath(folder) || !MapToRoot(VGetDirectoryPart(folder), at)) return false;
+  if (!GetParent(path, folder) || !MapToRoot(folder, at)) return false;
   bool isMissing = false;
-  RunAsServer(at, [&] {
+  (void)RunAsServer(at, [&] {
     // Outside the roots nobody has looked yet.
     const Status found = at.root ? FollowLinks(at, Place::New) : Canonicalize(at.path, at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && at.target.IsEmpty();
@@ -66,28 +63,28 @@ void VirtualFileSystem::DeleteFile(
     const uint32_t whose = mayDelete ? msg::FileSystemPermissions : msg::VirtualRootPermissions;
     const bool hasReason = !IsTopDirectory(path);
     const auto finish = AnswerAsSelf(StatusCompletion(
-        [this, done = std::move(done), where = at.path, whose, hasReason](const Status& status) {
-          FireNamespaceTrigger(TriggerEvent::FileDelete, status, where);
+        [this, done = std::move(done), at, whose, hasReason](const Status& status) {
+          FireNamespaceTrigger(TriggerEvent::FileDelete, status, at);
           const bool isExplained = hasReason && status.GetId() == EACCES;
           done(status, isExplained ? VReportMessageParams::GetMessageTextForId(whose) : L"");
         }));
     if (!found) return finish(found);
     if (!mayDelete) return finish(Status(EACCES));
-    GetBackEnd(at).DeleteFileR(at.path, finish);
+    GetBackEnd(at).DeleteFileR(at.GetTarget(), finish);
   });
 }
 
 void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion done) {
   WorkOn(path, Place::NameItself, root_right::kDeleteDirectory,
          [&](const Status& found, const RealPath& at) {
-           const auto finish = AnswerAsSelf(StatusCompletion(
-               [this, done = std::move(done), where = at.path](const Status& status) {
-                 FireNamespaceTrigger(TriggerEvent::FolderDelete, status, where);
+           const auto finish = AnswerAsSelf(
+               StatusCompletion([this, done = std::move(done), at](const Status& status) {
+                 FireNamespaceTrigger(TriggerEvent::FolderDelete, status, at);
                  done(status);
                }));
            if (!found) return finish(found);
            if (IsRootItself(at)) return finish(Status(EACCES));
-           GetBackEnd(at).DeleteDirectoryR(at.path, finish);
+           GetBackEnd(at).DeleteDirectoryR(at.GetTarget(), finish);
          });
 }
 
@@ -98,6 +95,13 @@ struct VirtualFileSystem::Move {
   uint32_t flags;
   bool isDirectory = false;
   bool isOverwriteRefused = false;
+
+  // The "/" makes the system refuse a file that has taken the directory's name since the checks,
+  // which would pass by the rules for files.
+  VString GetLocalSource() const {
+    const VString& source = from.GetTarget();
+    return isDirectory && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
+  }
 };
 
 void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t flags,
@@ -107,7 +111,7 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
       AnswerAsSelf(StatusCompletion([this, move, done = std::move(done)](const Status& status) {
         FireNamespaceTrigger(
             move->isDirectory ? TriggerEvent::FolderRename : TriggerEvent::FileRename, status,
-            move->to.path, &move->from.path);
+            move->to, &move->from);
         const bool isRefused = move->isOverwriteRefused && status.GetId() == EEXIST;
         done(isRefused ? Status(EACCES) : status);
       }));
@@ -115,12 +119,13 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
     if (!found) return finish(found);
     move->from = at;
-    GetBackEnd(at).LStatR(at.path, 0, [this, move, to, finish](const Status& known, auto source) {
-      move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
-      const Status prepared = PrepareMove(*move, to);
-      if (!prepared) return finish(prepared);
-      RunAsServer(move->from, [&] { FinishMove(*move, finish); });
-    });
+    GetBackEnd(at).LStatR(
+        at.GetTarget(), 0, [this, move, to, finish](const Status& known, auto source) {
+          move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
+          Status status = PrepareMove(*move, to);
+          if (status) status = RunAsServer(move->from, [&] { FinishMove(*move, finish); });
+          if (!status) finish(status);
+        });
   });
 }
 
@@ -168,7 +173,10 @@ bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
 
 void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
-  if (!IsTreeReplaced(move)) return files.RenameR(move.from.path, move.to.path, move.flags, done);
+  if (!IsTreeReplaced(move)) {
+    const VString source = IsLocal(move.from) ? move.GetLocalSource() : move.from.path;
+    return files.RenameR(source, move.to.GetTarget(), move.flags, done);
+  }
 
   if (IsLocal(move.from)) return done(ReplaceTree(move));
   // Another server deletes only an empty directory.
@@ -180,7 +188,7 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
 
 // The old tree is set aside, and comes back when the new one can't take its place.
 Status VirtualFileSystem::ReplaceTree(const Move& move) const {
-  const VString source = move.from.GetTarget(), destination = move.to.GetTarget();
+  const VString source = move.GetLocalSource(), destination = move.to.GetTarget();
   if (IsPathWithin(source, destination) || IsPathWithin(destination, source)) {
     return Status(EACCES);
   }
@@ -203,9 +211,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
     (void)rename(aside, destination);
     return renamed;
   }
-  std::string old;
-  return Status::FromSystemResult(ToSystemPath(aside, old) &&
-                                  (VDeleteFile(old.c_str()) || RemoveDirectoryTree(old.c_str())));
+  return localFiles_->DeleteTree(aside);
 }
 
 // ---- Copies and links. ----
@@ -213,15 +219,14 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  const auto copy = [&](const RealPath& source, const RealPath& destination) {
+  const auto copy = [&](const RealPath& source, RealPath destination) {
     if (!IsLocal(source) || !AreServedTogether(source, destination)) {
       return done(Status(msg::CallNotImplemented));
     }
     if (destination.isNew && !HasRights(destination, root_right::kCreateFile)) {
       return done(Status(EACCES));
     }
-    Status allowed = CheckExtension(destination.path, msg::CopyFile);
-    if (allowed) allowed = CheckCharacters(destination.path, msg::CopyFile);
+    const Status allowed = CheckFileName(destination, msg::CopyFile);
     if (!allowed) return done(allowed);
     localFiles_->CopyFileR(source.GetTarget(), destination.GetTarget(), overwrite, attributes,
                            done);
@@ -251,15 +256,15 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     if (!symbolic && !StaysInItsRoots(file, name) && !HasRights(file, kAllData)) {
       return done(Status(EACCES));
     }
-    GetBackEnd(name).CreateLinkR(name.path, file.path, symbolic, done);
+    GetBackEnd(name).CreateLinkR(name.GetTarget(), symbolic ? file.path : file.GetTarget(),
+                                 symbolic, done);
   };
 
   // The relative target of a symbolic link begins at the link's folder, as everywhere.
   VString start = target;
   if (symbolic && !std::string_view(target).starts_with('/')) {
-    start = link;
-    if (const Status absolute = MakeAbsoluteClientPath(start); !absolute) return done(absolute);
-    start = VCombinePath(VGetDirectoryPart(start), target);
+    if (const Status found = GetParent(link, start); !found) return done(found);
+    start = VCombinePath(start, target);
   }
 
   const Place place = symbolic ? Place::New : Place::Existing;

@@ -11,25 +11,47 @@
 
 // ---- Clients' paths. ----
 
+Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base) const {
+  VString path = clientPath;
+  if (const Status status = syntax_.MakeAbsolute(path, base); !status) return status;
+  // The system would see only the beginning, and another name than the one that was checked.
+  if (std::string_view(path).find('\0') != std::string_view::npos) return Status(EINVAL);
+  clientPath = path;
+  return {};
+}
+
+// What the client's syntax can't express stays as it is.
+VString VirtualFileSystem::ToClientPath(VString virtualPath) const {
+  (void)syntax_.ToClientSyntax(virtualPath);
+  return virtualPath;
+}
+
+VString VirtualFileSystem::GetRootPath(size_t root) const {
+  return ToClientPath(roots_.at(root).virtualPath);
+}
+
 Status VirtualFileSystem::MakeAbsoluteClientPath(VString& path) const {
-  return ComposeClientPath(path, defaultDirectory_);
+  const Status status = MakeVirtualPath(path, defaultDirectory_);
+  return status ? syntax_.ToClientSyntax(path) : status;
 }
 
 Status VirtualFileSystem::ComposeClientPath(VString& path, const VString& base) const {
-  VString composed = NormalizePath(path);
-  // The system would see only the beginning, and another name than the one that was checked.
-  if (std::string_view(composed).find('\0') != std::string_view::npos) return Status(EINVAL);
-  if (composed[0] != '/') {
-    if (base[0] != '/') return Status(ENAMETOOLONG);
-    composed = NormalizePath(composed.IsEmpty() ? base : base + VString("/") + composed);
-  }
-  path = composed;
-  return {};
+  VString virtualBase = base;
+  Status status = syntax_.FromClientSyntax(virtualBase);
+  if (status) status = MakeVirtualPath(path, virtualBase);
+  return status ? syntax_.ToClientSyntax(path) : status;
+}
+
+Status VirtualFileSystem::GetParent(const VString& path, VString& parent) const {
+  parent = path;
+  const Status status = MakeVirtualPath(parent, defaultDirectory_);
+  if (status) parent = ToClientPath(VGetDirectoryPart(parent));
+  return status;
 }
 
 bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
   VString absolute = path;
-  return !isUnrestricted_ && MakeAbsoluteClientPath(absolute) && absolute == "/" &&
+  return !isUnrestricted_ && MakeVirtualPath(absolute, defaultDirectory_) && absolute == "/" &&
          std::ranges::none_of(roots_, [](const auto& root) { return root.virtualPath == "/"; });
 }
 
@@ -37,21 +59,33 @@ bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
 
 Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
                                             uint32_t rights) const {
+  return VirtualToRealPath(ImpersonationPolicy::AsUser, path, out, rights);
+}
+
+bool VirtualFileSystem::VirtualToRealPathWithAccess(const VString& path, uint32_t rights) const {
+  RealPath at;
+  return VirtualToRealPath(path, at, rights).Succeeded();
+}
+
+Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VString& path,
+                                            RealPath& out, uint32_t rights) const {
   if (IsTopDirectory(path)) return Status(msg::NoRealPath);
   Status status;
-  WorkOn(path, Place::New, rights, [&](const Status& found, const RealPath& at) {
+  const auto keep = [&](const Status& found, const RealPath& at) {
     status = found;
     if (found) out = at;
-  });
+  };
+  WorkOn(path, Place::New, rights, keep, policy);
   return status;
 }
 
 Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   VString absolute = path;
-  if (const Status status = MakeAbsoluteClientPath(absolute); !status) return status;
+  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_); !status) return status;
 
   const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
-    return IsPathWithin(absolute, candidate.virtualPath);
+    return isCaseSensitive_ ? IsPathWithin(absolute, candidate.virtualPath)
+                            : IsPathWithinIgnoringCase(absolute, candidate.virtualPath);
   });
   if (root != roots_.end()) {
     out.root = root - roots_.begin();
@@ -67,9 +101,8 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   if (!at.root || !IsLocal(at)) return {};
 
-  // The system follows a link before a "/". A root's own name lies outside of it.
-  const bool isName =
-      place == Place::NameItself && !IsRootItself(at) && !std::string_view(at.path).ends_with('/');
+  // A root's own name lies outside of it.
+  const bool isName = place == Place::NameItself && !IsRootItself(at);
   Status status = isName ? Status(ENOENT) : Canonicalize(at.path, at.target);
   if (status.GetId() == ENOENT) {
     at.isNew = !isName;
@@ -77,7 +110,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
     status = Canonicalize(VSplitPath(at.path, name), at.target);
     if (status) {
       at.target = VCombinePath(at.target, name);
-      if (std::string_view(at.path).ends_with('/')) at.target += "/";  // which no file can have
+      if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
     }
   }
   if (!status) return status;
@@ -108,7 +141,7 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   const VirtualDirectory* const root = GetRoot(at);
   if (!root || rights == 0) return true;
   const UserPointer user = session_.GetUser();
-  if (!user->CheckAccess(root->accessList, rights)) return false;
+  if (!user || !user->CheckAccess(root->accessList, rights)) return false;
   if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
   // A link led into another root, which has its say too.
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
@@ -119,9 +152,8 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
 
 // Why a name that was to be created has no place: its folder is missing, or doesn't take it.
 Status VirtualFileSystem::ExplainMissing(const VString& path) const {
-  VString folder = path;
-  if (const Status status = MakeAbsoluteClientPath(folder); !status) return status;
-  folder = VGetDirectoryPart(folder);
+  VString folder;
+  if (const Status status = GetParent(path, folder); !status) return status;
   RealPath at;
   const bool exists = IsTopDirectory(folder) || (VirtualToRealPath(folder, at) && !at.isNew);
   return Status(exists ? EACCES : ENOENT);
@@ -131,6 +163,12 @@ Status VirtualFileSystem::ExplainMissing(const VString& path) const {
 
 Status VirtualFileSystem::RealToClientPath(VString& path,
                                            std::optional<size_t> preferredRoot) const {
+  const Status status = RealToVirtualPath(path, preferredRoot);
+  return status ? syntax_.ToClientSyntax(path) : status;
+}
+
+Status VirtualFileSystem::RealToVirtualPath(VString& path,
+                                            std::optional<size_t> preferredRoot) const {
   const auto holdsPath = [&path](const VirtualDirectory& root) {
     return root.isLocal && IsPathWithin(path, root.directory);
   };
@@ -165,7 +203,13 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
              if (!converted) return done(converted, {});
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
-           GetBackEnd(at).RealpathR(at.path, answer);
+           if (at.target.IsEmpty()) return GetBackEnd(at).RealpathR(at.path, answer);
+           // A second resolution could lead elsewhere than the one that was checked.
+           GetBackEnd(at).StatR(at.target, 0, [&](const Status& status, auto attributes) {
+             using Canonical = IVirtualRootBackEnd::Canonical;
+             answer(status, status ? std::optional(Canonical{at.target, std::move(*attributes)})
+                                   : std::nullopt);
+           });
          });
 }
 

@@ -5,6 +5,7 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 // Which names may be created, whatever the rights.
 
@@ -58,4 +59,38 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   VReportMessageParams refusal(msg::RestrictedCharacter);
   refusal.AddMessageInsert(operation);
   return Status(refusal);
+}
+
+// For a file that is opened by a path whose last name may be a link: judges both the name that the
+// client gave and the one that is really opened, and leaves the latter in `at.target`.
+Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const {
+  const auto config = session_.GetConfig();
+  if (config->FileExtensionsDenied->IsEmpty() && config->FileExtensionsAllowed->IsEmpty() &&
+      config->InvalidFilepathCharacters->JoinDisplayForms().IsEmpty()) {
+    return {};
+  }
+  const auto check = [&](const VString& path) {
+    const Status status = CheckExtension(path, operation);
+    return status ? CheckCharacters(path, operation) : status;
+  };
+  Status status = check(at.path);
+  if (status && isUnrestricted_ && IsLocal(at)) status = ResolveLastName(at);
+  return status ? check(at.GetTarget()) : status;
+}
+
+// As open(2) with O_CREAT does, also follows a link to a file that doesn't exist yet.
+Status VirtualFileSystem::ResolveLastName(RealPath& at) const {
+  constexpr int kMostLinks = 40;
+  VString path = at.path;
+  for (int links = 0; links <= kMostLinks; ++links) {
+    if (std::string_view(path).ends_with('/')) return Status(EISDIR);
+    VString name, folder;
+    if (const Status found = Canonicalize(VSplitPath(path, name), folder); !found) return found;
+    at.target = VCombinePath(folder, name);
+    std::optional<VString> link;
+    localFiles_->ReadLinkR(at.target, [&](const Status&, auto text) { link = std::move(text); });
+    if (!link) return {};
+    path = (*link)[0] == '/' ? *link : VCombinePath(folder, *link);
+  }
+  return Status(ELOOP);
 }

@@ -10,10 +10,14 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 // What a session sees of the configured roots.
 
 namespace {
+
+// The lowest "Log Topic Debug Level" at which these are logged.
+constexpr int32_t kLevelOfProgress = 3, kLevelOfEachRoot = 8;
 
 template <class... Inserts>
 VReportMessageParams MakeMessage(const IClientSession& session, uint32_t id,
@@ -32,7 +36,7 @@ void Log(const VirtualFileSystem& files, int32_t topic, const VReportMessagePara
 
 void LogProgress(const VirtualFileSystem& files, uint32_t id) {
   const IClientSession& session = files.GetSession();
-  if (session.GetConfig()->LogTopicDebugLevel <= 2) return;
+  if (session.GetConfig()->LogTopicDebugLevel < kLevelOfProgress) return;
   Log(files, topic::kDebug, MakeMessage(session, id));
 }
 
@@ -67,6 +71,11 @@ bool VirtualFileSystem::IsReady() const {
   return (isUnrestricted_ || !roots_.empty()) && !defaultDirectory_.IsEmpty();
 }
 
+bool VirtualFileSystem::IsRestrictedToHome() const {
+  const UserPointer user = session_.GetUser();
+  return user && user->IsRestrictedToHome(*session_.GetConfig());
+}
+
 // False when the configuration has none for the user.
 bool VirtualFileSystem::AddGrantedRoots() {
   const auto config = session_.GetConfig();
@@ -78,25 +87,28 @@ bool VirtualFileSystem::AddGrantedRoots() {
   }
 
   const bool hasRoots = !config->SFTPVirtualDirectories->empty();
-  isUnrestricted_ = hasRoots ? std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted)
-                             : !user->IsRestrictedToHome(*config);
-  if (isUnrestricted_) {
-    roots_.clear();
-    ChooseDefaultDirectory({});
-    return true;
-  }
-  if (!hasRoots) AddHomeAsRoot();
+  const bool isUnrestricted =
+      hasRoots ? std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted) : !IsRestrictedToHome();
+  isUnrestricted_ = false;
+  if (!hasRoots && !isUnrestricted) AddHomeAsRoot();
 
   // The first home in the order of the configuration. One that is the user's own, or everybody's,
   // goes before his group's.
   VString home, groupHome;
   for (const VirtualRoot* root : granted) {
     // No account but the session's can be logged on here.
-    if (root->connectAs || !AddVirtualDirectory(*root)) continue;
+    if (root->IsUnrestricted() || root->connectAs || !AddVirtualDirectory(*root)) continue;
     if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
     const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
     VString& first = isGroups ? groupHome : home;
     if (first.IsEmpty()) first = roots_.back().virtualPath;
+  }
+  // The named roots were checked, logged and created all the same; the whole tree replaces them.
+  if (isUnrestricted) {
+    isUnrestricted_ = true;
+    roots_.clear();
+    ChooseDefaultDirectory({});
+    return true;
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
   return !granted.empty();
@@ -132,7 +144,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
     const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
     return MakeMessage(session_, id, alias, directory.name, PathToText(directory.directory), whom);
   };
-  const bool isVerbose = session_.GetConfig()->LogTopicDebugLevel > 7;
+  const bool isVerbose = session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
   const VUnicodeString server = DescribeServer(*user, connectAs);
   if (isVerbose) Log(*this, topic::kDebug, describe(msg::RootBeingChecked, server));
 
@@ -190,7 +202,7 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
   const VUnicodeString path = PathToText(at.path);
   bool isMissing = false;
   int error = 0;
-  RunAsServer(at, [&] {
+  (void)RunAsServer(at, [&] {
     isMissing = !VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT;
     if (isMissing && !CreateDirectoryTree(path.c_str())) error = VGetLastError();
   });

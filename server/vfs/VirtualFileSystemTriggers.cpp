@@ -34,18 +34,24 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
   const VLogEvent record =
       MakeLogEvent(topic::kSftp, event.path, event.bytesReceived, event.bytesSent);
   for (const TriggerInfo& trigger : triggers) {
-    Trigger::Fire(event.event, trigger, session_.GetTriggerQueue(), record, substitutions);
+    Trigger::Fire(event.event, trigger, session_.GetTriggerQueue(), record, substitutions,
+                  event.rootAlias);
   }
   VSetLastError(error);
 }
 
 void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& status,
-                                             const VString& path, const VString* oldPath) {
+                                             const RealPath& at, const RealPath* from) {
   const bool isFired =
       IsFolderEvent(event) || status.Succeeded() || session_.GetConfig()->FireFileTriggersOnError;
   if (!isFired) return;
   TriggerSubstitutions substitutions;
-  RunFileEventTriggers({event, path, oldPath, 0, 0, status.GetId()}, substitutions);
+  RunFileEventTriggers({.event = event,
+                        .path = at.path,
+                        .rootAlias = GetRootAlias(from ? *from : at),
+                        .oldPath = from ? &from->path : nullptr,
+                        .error = status.GetId()},
+                       substitutions);
 }
 
 void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint32_t error) {
@@ -57,7 +63,10 @@ void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint
   TriggerSubstitutions substitutions;
   substitutions.SetBytes(0);
   substitutions.SetEndOfFile(false);
-  RunFileEventTriggers({isUpload ? TriggerEvent::UploadFailed : TriggerEvent::DownloadFailed,
-                        isFound ? at.path : path, nullptr, 0, 0, error},
-                       substitutions);
+  RunFileEventTriggers(
+      {.event = isUpload ? TriggerEvent::UploadFailed : TriggerEvent::DownloadFailed,
+       .path = isFound ? at.path : path,
+       .rootAlias = GetRootAlias(at),
+       .error = error},
+      substitutions);
 }

@@ -10,7 +10,7 @@
 #include <cstdlib>
 
 #include "Library/VUtils/messages/LastError.h"
-#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/SftpDirectoryHandle.h"
 #include "server/vfs/SftpTextFileHandle.h"
@@ -22,17 +22,22 @@ void DropClientTimestamps(SSH2::SftpAttrib& attributes, const KovelConfig& confi
   attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
 }
 
-// Run a system call on one path or two. It answers 0 for a success.
+Links GetLinkRule(const VirtualFileSystem& files) {
+  return files.IsUnrestricted() ? Links::Follow : Links::Refuse;
+}
+
+// Run a system call on one held name or two. It returns 0 for a success.
 template <class Call>
-static Status OnPath(const VString& path, Call call) {
-  std::string native;
-  return Status::FromSystemResult(ToSystemPath(path, native) && call(native.c_str()) == 0);
+Status VirtualFileSystemUnix::OnName(const VString& path, Call call) const {
+  const HeldName name(path, GetLinkRule(files_));
+  return Status::FromSystemResult(name && call(name.GetFolder(), name.GetName()) == 0);
 }
 template <class Call>
-static Status OnPaths(const VString& from, const VString& to, Call call) {
-  std::string nativeFrom, nativeTo;
-  return Status::FromSystemResult(ToSystemPath(from, nativeFrom) && ToSystemPath(to, nativeTo) &&
-                                  call(nativeFrom.c_str(), nativeTo.c_str()) == 0);
+Status VirtualFileSystemUnix::OnNames(const VString& from, const VString& to, Call call) const {
+  const HeldName first(from, GetLinkRule(files_));
+  if (!first) return Status::FromSystemResult(false);
+  const HeldName second(to, GetLinkRule(files_));
+  return Status::FromSystemResult(second && call(first, second) == 0);
 }
 
 // ---- Opening. ----
@@ -45,7 +50,8 @@ void VirtualFileSystemUnix::CreateFileR(const VString& path, OpenRequest request
   } else {
     file = MakeObject<SftpFileHandle>(files_);
   }
-  const Status status = file->Open(path, request);
+  const Status status =
+      file->Open(path, request, request.isResolved ? Links::Refuse : GetLinkRule(files_));
   if (!status) return done(status, std::nullopt);
   done(status, file);
 }
@@ -57,53 +63,38 @@ void VirtualFileSystemUnix::CreateDirectoryObject(
 
 // ---- Attributes. ----
 
-void VirtualFileSystemUnix::Examine(const VString& path, bool followsLinks,
+void VirtualFileSystemUnix::Examine(const VString& path, int flags,
                                     const AttribCompletion& done) const {
-  struct stat found;
-  const Status status = OnPath(path, [&](const char* native) {
-    return Retry([&] { return followsLinks ? stat(native, &found) : lstat(native, &found); });
-  });
-  if (!status) return done(status, std::nullopt);
+  const HeldFile file(path, GetLinkRule(files_), flags);
   SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
-  attributes.FromStat(found);
+  const Status status =
+      Status::FromSystemResult(file && attributes.FromFileDescriptor(file.GetDescriptor()));
+  if (!status) return done(status, std::nullopt);
   done(status, std::move(attributes));
 }
 
 void VirtualFileSystemUnix::StatR(const VString& path, uint32_t, AttribCompletion done) {
-  Examine(path, files_.IsUnrestricted(), done);
+  Examine(path, 0, done);
 }
 
 void VirtualFileSystemUnix::LStatR(const VString& path, uint32_t, AttribCompletion done) {
-  Examine(path, false, done);
-}
-
-// Its owner may change a file that he can't open, but he can always hold it.
-static bool ApplyWithoutLinks(const SSH2::SftpAttrib& attributes, const char* path) {
-  const int held = VOpenWithoutLinks(path, O_PATH | O_CLOEXEC, 0);
-  if (held == -1) return false;
-  const bool isChanged = attributes.ApplyToFile(("/proc/self/fd/" + std::to_string(held)).c_str());
-  const int error = VGetLastError();
-  close(held);
-  VSetLastError(error);
-  return isChanged;
+  Examine(path, O_NOFOLLOW, done);
 }
 
 void VirtualFileSystemUnix::SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
                                      StatusCompletion done) {
   SSH2::SftpAttrib applied = attributes;
   DropClientTimestamps(applied, *files_.GetSession().GetConfig());
-  done(OnPath(path, [&](const char* native) {
-    const bool isChanged =
-        files_.IsUnrestricted() ? applied.ApplyToFile(native) : ApplyWithoutLinks(applied, native);
-    return isChanged ? 0 : -1;
-  }));
+  // The owner of a file may change it without the permission to open it.
+  const HeldFile file(path, GetLinkRule(files_));
+  done(Status::FromSystemResult(file && applied.ApplyToFile(file.GetPath().c_str())));
 }
 
 void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) {
   char target[PATH_MAX];
   ssize_t length = -1;
-  const Status status = OnPath(path, [&](const char* native) {
-    length = readlink(native, target, sizeof target);
+  const Status status = OnName(path, [&](int folder, const char* name) {
+    length = readlinkat(folder, name, target, sizeof target);
     return length == -1 ? -1 : 0;
   });
   if (!status) return done(status, std::nullopt);
@@ -111,21 +102,22 @@ void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) 
 }
 
 void VirtualFileSystemUnix::RealpathR(const VString& path, Completion<Canonical> done) {
+  const HeldFile file(path, Links::Follow);
+  SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
+  std::string native;
   char canonical[PATH_MAX];
-  const Status status = OnPath(path, [&](const char* native) {
-    return Retry([&] { return realpath(native, canonical); }) ? 0 : -1;
-  });
+  const Status status = Status::FromSystemResult(
+      file && attributes.FromFileDescriptor(file.GetDescriptor()) && ToSystemPath(path, native) &&
+      Retry([&] { return realpath(native.c_str(), canonical); }));
   if (!status) return done(status, std::nullopt);
-  const VString found = FromSystemPath(canonical);
-  Examine(found, true, [&](const Status& examined, std::optional<SSH2::SftpAttrib> attributes) {
-    if (!examined) return done(examined, std::nullopt);
-    done(examined, Canonical{found, std::move(*attributes)});
-  });
+  done(status, Canonical{FromSystemPath(canonical), std::move(attributes)});
 }
 
 void VirtualFileSystemUnix::GetSpaceAvailableR(const VString& path, Completion<SSH2::vfstat> done) {
+  const HeldFile file(path, GetLinkRule(files_));
   struct statvfs found;
-  const Status status = OnPath(path, [&](const char* native) { return statvfs(native, &found); });
+  const Status status =
+      Status::FromSystemResult(file && fstatvfs(file.GetDescriptor(), &found) == 0);
   if (!status) return done(status, std::nullopt);
   done(status, SSH2::vfstat{.blockSize = found.f_bsize,
                             .fragmentSize = found.f_frsize,
@@ -147,34 +139,61 @@ void VirtualFileSystemUnix::CreateDirectoryR(const VString& path,
                                              StatusCompletion done) {
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions & 0777 : 0777;
-  done(OnPath(path, [&](const char* native) { return mkdir(native, mode); }));
+  done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
+}
+
+static int Unlink(int folder, const char* name) {
+  return Retry([&] { return unlinkat(folder, name, 0); });
 }
 
 void VirtualFileSystemUnix::DeleteDirectoryR(const VString& path, StatusCompletion done) {
-  done(OnPath(path, rmdir));
+  done(OnName(path,
+              [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); }));
 }
 
 void VirtualFileSystemUnix::DeleteFileR(const VString& path, StatusCompletion done) {
-  done(OnPath(path, [](const char* native) { return Retry([&] { return unlink(native); }); }));
+  done(OnName(path, Unlink));
 }
 
-// For file systems that can't rename in one step without replacing: a second name for the file is
-// refused where there is one already.
-static int RenameByLink(const char* from, const char* to) {
-  if (Retry([&] { return link(from, to); }) != 0) return -1;
-  if (Retry([&] { return unlink(from); }) == 0) return 0;
+Status VirtualFileSystemUnix::DeleteTree(const VString& path) const {
+  return OnName(path, [](int folder, const char* name) {
+    return Unlink(folder, name) == 0 || RemoveDirectoryTreeAt(folder, name) ? 0 : -1;
+  });
+}
+
+static int Link(const HeldName& from, const HeldName& to) {
+  return Retry(
+      [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
+}
+
+static int Rename(const HeldName& from, const HeldName& to) {
+  return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
+}
+
+static int StatName(const HeldName& name, struct stat& status) {
+  return Retry([&] {
+    return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
+  });
+}
+
+// For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.
+static int RenameByLink(const HeldName& from, const HeldName& to) {
+  if (Link(from, to) != 0) return -1;
+  if (Unlink(from.GetFolder(), from.GetName()) == 0) return 0;
   const int error = errno;
-  Retry([&] { return unlink(to); });
+  Unlink(to.GetFolder(), to.GetName());
   errno = error;
   return -1;
 }
 
-static int RenameWithoutReplacing(const char* from, const char* to, bool mayLink) {
-  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+static int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink) {
+  if (renameat2(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), RENAME_NOREPLACE) ==
+      0)
+    return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
 
   struct stat status;
-  if (Retry([&] { return lstat(from, &status); }) != 0) return -1;
+  if (StatName(from, status) != 0) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {
     if (RenameByLink(from, to) == 0) return 0;
     // Some file systems have no links, and not every file may be linked.
@@ -182,29 +201,30 @@ static int RenameWithoutReplacing(const char* from, const char* to, bool mayLink
         errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS;
     if (!isUnlinkable) return -1;
   }
-  if (Retry([&] { return lstat(to, &status); }) == 0) {
+  if (StatName(to, status) == 0) {
     errno = EEXIST;
     return -1;
   }
-  return errno == ENOENT ? rename(from, to) : -1;
+  return errno == ENOENT ? Rename(from, to) : -1;
 }
 
 void VirtualFileSystemUnix::RenameR(const VString& from, const VString& to, uint32_t flags,
                                     StatusCompletion done) {
   if (flags & (rename_flag::kOverwrite | rename_flag::kNative)) {
-    return done(OnPaths(from, to, rename));
+    return done(OnNames(from, to, Rename));
   }
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
-  done(OnPaths(from, to, [&](const char* nativeFrom, const char* nativeTo) {
-    return RenameWithoutReplacing(nativeFrom, nativeTo, mayLink);
+  done(OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
+    return RenameWithoutReplacing(oldName, newName, mayLink);
   }));
 }
 
 void VirtualFileSystemUnix::CreateLinkR(const VString& link, const VString& target, bool symbolic,
                                         StatusCompletion done) {
-  done(OnPaths(target, link, [&](const char* nativeTarget, const char* nativeLink) {
-    if (symbolic) return symlink(nativeTarget, nativeLink);
-    return Retry([&] { return ::link(nativeTarget, nativeLink); });
+  if (!symbolic) return done(OnNames(target, link, Link));
+  done(OnName(link, [&](int folder, const char* name) {
+    std::string native;
+    return ToSystemPath(target, native) ? symlinkat(native.c_str(), folder, name) : -1;
   }));
 }
 
@@ -230,15 +250,14 @@ Status VirtualFileSystemUnix::CopyContents(const VString& from, const VString& t
                                            const VSecurityAttributes& creation) const {
   std::string nativeFrom, nativeTo;
   VFile source, target;
-  source.SetNoFollow(!files_.IsUnrestricted());
-  target.SetNoFollow(!files_.IsUnrestricted());
+  source.SetOpener(GetOpener(GetLinkRule(files_)));
+  target.SetOpener(GetOpener(GetLinkRule(files_)));
   struct stat status;
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
-      !source.GetStatus(&status)) {
+      !IsRegularFile(source) || !source.GetStatus(&status)) {
     return Status::FromSystemResult(false);
   }
-  if (S_ISDIR(status.st_mode)) return Status(EISDIR);
   target.SetSecurityAttributes(creation);
   return Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, status) &&
                                   source.CopyTo(target) && target.Close());

@@ -1,18 +1,22 @@
 #pragma once
 
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/LocalAccess.h"
 
 class KovelConfig;
 class VirtualFileSystem;
 
-// Where the server's own time counts for uploads, clients can't set any.
+// Removes the times from `attributes` when "Use Server Timestamp for SFTP Uploads" is set.
 void DropClientTimestamps(SSH2::SftpAttrib& attributes, const KovelConfig& config);
 
-// The files of this machine. Every operation does its work before it returns, in the identity that
-// the caller is in, and answers in the same.
+// The paths of a user who is confined to roots reach the back end resolved: links are refused.
+Links GetLinkRule(const VirtualFileSystem& files);
+
+// The back end for local files. Every operation runs its completion before it returns, and both
+// run in the caller's identity.
 class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
  public:
-  // For a file system that outlives it.
+  // `files` must outlive the back end.
   explicit VirtualFileSystemUnix(VirtualFileSystem& files) : files_(files) {}
 
   void CreateFileR(const VString& path, OpenRequest request,
@@ -32,7 +36,9 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
                         StatusCompletion done) override;
   void DeleteDirectoryR(const VString& path, StatusCompletion done) override;
   void DeleteFileR(const VString& path, StatusCompletion done) override;
-  // Without a flag to overwrite, a name that exists stays as it is, even one that appears now.
+  // Deletes a file, or a directory with its contents. Links are deleted, never followed.
+  Status DeleteTree(const VString& path) const;
+  // Without kOverwrite or kNative an existing name is never replaced: EEXIST.
   void RenameR(const VString& from, const VString& to, uint32_t flags,
                StatusCompletion done) override;
   void CreateLinkR(const VString& link, const VString& target, bool symbolic,
@@ -41,7 +47,11 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
                  const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 
  private:
-  void Examine(const VString& path, bool followsLinks, const AttribCompletion& done) const;
+  template <class Call>
+  Status OnName(const VString& path, Call call) const;
+  template <class Call>
+  Status OnNames(const VString& from, const VString& to, Call call) const;
+  void Examine(const VString& path, int openFlags, const AttribCompletion& done) const;
   Status CopyContents(const VString& from, const VString& to, bool overwrite,
                       const VSecurityAttributes& creation) const;
 

@@ -8,9 +8,9 @@ namespace SSH2 {
 // A cipher of one direction, in place.
 //
 // A packet is encoded as: uint32 length, byte padding length, payload, padding, tag. An AEAD cipher
-// takes it whole: Seal and Open. Any other works on whole blocks and keeps its chaining from call
-// to call: Encrypt and Decrypt, from the length on or, with an encrypt-then-MAC code, from behind
-// it. Asked for the other pair, either ends the program, as the packet would leave in clear.
+// processes it whole, with Seal and Open. Any other cipher uses Encrypt and Decrypt on whole blocks
+// and keeps its chaining state between calls; with an encrypt-then-MAC code the length is left out.
+// Calling the wrong pair aborts the process, because the packet would be sent unencrypted.
 class Cipher {
  public:
   virtual ~Cipher() = default;

@@ -4,12 +4,53 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <cstddef>
+#include <cstdlib>
 
 namespace SSH2 {
 
 namespace {
 
 constexpr size_t kRoom = 4096;  // what an output grows by at least
+
+// With "zlib" the log-in is compressed too, so zlib's window may hold a password. Each block
+// begins with its size, to be wiped when it is freed.
+constexpr size_t kBlockHead = alignof(std::max_align_t);
+
+void* Allocate(void*, uInt count, uInt itemSize) {
+  const size_t size = kBlockHead + size_t{count} * itemSize;
+  auto* block = static_cast<uint8_t*>(malloc(size));
+  if (!block) return nullptr;
+  memcpy(block, &size, sizeof size);
+  return block + kBlockHead;
+}
+
+void WipeAndFree(void*, void* address) {
+  uint8_t* block = static_cast<uint8_t*>(address) - kBlockHead;
+  size_t size;
+  memcpy(&size, block, sizeof size);
+  explicit_bzero(block, size);
+  free(block);
+}
+
+z_stream* NewStream() {
+  auto* stream = new z_stream{};
+  stream->zalloc = Allocate;
+  stream->zfree = WipeAndFree;
+  return stream;
+}
+
+// As resize, but leaves no copy of the bytes in freed memory.
+void Grow(std::vector<uint8_t>& bytes, size_t size) {
+  if (size > bytes.capacity() && !bytes.empty()) {
+    std::vector<uint8_t> larger;
+    larger.reserve(size);
+    larger.assign(bytes.begin(), bytes.end());
+    explicit_bzero(bytes.data(), bytes.size());
+    bytes.swap(larger);
+  }
+  bytes.resize(size);
+}
 
 template <int (*kEnd)(z_stream*)>
 struct EndStream {
@@ -29,7 +70,7 @@ void SetInput(z_stream& stream, std::span<const uint8_t> payload) {
 template <int (*kStep)(z_stream*, int)>
 bool Append(z_stream& stream, size_t room, std::vector<uint8_t>& out) {
   const size_t length = out.size();
-  out.resize(length + room);
+  Grow(out, length + room);
   stream.next_out = out.data() + length;
   stream.avail_out = static_cast<uInt>(room);
   const int result = kStep(&stream, Z_PARTIAL_FLUSH);
@@ -42,7 +83,7 @@ class ZlibCompressor final : public Compressor {
   explicit ZlibCompressor(bool isDelayed) : isDelayed_(isDelayed) {}
 
   bool Initialize(int level) override {
-    stream_.reset(new z_stream{});
+    stream_.reset(NewStream());
     return deflateInit(stream_.get(), level) == Z_OK;
   }
   bool IsDelayed() const override { return isDelayed_; }
@@ -66,7 +107,7 @@ class ZlibDecompressor final : public Decompressor {
   explicit ZlibDecompressor(bool isDelayed) : isDelayed_(isDelayed) {}
 
   bool Initialize() override {
-    stream_.reset(new z_stream{});
+    stream_.reset(NewStream());
     return inflateInit(stream_.get()) == Z_OK;
   }
   bool IsDelayed() const override { return isDelayed_; }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
 
 namespace SSH2 {
@@ -79,7 +79,7 @@ void ChannelProcessor::ReadOpen(SSHPacket& open) {
   ReadRemoteEnd(open);
   local_.channel = service_->AddChannel(*this, /*isFromPeer=*/true);
   state_ = State::OpenReceived;
-  Trace(3, L"RECV[remote=%1!u!]: SSH_MSG_CHANNEL_OPEN", remote_.channel);
+  Trace(kLevelDetails, L"RECV[remote=%1!u!]: SSH_MSG_CHANNEL_OPEN", remote_.channel);
 }
 
 void ChannelProcessor::OfferOpen(SSHPacket& open) {
@@ -100,7 +100,7 @@ void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
   packet->PutUInt32(window);
   packet->PutUInt32(maxPacket);
   SendPacket(packet);
-  Trace(3, L"SEND[%1!u!]: Send_channel_open_success()", local_.channel);
+  Trace(kLevelDetails, L"SEND[%1!u!]: Send_channel_open_success()", local_.channel);
   if (closes) SendClose(/*sendExitStatus=*/false);
 }
 
@@ -114,7 +114,7 @@ void ChannelProcessor::RejectOpen(OpenFailure reason, const VReportMessageParams
     packet->PutString("en");
   }
   SendPacket(packet);
-  Trace(3, L"SEND[remote=%1!u!]: Send_channel_open_failure()", remote_.channel);
+  Trace(kLevelDetails, L"SEND[remote=%1!u!]: Send_channel_open_failure()", remote_.channel);
   Finish();
 }
 
@@ -193,7 +193,7 @@ void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
   ReadRemoteEnd(packet);
   const bool closes = state_ == State::CloseWhileOpening;
   BecomeOpen();
-  Trace(3, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);
+  Trace(kLevelDetails, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);
   const auto sink = sink_;
   if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
     Close(/*detach=*/true, /*sendExitStatus=*/false);
@@ -254,7 +254,8 @@ SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
   bytesReceived_ += data.size();
   if (dropped == 0) return data;
 
-  Trace(1, L"RECV[%1!u!]: Data overflowed channel window: dropped %2!u! bytes of channel data",
+  Trace(kLevelEvents,
+        L"RECV[%1!u!]: Data overflowed channel window: dropped %2!u! bytes of channel data",
         local_.channel, dropped);
   VReportMessageParams warning(msg::ChannelOverflow);
   for (const size_t number : {dropped, size_t{local_.channel}, size_t{remote_.channel}}) {
@@ -262,20 +263,23 @@ SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
   }
   const IPacketPump* pump = GetPump();
   if (ITransportSink* session = pump ? pump->GetSink() : nullptr) {
-    session->OnReportMessage(warning, 0, kTraceError);
+    session->OnReportMessage(warning, kLevelAlways, kTraceError);
   }
   return data;
 }
 
 void ChannelProcessor::OnEof() {
-  Trace(3, L"RECV[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
+  Trace(kLevelDetails, L"RECV[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
   if (const auto sink = sink_) sink->OnEof();
 }
 
 void ChannelProcessor::OnClose() {
   state_ = state_ == State::Open ? State::PeerClosed : State::Closed;
-  Trace(3, L"RECV[%1!d!]: channel close.", local_.channel);
-  if (const auto sink = std::move(sink_)) sink->OnClose(VReportMessageParams());
+  Trace(kLevelDetails, L"RECV[%1!d!]: channel close.", local_.channel);
+  const auto sink = std::move(sink_);
+  isCloseDelayed_ = state_ == State::PeerClosed && sink && sink->DelaysClose();
+  if (sink) sink->OnClose(VReportMessageParams());
+  if (isCloseDelayed_) return;
   SendClose(/*sendExitStatus=*/false);  // unless the sink did
   Finish();
 }
@@ -336,7 +340,7 @@ void ChannelProcessor::ConsumeRemoteWindow(uint32_t bytes) {
 void ChannelProcessor::SendEof() {
   if (isEofSent_ || (state_ != State::Open && state_ != State::PeerClosed)) return;
   isEofSent_ = true;
-  Trace(1, L"SEND[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
+  Trace(kLevelEvents, L"SEND[%1!u!]: SSH_MSG_CHANNEL_EOF", local_.channel);
   SendPacket(CreateMessage(SSH_MSG_CHANNEL_EOF));
 }
 
@@ -375,6 +379,7 @@ void ChannelProcessor::Close(bool detach, bool sendExitStatus) {
     SendClose(sendExitStatus);
   }
   if (detach) sink_.Release();
+  if (isCloseDelayed_) Finish();
 }
 
 void ChannelProcessor::SendClose(bool sendExitStatus) {
@@ -387,7 +392,7 @@ void ChannelProcessor::SendClose(bool sendExitStatus) {
     status->PutUInt32(0);
     SendPacket(status);
   }
-  Trace(3, L"SEND[%1!d!]: channel close", local_.channel);
+  Trace(kLevelDetails, L"SEND[%1!d!]: channel close", local_.channel);
   SendPacket(CreateMessage(SSH_MSG_CHANNEL_CLOSE));
 }
 

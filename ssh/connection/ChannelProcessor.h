@@ -4,9 +4,8 @@
 
 namespace SSH2 {
 
-// One channel: its state, the windows of both ends, and the messages that they exchange about it.
-// The connection keeps it from its open until nothing more can come for it, also when its user has
-// left.
+// One channel: its state, both windows and its messages. The connection holds it from the open
+// until the peer can send nothing more for it, even when its sink has detached.
 class ChannelProcessor final : public VUnknown<IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
@@ -14,7 +13,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   // ---- The peer's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);   // from after the type
   void OfferOpen(SSHPacket& open);  // to the sink, who answers it
-  // Answers it in place of the sink, who hears of it. Nothing when it was answered.
+  // Rejects the open and tells the sink. Does nothing when the open was answered already.
   void Refuse(OpenFailure reason, const VReportMessageParams& text);
 
   // ---- IChannelProcessor. ----
@@ -72,7 +71,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   // What one side announced.
   struct End {
     uint32_t channel = 0;
-    uint32_t window = 0;  // so much may be sent to it
+    uint32_t window = 0;  // bytes that may be sent to this end
     uint64_t initialWindow = 0;
     uint32_t maxPacket = 0;
 
@@ -110,6 +109,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   State state_ = State::Created;
   End local_, remote_;
   bool isEofSent_ = false;
+  bool isCloseDelayed_ = false;  // by the sink
   VFileTime creationTime_;
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;

@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "ssh/connection/ChannelProcessor.h"
-#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/PacketTrace.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/TransportMessages.h"
 
 namespace SSH2 {
 
@@ -75,9 +76,8 @@ ConnectionService::ConnectionService(IPacketPump& pump) : pump_(pump) {}
 ConnectionService::~ConnectionService() = default;
 
 bool ConnectionService::OnPacket(SSHPacket& packet) {
-  constexpr uint8_t kFirstLoginMessage = 50;
   const uint8_t number = packet.GetMessageNumber();
-  if (number >= kFirstLoginMessage && number < SSH_MSG_GLOBAL_REQUEST) return true;  // too late
+  if (number >= kFirstServiceMessage && number < SSH_MSG_GLOBAL_REQUEST) return true;  // too late
   if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) {
     OnChannelMessage(packet);
     return true;
@@ -174,7 +174,7 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
   VString type;
   open.GetString(type);
   const VString shown = MakePrintable(type);
-  pump_.Trace(1, L"RECV: CHANNEL_OPEN[%1!hs!]", shown);
+  pump_.Trace(kLevelEvents, L"RECV: CHANNEL_OPEN[%1!hs!]", shown);
   const auto channel = MakeObject<ChannelProcessor>(this);
   channel->ReadOpen(open);
   if (isStopping_) {
@@ -191,7 +191,8 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
                                VReportMessageParams(msg::ChannelTypeUnsupported).With(shown));
   }
   if (limit > 0 && channels >= static_cast<size_t>(limit)) {
-    pump_.Trace(3, L"Failing Remote channel open request due to maximum channel limitation");
+    pump_.Trace(kLevelDetails,
+                L"Failing Remote channel open request due to maximum channel limitation");
     return channel->Refuse(OpenFailure::ConnectFailed, GetLimitMessage(channels));
   }
   channel->OfferOpen(open);
@@ -208,7 +209,7 @@ void ConnectionService::OnChannelMessage(SSHPacket& packet) {
   VReportMessageParams error(msg::ChannelInvalid);
   error.AddFormattedInsert(L"%1!d!", number);
   pump_.Disconnect(DisconnectReason::ProtocolError, error);
-  TracePayload(packet.GetView(), ChannelData::Hide, 1, nullptr, pump_);
+  TracePayload(packet.GetView(), ChannelData::Hide, kLevelEvents, nullptr, pump_);
 }
 
 uint32_t ConnectionService::AddChannel(ChannelProcessor& channel, bool isFromPeer) {

@@ -28,14 +28,14 @@ void RegisterClientChannelType(const char* type, ChannelSinkFactory factory);
 void RegisterGlobalRequestHandler(const char* name, GlobalRequestHandler handler);  // of servers
 void ClearConnectionRegistries();
 
-// Hears the peer's answer to a global request of ours.
+// Receives the reply to a global request of ours.
 class IGlobalRequestSink : public IUnknown {
  public:
   virtual void OnRequestSuccess(SSHPacket& reply, uint64_t cookie) = 0;
   virtual void OnRequestFailure(SSHPacket* reply, uint64_t cookie) = 0;  // null: it never came
 };
 
-// A transport's sink that wants to hear of channels that no one serves offers this too.
+// Optional for a transport's sink: reports opens of channel types that aren't registered.
 class IUnsupportedChannelSink {
  public:
   virtual ~IUnsupportedChannelSink() = default;
@@ -48,8 +48,8 @@ class ConnectionService final : public Service {
   explicit ConnectionService(IPacketPump& pump);
   ~ConnectionService() override;
 
-  // Until ReleaseRequests, what the peer opens and requests waits in its order. For a server that
-  // has yet to make up its mind about the connection.
+  // Queues the peer's channel opens and global requests until ReleaseRequests. For a server that
+  // hasn't yet decided whether to allow the connection.
   void HoldRequests() { isHolding_ = true; }
   void ReleaseRequests();
 
@@ -72,7 +72,7 @@ class ConnectionService final : public Service {
  private:
   friend class ChannelProcessor;
 
-  // A channel's number is its place.
+  // A channel's number is its index in places_.
   struct Place {
     VUnknownPointer<ChannelProcessor> channel;
     bool isFromPeer = false;

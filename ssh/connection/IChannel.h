@@ -19,8 +19,8 @@ enum class OpenFailure : uint32_t {
 
 inline constexpr uint32_t kExtendedDataStderr = 1;
 
-// One channel, as its user sees it. "Local" is this side, "remote" the peer. Whatever the channel's
-// state doesn't allow does nothing.
+// One channel, as its sink uses it. "Local" is this side, "remote" the peer. A call that the
+// channel's state doesn't allow does nothing.
 class IChannel : public IUnknown {
  public:
   // ---- Opening. ----
@@ -36,19 +36,20 @@ class IChannel : public IUnknown {
   // after OnWindowAdjust. `hidden` data doesn't appear in traces.
   virtual uint32_t SendData(SSHPacket::Bytes data, bool hidden = false) = 0;
   virtual uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) = 0;
-  // The head of a data message (extended when `type` isn't 0) for at most `*length` bytes, which it
-  // lowers to what fits and takes from the window. The caller adds exactly those as a string and
-  // hands the message to SendPacket. Null when nothing fits.
+  // Begins a data message (extended when `type` isn't 0). Lowers `*length` to what the peer's
+  // window and packet size allow and deducts it from the window. The caller appends exactly that
+  // many bytes as a string and calls SendPacket. Null when nothing may be sent.
   virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) = 0;
-  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for those who write data messages alone
+  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for self-made data messages
   virtual void SendPacket(const PacketPointer& packet) = 0;
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
   virtual void SendFailure(bool wantReply) = 0;
-  virtual void AdjustWindow(uint32_t bytes) = 0;  // so much more may the peer send
+  virtual void AdjustWindow(uint32_t bytes) = 0;  // lets the peer send that many more bytes
 
   // ---- Ending. ----
-  // Begins our close, or completes the peer's; with `detach` the channel and its user part at once.
+  // Sends CLOSE, as the first side or in answer to the peer's. With `detach` the sink is released
+  // at once and gets no more calls.
   virtual void Close(bool detach, bool sendExitStatus) = 0;
   virtual bool IsOpen() const = 0;
   virtual bool IsClosing() const = 0;

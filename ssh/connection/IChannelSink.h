@@ -5,8 +5,8 @@
 
 namespace SSH2 {
 
-// The user of a channel: a session, a subsystem, a forwarded connection. Packets are read from
-// where the fixed fields end, and last for the call; who keeps bytes keeps a reference to theirs.
+// The user of a channel: a session, a subsystem, a forwarded connection. A packet's read position
+// is behind its fixed fields. Packets and data are valid only during the call.
 class IChannelSink : public IUnknown {
  public:
   virtual void OnWindowAdjust() = 0;  // more may be sent
@@ -18,8 +18,11 @@ class IChannelSink : public IUnknown {
   virtual void OnOpenConfirmation() = 0;
   virtual void OnOpenFailure(uint32_t message, const wchar_t* description,
                              const char* language) = 0;
-  // The channel is over; a reason of 0 is an orderly close, which Close completes.
+  // The channel has ended. Message 0 as the reason is an orderly close.
   virtual void OnClose(const IReportMessageParams& reason) = 0;
+  // Asked before OnClose when the peer closes first. True: the peer's CLOSE is answered only when
+  // the sink calls IChannel::Close, because it still has data to deliver.
+  virtual bool DelaysClose() const { return false; }
   // To be answered with SendSuccess or SendFailure, once.
   virtual void OnRequest(const char* name, bool wantReply, SSHPacket& packet) = 0;
   virtual void OnRequestFailure() = 0;  // to a request of ours

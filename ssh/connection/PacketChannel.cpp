@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
-#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/PacketTrace.h"
 #include "ssh/packet/SshMessages.h"
 
@@ -14,6 +14,8 @@ namespace SSH2 {
 static constexpr uint32_t kLongestRecord = 0xFFFFFF;
 static constexpr size_t kMostUnsent = 4 << 20;  // above it, input waits
 static constexpr size_t kLengthSize = 4;
+static constexpr uint64_t kLongestTurn = kFileTimeSecond / 10;
+static constexpr uint64_t kLongestWorkAfterClose = 2 * kFileTimeSecond;
 
 // A piece of a record as a message of its own. Its bytes are copied once: to where the transport
 // encrypts them.
@@ -52,6 +54,16 @@ class PacketChannel::DataMessage final : public VUnknown<ISSHPacket> {
   const uint32_t recipient_;
 };
 
+class PacketChannel::YieldTimer final : public VUnknown<ITimer> {
+ public:
+  explicit YieldTimer(PacketChannel& channel)
+      : channel_(VUnknownPointer<PacketChannel>::Retain(&channel)) {}
+  void OnTimer(IUnknown*, void*) override { channel_->EndYield(); }
+
+ private:
+  const VUnknownPointer<PacketChannel> channel_;
+};
+
 PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
                              bool closesWithExitStatus)
     : pump_(pump),
@@ -71,21 +83,23 @@ void PacketChannel::EnableStreaming(size_t headerSize) {
 
 // ---- Output. ----
 
-void PacketChannel::QueuePacket(SSHPacketPointer record) {
+void PacketChannel::QueuePacket(SSHPacketPointer record, IQueueProgress* progress) {
   if (!channel_ || isClosing_ || isClosed_) return;
   record->PutUInt32At(0, static_cast<uint32_t>(record->GetLength() - kLengthSize));
   unsent_ += record->GetLength();
-  queue_.push_back(std::move(record));
+  queue_.push_back({std::move(record), VUnknownPointer<IQueueProgress>::Retain(progress)});
   Flush();
 }
 
 // As far as the peer's window goes.
 void PacketChannel::Flush() {
-  if (queue_.empty() || !channel_ || !channel_->IsOpen()) return;
+  if (queue_.empty() || isAskingProgress_ || !channel_ || !channel_->IsOpen()) return;
   const auto self = VUnknownPointer<PacketChannel>::Retain(this);
   const OutputHold hold(pump_);
   while (!queue_.empty() && channel_ && channel_->IsOpen()) {
-    const SSHPacketPointer record = queue_.front();
+    if (!StartFirst()) continue;
+    const SSHPacketPointer record = queue_.front().record;
+    const auto progress = queue_.front().progress;
     const size_t offset = sentOfFirst_;
     const auto size = static_cast<uint32_t>(std::min<size_t>(
         {record->GetLength() - offset, channel_->GetRemoteWindow(), channel_->GetRemoteMaxData()}));
@@ -97,7 +111,22 @@ void PacketChannel::Flush() {
       sentOfFirst_ = 0;
     }
     channel_->SendPacket(MakeObject<DataMessage>(*this, record, offset, size));
+    if (progress) progress->OnSent();
   }
+}
+
+// False when the queue or the channel may have changed: Flush must look again.
+bool PacketChannel::StartFirst() {
+  const auto progress = queue_.front().progress;
+  if (!progress || std::exchange(queue_.front().isStarted, true)) return true;
+  isAskingProgress_ = true;
+  const bool isWanted = progress->OnStarting();
+  isAskingProgress_ = false;
+  if (!isWanted && !queue_.empty()) {
+    unsent_ -= queue_.front().record->GetLength();
+    queue_.pop_front();
+  }
+  return false;
 }
 
 void PacketChannel::OnSent(size_t bytes) {
@@ -107,17 +136,18 @@ void PacketChannel::OnSent(size_t bytes) {
 
 void PacketChannel::OnWindowAdjust() {
   Flush();
-  FinishReading();
+  HasUnread() ? ReadKept() : FinishReading();
 }
 
 // ---- Input. ----
 
 bool PacketChannel::CanRead() const {
-  return sink_ && !isPaused_ && !isClosing_ && (isClosed_ || unsent_ < kMostUnsent);
+  if (!sink_ || isPaused_ || dropsInput_) return false;
+  return isClosed_ || (!yield_ && unsent_ < kMostUnsent);
 }
 
 void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
-  if (!sink_ || isClosing_) return;
+  if (!sink_ || dropsInput_) return;
   if (kept_.empty()) Read(data, holder);
   Keep(data);
   FinishReading();
@@ -163,13 +193,34 @@ void PacketChannel::Read(SSHPacket::Bytes& data, SSHPacket& holder) {
   const size_t size = data.size();
   isReading_ = true;
   try {
-    while (CanRead() && ReadNext(data, holder)) {
+    while (CanRead()) {
+      const VFileTime start = VGetSystemTimeAsFileTime();
+      if (!ReadNext(data, holder)) break;
+      CountWork(start);
     }
   } catch (const SSHPacketError&) {
     OnInvalidRecord();
   }
   isReading_ = false;
   consumed_ += static_cast<uint32_t>(size - data.size());
+}
+
+void PacketChannel::CountWork(VFileTime start) {
+  workTime_ += VGetElapsedSince(start);
+  if (isClosed_) {
+    if (workTime_ > kLongestWorkAfterClose) dropsInput_ = true;
+  } else if (timers_ && workTime_ > kLongestTurn) {
+    // A deferred call, or a timer that is due already, would run before the loop polls again.
+    workTime_ = 0;
+    yield_ = timers_->CreatePreciseTimer(/*milliseconds=*/1, MakeObject<YieldTimer>(*this).Get(),
+                                         nullptr);
+  }
+}
+
+void PacketChannel::EndYield() {
+  const auto self = VUnknownPointer<PacketChannel>::Retain(this);
+  if (yield_) timers_->CancelTimer(&yield_);
+  ReadKept();
 }
 
 // False when more has to come first.
@@ -229,8 +280,9 @@ void PacketChannel::OnInvalidRecord() {
 // Acknowledges what was read, and ends what only waited for that.
 void PacketChannel::FinishReading() {
   if (isReading_) return;
-  if (isClosing_ || !sink_) {
+  if (dropsInput_ || !sink_) {
     kept_.clear();
+    readOfFirst_ = 0;
     streamLeft_.reset();
   }
   Acknowledge();
@@ -258,7 +310,7 @@ void PacketChannel::OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPack
 // ---- The end. ----
 
 void PacketChannel::Close(bool sendExitStatus) {
-  isClosing_ = true;
+  isClosing_ = dropsInput_ = true;
   queue_.clear();
   if (channel_) channel_->Close(/*detach=*/false, sendExitStatus);
 }
@@ -271,8 +323,10 @@ void PacketChannel::OnEof() {
 void PacketChannel::OnClose(const IReportMessageParams& reason) {
   if (!reason_) reason_ = reason.GetImplementation();
   isClosed_ = true;
+  workTime_ = 0;
+  if (unsent_ >= kMostUnsent) dropsInput_ = true;
   queue_.clear();
-  ReadKept();
+  EndYield();
 }
 
 void PacketChannel::OnOpenFailure(uint32_t message, const wchar_t* description,

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "Library/VUtils/loop/VTimerQueue.h"
 #include "ssh/connection/IChannel.h"
 #include "ssh/connection/IChannelSink.h"
 #include "ssh/packet/FrameReader.h"
@@ -11,27 +12,37 @@
 
 namespace SSH2 {
 
-// Takes the records out of a channel's bytes: each is a uint32 length and what it counts. One that
-// turns out unreadable (SSHPacketError) ends the channel.
+// Receives a channel's records: a uint32 length, then that many bytes. An SSHPacketError thrown
+// from here closes the channel.
 class IPacketChannelSink : public IChannelSink {
  public:
   // One whole record, its length included, to be read from its start.
   virtual void OnPacket(SSHPacket& record) = 0;
 
-  // Large records may be taken as they arrive, without being gathered: asked with the record's
-  // first bytes. What follows them comes in pieces, which last for the call.
+  // Called with a record's first bytes. After true, the rest is not gathered but passed on in
+  // pieces as it arrives; each is valid during the call.
   virtual bool IsStreamed(SSHPacket&) { return false; }
   virtual void OnStreamHeader(SSHPacket&) {}
   virtual void OnStreamData(SSHPacket::Bytes, SSHPacket& /*holder*/) {}
   virtual void OnStreamEnd() {}
 };
 
-// A channel that carries records: the SFTP protocol and the managing of public keys. It stands
-// between the channel and the sink, which hears through it of everything but data and the peer's
-// EOF: the channel closes by itself when that came and all is read, answered and sent.
+// Follows one queued record.
+class IQueueProgress : public IUnknown {
+ public:
+  virtual bool OnStarting() = 0;  // it is the next to be sent; false drops it
+  virtual void OnSent() = 0;      // the transport has been handed one more piece of it
+};
+
+// Frames records on a channel, for SFTP and the public-key subsystem. It is the channel's sink and
+// forwards all callbacks to its own sink except data and EOF: after the peer's EOF it closes the
+// channel once every record has been delivered and every reply sent.
 //
-// A sink that pauses its input holds the peer back: what isn't read isn't acknowledged. Input also
-// waits while much is unsent, so a peer may ask for more than it takes.
+// Input stops while the sink has paused it or several MiB are unsent. Only delivered bytes are
+// returned to the peer's window, so the window bounds the backlog.
+//
+// When the channel closes, the backlog is still delivered, for two seconds at most. That of a peer
+// who wasn't reading his replies is dropped.
 class PacketChannel final : public VUnknown<IChannelSink> {
  public:
   // On an open channel, or on one to be opened through GetChannel.
@@ -40,10 +51,13 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   void SetSink(IPacketChannelSink* sink);  // keeps a reference until the channel is closed
   // Records are offered to IsStreamed once so many of their bytes are there.
   void EnableStreaming(size_t headerSize);
+  // After 100 ms of the sink's work, input waits for the next turn of the event loop, so that a
+  // long backlog can't keep the process from its signals, timers and other channels.
+  void EnableYielding(VTimerQueue* timers) { timers_ = timers; }
   IChannel* GetChannel() const { return channel_.Get(); }  // null once it is closed
 
-  // Sends a record that begins with room for its length.
-  void QueuePacket(SSHPacketPointer record);
+  // Sends a record; its first four bytes are overwritten with its length.
+  void QueuePacket(SSHPacketPointer record, IQueueProgress* progress = nullptr);
   size_t GetQueuedBytes() const { return unsent_; }  // not sent yet
 
   void PauseInput() { isPaused_ = true; }
@@ -69,8 +83,10 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   VString GetChannelType() const override;
 
   class DataMessage;
+  class YieldTimer;
 
   void Flush();
+  bool StartFirst();
   void OnSent(size_t bytes);
 
   bool CanRead() const;
@@ -81,6 +97,8 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   bool ReadNext(SSHPacket::Bytes& data, SSHPacket& holder);
   bool ReadStream(SSHPacket::Bytes& data, SSHPacket& holder);
   bool Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start);
+  void CountWork(VFileTime start);
+  void EndYield();
   void OnInvalidRecord();
   void FinishReading();
   void Acknowledge();
@@ -91,26 +109,36 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   const bool closesWithExitStatus_;
 
   // Output.
-  std::deque<SSHPacketPointer> queue_;
+  struct Queued {
+    SSHPacketPointer record;
+    VUnknownPointer<IQueueProgress> progress;
+    bool isStarted = false;
+  };
+  std::deque<Queued> queue_;
+  bool isAskingProgress_ = false;
   size_t sentOfFirst_ = 0;
-  size_t unsent_ = 0;  // with what the transport has, but has yet to write
+  size_t unsent_ = 0;  // includes the transport's own queue
 
   // Input.
   FrameReader records_;
   size_t headerSize_ = 0;                  // 0: nothing is streamed
-  bool wasOffered_ = false;                // the record that begins was, and isn't streamed
-  std::optional<size_t> streamLeft_;       // of the record that is; 0: its end is to be told
-  std::deque<std::vector<uint8_t>> kept_;  // what came while input had to wait
+  bool wasOffered_ = false;                // IsStreamed has declined the current record
+  std::optional<size_t> streamLeft_;       // of the streamed record; at 0, OnStreamEnd is due
+  std::deque<std::vector<uint8_t>> kept_;  // the backlog
   size_t readOfFirst_ = 0;
   uint32_t consumed_ = 0;  // and not acknowledged
   bool isPaused_ = false;
   bool isReading_ = false;
+  VTimerQueue* timers_ = nullptr;
+  uint64_t workTime_ = 0;                     // in the sink, since the last yield or the close
+  VTimerQueue::TimerEntry* yield_ = nullptr;  // while input waits for the loop
 
   // The end.
   bool hasEof_ = false;
   bool isClosing_ = false;                      // by this side
   std::optional<VReportMessageParams> reason_;  // of the close
   bool isClosed_ = false;
+  bool dropsInput_ = false;
 };
 
 }  // namespace SSH2

@@ -9,8 +9,8 @@
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
-#include "ssh/connection/ConnectionMessages.h"
 #include "ssh/connection/ConnectionService.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
 
@@ -18,6 +18,14 @@ namespace SSH2 {
 
 static constexpr size_t kHeadSize = 9;  // of a data message: number, recipient and length
 static constexpr size_t kWriteSize = 64 * 1024;
+static constexpr char kDirectType[] = "direct-tcpip";
+static constexpr char kForwardedType[] = "forwarded-tcpip";
+static constexpr char kAgentType[] = "auth-agent@openssh.com";
+
+void ITcpChannelSink::OnAgentRequest(TcpChannel& channel) {
+  channel.Refuse(OpenFailure::AdministrativelyProhibited,
+                 VReportMessageParams(msg::OpenProhibited));
+}
 
 TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
     : pump_(pump), sink_(VUnknownPointer<ITcpChannelSink>::Retain(&sink)) {
@@ -65,19 +73,39 @@ static bool ReadHost(SSHPacket& packet, VString& host, uint16_t& port) {
   return number == port;
 }
 
+static VString GetType(const SSHPacket& open) {
+  SSHPacket start = SSHPacket::View(open.GetView());
+  VString type;
+  start.Skip(1);
+  start.GetString(type);
+  return type;
+}
+
 void TcpChannel::OnOpenRequest(SSHPacket& open) {
-  Host source;
-  const bool isTarget = ReadHost(open, target_.host, target_.port);
-  ReadHost(open, source.host, source.port);
-  type_ = "direct-tcpip";
-  description_ = target_.GetText();
-  peerDescription_ = source.GetText();
-  // No other port may take the place of one that doesn't exist.
-  if (!isTarget) {
+  const auto sink = sink_;
+  type_ = GetType(open);
+  if (type_ == kAgentType) {
+    description_ = peerDescription_ = source_.host = type_;
+    return sink->OnAgentRequest(*this);
+  }
+
+  const bool isForwarded = type_ == kForwardedType;
+  Host named, originator;
+  const bool isPortValid = ReadHost(open, named.host, named.port);
+  ReadHost(open, originator.host, originator.port);
+  peerDescription_ = originator.GetText();
+  source_ = isForwarded ? named : originator;
+  if (!isForwarded) SetTarget(named.host, named.port);
+  // A port above 65535 must not be cut down to another one.
+  if (!isPortValid) {
     return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
   }
-  const auto sink = sink_;
   sink->OnConnectRequest(*this);
+}
+
+void TcpChannel::SetTarget(const VString& host, uint16_t port) {
+  target_ = {host, port};
+  description_ = target_.GetText();
 }
 
 void TcpChannel::Refuse(OpenFailure reason, const VReportMessageParams& text) {
@@ -128,11 +156,23 @@ static void PutHost(SSHPacket& packet, const IInternetAddress& address) {
 
 void TcpChannel::OpenForwardedTcpip(ISocket& socket, const VString& host, uint16_t port,
                                     const IInternetAddress& originator) {
+  peerDescription_ = kForwardedType;
+  OpenTcpip(kForwardedType, socket, {host, port}, originator);
+}
+
+void TcpChannel::OpenDirectTcpip(ISocket& socket, const VString& host, uint16_t port,
+                                 const IInternetAddress& originator) {
+  target_ = {host, port};
+  peerDescription_ = target_.GetText();
+  OpenTcpip(kDirectType, socket, target_, originator);
+}
+
+void TcpChannel::OpenTcpip(const char* type, ISocket& socket, const Host& named,
+                           const IInternetAddress& originator) {
   description_ = originator.ToNarrowString(/*withPort=*/true);
-  peerDescription_ = "forwarded-tcpip";
-  const SSHPacketPointer open = BeginOpen("forwarded-tcpip", socket);
+  const SSHPacketPointer open = BeginOpen(type, socket);
   if (open) {
-    PutHost(*open, host, port);
+    PutHost(*open, named.host, named.port);
     PutHost(*open, originator);
   }
   SendOpen(open);
@@ -149,7 +189,7 @@ void TcpChannel::OpenX11(ISocket& socket, const IInternetAddress& originator) {
 void TcpChannel::OpenAgent(ISocket& socket) {
   description_ = "forwarded-agent-connection";
   peerDescription_ = "ssh-agent";
-  SendOpen(BeginOpen("auth-agent@openssh.com", socket));
+  SendOpen(BeginOpen(kAgentType, socket));
 }
 
 void TcpChannel::SendOpen(const SSHPacketPointer& open) {
@@ -159,8 +199,8 @@ void TcpChannel::SendOpen(const SSHPacketPointer& open) {
     return CloseSocket();
   }
   channel_->SendPacket(open);
-  pump_.Trace(3, L"SEND[%1!u!]: Send SSH_MSG_CHANNEL_OPEN(\"%2!hs!\")", channel_->GetLocalChannel(),
-              type_);
+  pump_.Trace(kLevelDetails, L"SEND[%1!u!]: Send SSH_MSG_CHANNEL_OPEN(\"%2!hs!\")",
+              channel_->GetLocalChannel(), type_);
 }
 
 void TcpChannel::OnOpenConfirmation() {
@@ -180,7 +220,11 @@ void TcpChannel::StartReading() {
   const int on = 1;
   socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
   uint32_t size = readBufferSize_;
-  if (size == 0) size = std::clamp(channel_->GetRemoteWindow() / 2, 1024u, 16384u);
+  if (size == 0) {
+    // A full buffer makes two whole packets of the usual size.
+    const uint32_t most = 2 * std::clamp(channel_->GetRemoteMaxData(), 8192u, 32768u);
+    size = std::clamp(channel_->GetRemoteWindow() / 2, 1024u, most);
+  }
   for (uint32_t i = 0; i < readBufferCount_; ++i) {
     socket_->Read(nullptr, MakeObject<VBasicBuffer>(size).Get());
   }
@@ -294,6 +338,7 @@ void TcpChannel::WriteNext() {
 
 void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) {
   if (!socket_) return;
+  if (pending_) pending_->NoteProgress();
   constexpr size_t kMostSpare = 4;
   if (spare_.size() < kMostSpare) spare_.push_back(std::move(unwritten_.front()));
   unwritten_.pop_front();
@@ -328,7 +373,7 @@ void TcpChannel::OnRequest(const char*, bool wantReply, SSHPacket&) {
 void TcpChannel::OnSocketFailed(const wchar_t* trace, SocketStatus status) {
   hasFailed_ = true;
   if (!channel_) return;  // and perhaps no connection any more
-  pump_.Trace(1, trace, channel_->GetLocalChannel(),
+  pump_.Trace(kLevelEvents, trace, channel_->GetLocalChannel(),
               VReportMessageParams(status).GetSingleLineTextTrimmed());
 }
 
@@ -341,12 +386,22 @@ void TcpChannel::EndWhatIsDone() {
       channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
     }
   }
-  if (!channel_ && isAllWritten) CloseSocket();
+  if (channel_) return;
+  if (!isAllWritten) {
+    if (!pending_) pending_.emplace();
+    return;
+  }
+  pending_.reset();
+  CloseSocket();
+  if (const auto channel = std::move(unansweredClose_)) {
+    channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
+  }
 }
 
-// What the peer has sent before is still written.
+// What the peer has sent before is still written. A client takes our CLOSE to mean that it was.
 void TcpChannel::OnClose(const IReportMessageParams&) {
   sink_.Release();
+  if (DelaysClose()) unansweredClose_ = channel_;
   channel_.Release();
   EndWhatIsDone();
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 
+#include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/net/ISocket.h"
 #include "ssh/connection/IChannel.h"
 #include "ssh/connection/IChannelSink.h"
@@ -11,15 +13,18 @@ namespace SSH2 {
 
 class TcpChannel;
 
-// Whoever made a TcpChannel. It keeps a reference until the channel is open or refused.
+// The creator of a TcpChannel, which holds a reference to it until the open has succeeded or
+// failed.
 class ITcpChannelSink : public IUnknown {
  public:
   // The peer wants to be connected to the channel's target: to be answered with Connect or Refuse,
   // at once or later.
   virtual void OnConnectRequest(TcpChannel&) {}
-  // There was no connection. The peer still waits for an answer.
+  // The same for a connection to this side's agent. Refused unless overridden.
+  virtual void OnAgentRequest(TcpChannel& channel);
+  // Connecting failed. The sink must still answer the open, with Connect or Refuse.
   virtual void OnConnectFailed(TcpChannel&, SocketStatus) {}
-  // The peer doesn't take the connection that was offered to him.
+  // The peer refused a channel that this side opened.
   virtual void OnOpenFailed(TcpChannel&, uint32_t /*message*/, const wchar_t* /*description*/) {}
 };
 
@@ -34,8 +39,8 @@ namespace SSH2 {
 // A socket's connection carried through an SSH channel. Each direction ends by itself; the channel
 // closes once both have, or when the socket fails. Whichever end is slow holds the other one back.
 //
-// What the socket has to say is one packet that fills itself when its turn has come: its bytes are
-// copied once, from where the socket has put them to where the transport encrypts them.
+// The channel is itself the data packet that it queues at the transport, and takes its bytes from
+// the read buffers when it is encoded. So they are copied only once.
 class TcpChannel final : public VUnknown<Interface::TcpChannel> {
  public:
   TcpChannel(IPacketPump& pump, ITcpChannelSink& sink);
@@ -46,10 +51,15 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void SetReadBufferCount(uint32_t count);
   void SetReadBufferSize(uint32_t bytes);  // the default depends on the peer's window
 
-  // ---- The peer asks for a connection: «direct-tcpip». ----
+  // ---- The peer opens the channel: «direct-tcpip», «forwarded-tcpip» or the agent's type. ----
   void Serve(IChannelProcessor& channel);
   const VString& GetTargetHost() const { return target_.host; }  // an address or a name
   uint16_t GetTargetPort() const { return target_.port; }
+  // «forwarded-tcpip» names no target: the sink chooses one by the address at which the peer
+  // accepted the connection.
+  const VString& GetSourceHost() const { return source_.host; }
+  uint16_t GetSourcePort() const { return source_.port; }
+  void SetTarget(const VString& host, uint16_t port);
   void Connect(const SocketPointer& socket, const AddressPointer& address);
   void Refuse(OpenFailure reason, const VReportMessageParams& text);
 
@@ -57,6 +67,9 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   // `host` and `port` are where the peer wanted the server to listen.
   void OpenForwardedTcpip(ISocket& socket, const VString& host, uint16_t port,
                           const IInternetAddress& originator);
+  // A client asks the server to connect to `host` and `port`.
+  void OpenDirectTcpip(ISocket& socket, const VString& host, uint16_t port,
+                       const IInternetAddress& originator);
   void OpenX11(ISocket& socket, const IInternetAddress& originator);
   void OpenAgent(ISocket& socket);
 
@@ -82,6 +95,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void OnOpenConfirmation() override;
   void OnOpenFailure(uint32_t message, const wchar_t* description, const char* language) override;
   void OnClose(const IReportMessageParams& reason) override;
+  bool DelaysClose() const override { return !unwritten_.empty(); }
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
   void OnRequestFailure() override {}
   void OnRequestSuccess() override {}
@@ -101,6 +115,8 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
 
   SSHPacketPointer BeginOpen(const char* type, ISocket& socket);
+  void OpenTcpip(const char* type, ISocket& socket, const Host& named,
+                 const IInternetAddress& originator);
   void SendOpen(const SSHPacketPointer& open);
 
   void StartReading();
@@ -118,7 +134,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   VUnknownPointer<ITcpChannelSink> sink_;
   VUnknownPointer<IChannelProcessor> channel_;  // null once it is closed
   SocketPointer socket_;                        // null before it is there, and once it is closed
-  Host target_;
+  Host source_, target_;
   VString type_, description_, peerDescription_;
 
   uint32_t window_;
@@ -139,6 +155,9 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   std::vector<VUnknownPointer<IBuffer>> spare_;  // memory that was used lately is the fastest
   uint32_t written_ = 0;                         // and not acknowledged
   bool hasPeerEnded_ = false;
+  // While the rest is written after the channel has ended.
+  std::optional<PendingOutput> pending_;
+  VUnknownPointer<IChannelProcessor> unansweredClose_;
 
   bool hasFailed_ = false;  // the socket, one way or the other
 };

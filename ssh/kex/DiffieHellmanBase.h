@@ -15,8 +15,7 @@ class DiffieHellmanBase : public KexMethodBase {
  protected:
   using KexMethodBase::KexMethodBase;
 
-  // Both sides agree once: the agreement is there from the moment its group is known until the
-  // peer's value has been taken.
+  // True from when the group is known until the peer's public value has been used.
   bool IsAgreeing() const { return agreement_ != nullptr; }
   void SetAgreement(std::unique_ptr<KeyAgreement> agreement) { agreement_ = std::move(agreement); }
 

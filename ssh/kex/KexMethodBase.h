@@ -24,7 +24,7 @@ class KexMethodBase : public IKexMethod {
 
   KexMethodBase(IKexTransport& transport, const char* hash) : transport_(transport), hash_(hash) {}
 
-  // The method itself. A packet that can't be read and Crypto++'s exceptions are seen to here.
+  // Implemented by each method. This class catches SSHPacketError and Crypto++'s exceptions.
   virtual void Begin() = 0;
   virtual bool OnMessage(uint8_t number, SSHPacket& packet) = 0;  // false: not expected now
 

@@ -3,6 +3,7 @@
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/system/VTime.h"
 #include "ssh/algorithms/AlgorithmTables.h"
+#include "ssh/client/ClientPasswordCache.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/kex/GexModuli.h"
 #include "ssh/kex/KexMethods.h"
@@ -24,6 +25,7 @@ bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
     startError = fips ? msg::FipsModeUnsupported : 0;
     if (!fips) {
       RegisterKexMethods();
+      ClientPasswordCache::Open();
       GetRandomSource();  // seeds it
       SetInitDuration(VGetElapsedSince(start));
     }
@@ -44,6 +46,7 @@ void TerminateSSHLibrary() {
   ResetAlgorithmTables();
   VReportMessageParams ignored;
   LoadGexModuliTable(nullptr, ignored);
+  ClientPasswordCache::Close();
   ClearHostKeys();
 }
 

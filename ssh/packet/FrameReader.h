@@ -13,19 +13,19 @@ class FrameReader {
   enum class Result { Complete, NeedsMore, TooLong };
   enum class Start { AtRecord, AfterText };
 
-  // A longer record than `limit` ends the stream, and nothing is allocated for it. AfterText passes
-  // over what a shell's start-up files print before the first record: all up to a byte 0, which an
-  // acceptable length begins with.
+  // A record longer than `limit` ends the stream; nothing is allocated for it. AfterText skips what
+  // a shell's start-up files print before the first record: everything up to a zero byte, with
+  // which every valid length begins.
   explicit FrameReader(uint32_t limit, Start start = Start::AtRecord);
 
-  // Takes the next record from the front of `data`. When only its beginning is there, takes that
-  // and goes on with it at the next call. `record` is valid until then, and no longer than the
-  // bytes of `data`.
+  // Removes the next record from the front of `data`. An incomplete record is buffered and
+  // continued at the next call. `record` is valid until that call, and no longer than the bytes of
+  // `data`.
   Result Next(SSHPacket::Bytes& data, SSHPacket::Bytes& record);
 
-  // The same in two steps, for those who don't want every record whole. Peek shows the next one
-  // from its length on, as soon as `size` bytes of it are there, or all; Take then passes over what
-  // was shown. The rest of a record that is taken in part is the caller's to take from `data`.
+  // Next in two steps, for callers that stream large records. Peek returns the start of the next
+  // record, length field included, once `size` bytes or the whole record have arrived; Take skips
+  // those bytes. The caller reads the rest of the record from `data` itself.
   Result Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start);
   void Take(SSHPacket::Bytes& data, size_t size);
 
@@ -34,7 +34,7 @@ class FrameReader {
 
   const uint32_t limit_;
   bool skipsText_;
-  bool isDone_ = false;             // what is collected was handed out
+  bool isDone_ = false;             // collected_ was returned to the caller
   std::vector<uint8_t> collected_;  // a record's beginning, its length included
 };
 

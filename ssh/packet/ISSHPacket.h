@@ -14,7 +14,8 @@ class ISSHPacket : public IUnknown {
   virtual size_t Prepare() = 0;
   virtual void CopyPayload(uint8_t* out) const = 0;
   virtual uint8_t GetMessageNumber() const = 0;
-  // The last byte has been encoded; whoever bound itself to the packet hears of it.
+  virtual size_t GetExtraPadding() const { return 0; }  // hides the length of a secret; at most 128
+  // Called after the packet has been encoded; notifies its sender.
   virtual void Send() = 0;
   virtual void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const = 0;
 };

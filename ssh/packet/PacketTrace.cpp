@@ -4,11 +4,11 @@
 
 #include "Library/VUtils/log/DebugTrace.h"
 #include "Library/VUtils/log/HexDump.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SSHPacket.h"
+#include "ssh/packet/UserauthMessages.h"
 
 namespace SSH2 {
-
-static constexpr int kTraceFileLevel = 16;
 
 namespace {
 
@@ -81,36 +81,37 @@ constexpr SecretMessage kSecretMessages[] = {
     {18, true, HideStringAfter<0>},   // SSH_SMSG_STDERR_DATA
     {23, true, HideStringAfter<4>},   // SSH_MSG_CHANNEL_DATA
     {41, false, HideStringAfter<0>},  // SSH_CMSG_AUTH_TIS_RESPONSE
-    {50, false, ShowLogin},           // SSH_MSG_USERAUTH_REQUEST
-    {61, false, ShowAnswers},         // SSH_MSG_USERAUTH_INFO_RESPONSE
-    {94, true, HideStringAfter<4>},   // SSH_MSG_CHANNEL_DATA
-    {95, true, HideStringAfter<8>},   // SSH_MSG_CHANNEL_EXTENDED_DATA
+    {SSH_MSG_USERAUTH_REQUEST, false, ShowLogin},
+    {SSH_MSG_USERAUTH_INFO_RESPONSE, false, ShowAnswers},
+    {SSH_MSG_CHANNEL_DATA, true, HideStringAfter<4>},
+    {SSH_MSG_CHANNEL_EXTENDED_DATA, true, HideStringAfter<8>},
 };
 
 }  // namespace
 
-VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData) {
+VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData,
+                             std::span<const uint8_t> header) {
   SSHPacket message = SSHPacket::View(payload);
   const auto* secret =
       std::ranges::find(kSecretMessages, message.GetMessageNumber(), &SecretMessage::number);
   const bool hides = secret != std::end(kSecretMessages) &&
                      (!secret->isChannelData || channelData == ChannelData::Hide);
-  if (!hides) return FormatHexDump(payload.data(), payload.size(), true);
 
-  SSHPacket shown;
+  SSHPacket shown(0, /*sensitive=*/true);
+  shown.PutBytes(header);
   Redaction fields(message, shown);
   fields.Show(1);
-  secret->show(fields);
+  hides ? secret->show(fields) : fields.ShowRest();
   return FormatHexDump(shown.GetView().data(), shown.GetLength(), true);
 }
 
 void TracePayload(std::span<const uint8_t> payload, ChannelData channelData, int level,
-                  const wchar_t* prefix, IDebugOutput& output) {
+                  const wchar_t* prefix, IDebugOutput& output, std::span<const uint8_t> header) {
   const int debugLevel = output.GetDebugLevel();
   if (debugLevel < level) return;
   VUnicodeString line(prefix ? prefix : L"");
-  line += FormatPayload(payload, channelData);
-  if (debugLevel >= kTraceFileLevel) WriteDebugTrace(line.c_str());
+  line += FormatPayload(payload, channelData, header);
+  if (debugLevel >= kLevelTraceFile) WriteDebugTrace(line.c_str());
   output.Output(level, line);
 }
 

@@ -9,15 +9,20 @@ namespace SSH2 {
 
 enum class ChannelData { Show, Hide };
 
-// The hex dump of a message, SSH-1 or SSH-2, with its secrets shown as "XXXXXXXX": passwords and
-// answers always, the data of channels where it is to be hidden. Nothing that was sent or received
-// reaches a trace but through here. Of a message that holds secrets only the fields that can be
-// read are shown, so a malformed one gives none away.
-VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData);
+// The length and padding length of an SSH-2 packet, which dumps show before the payload. A packet
+// that is still to be encoded has zeros there.
+inline constexpr uint8_t kUnfilledHeader[5] = {};
 
-// Traces that dump after `prefix`, which may be null; with a debug level above 15 to the process's
-// trace file too. `payload` begins with the message number.
+// The hex dump of `header` and an SSH-1 or SSH-2 message. Passwords and keyboard-interactive
+// answers are always shown as "XXXXXXXX", channel data when it is to be hidden. Every packet trace
+// goes through here. Of a malformed message with secrets, only the fields that parse are shown.
+VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData,
+                             std::span<const uint8_t> header = {});
+
+// Traces that dump after `prefix`, which may be null; from kLevelTraceFile on also to the process's
+// trace file. `payload` begins with the message number.
 void TracePayload(std::span<const uint8_t> payload, ChannelData channelData, int level,
-                  const wchar_t* prefix, IDebugOutput& output);
+                  const wchar_t* prefix, IDebugOutput& output,
+                  std::span<const uint8_t> header = kUnfilledHeader);
 
 }  // namespace SSH2

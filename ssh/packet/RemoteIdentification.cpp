@@ -8,6 +8,8 @@
 
 namespace SSH2 {
 
+using enum Capability;
+
 static constexpr size_t kLongestLine = 253;  // RFC 4253: 255 with the line end
 
 // Software that does something else than today's: the first pattern that matches holds.
@@ -16,34 +18,35 @@ static constexpr struct {
   uint32_t clears;
   uint32_t sets;
 } kPeers[] = {
-    {L"OpenSSH_2.[0-4]*", 1 << 0 | 1 << 6, 0},
-    {L"OpenSSH_2.5.[0-2]*", 1 << 0 | 1 << 6, 0},
-    {L"OpenSSH*", 0, 1 << 16},
-    {L"2.0.*", 1 << 5, 0},
-    {L"2.1.0*", 1 << 5, 0},
-    {L"2.2.0*", 1 << 5, 0},
-    {L"2.3.0*", 1 << 5, 0},
+    {L"OpenSSH_2.[0-4]*", CapabilityWord(Rekey, NewGroupExchange), 0},
+    {L"OpenSSH_2.5.[0-2]*", CapabilityWord(Rekey, NewGroupExchange), 0},
+    {L"OpenSSH*", 0, CapabilityWord(CertificateAlgorithms)},
+    {L"2.0.*", CapabilityWord(LongSha1MacKeys), 0},
+    {L"2.1.0*", CapabilityWord(LongSha1MacKeys), 0},
+    {L"2.2.0*", CapabilityWord(LongSha1MacKeys), 0},
+    {L"2.3.0*", CapabilityWord(LongSha1MacKeys), 0},
 };
 
 static constexpr struct {
-  int bit;
+  Capability bit;
   const wchar_t* text;
 } kCapabilityTexts[] = {
-    {0, L"CAP  : Remote can re-key"},
-    {1, L"CAP  : Remote sends language in password change requests"},
-    {2, L"CAP  : Remote sends error text in open failure packets"},
-    {3, L"CAP  : Remote sends name in service accept packets"},
-    {4, L"CAP  : Remote includes port number in x11 open packets"},
-    {5, L"CAP  : Remote uses 160 bit keys for SHA1 MAC"},
-    {6, L"CAP  : Remote supports new diffie-hellman group exchange messages"},
-    {8, L"CAP  : Remote correctly handles unknown SFTP extensions"},
-    {9, L"CAP  : Remote correctly sends UTF8 where UTF8 is specified"},
-    {10, L"CAP  : Remote correctly encodes OID for gssapi"},
-    {11, L"CAP  : Remote correctly uses connected addresses in forwarded-tcpip requests"},
-    {12, L"CAP  : Remote can do SFTP version 4"},
-    {13, L"CAP  : Remote uses SHA1 hash in RSA signatures for x.509v3"},
-    {18, L"CAP  : Remote does not send valid stat attributes"},
-    {25, L"CAP  : Remote correctly reports server-sig-algs"},
+    {Rekey, L"CAP  : Remote can re-key"},
+    {LanguageInPasswordChange, L"CAP  : Remote sends language in password change requests"},
+    {ErrorTextInOpenFailure, L"CAP  : Remote sends error text in open failure packets"},
+    {NameInServiceAccept, L"CAP  : Remote sends name in service accept packets"},
+    {PortInX11Open, L"CAP  : Remote includes port number in x11 open packets"},
+    {LongSha1MacKeys, L"CAP  : Remote uses 160 bit keys for SHA1 MAC"},
+    {NewGroupExchange, L"CAP  : Remote supports new diffie-hellman group exchange messages"},
+    {UnknownSftpExtensions, L"CAP  : Remote correctly handles unknown SFTP extensions"},
+    {Utf8, L"CAP  : Remote correctly sends UTF8 where UTF8 is specified"},
+    {GssapiOidWithHeader, L"CAP  : Remote correctly encodes OID for gssapi"},
+    {ConnectedAddressInForwardedTcpip,
+     L"CAP  : Remote correctly uses connected addresses in forwarded-tcpip requests"},
+    {SftpVersion4, L"CAP  : Remote can do SFTP version 4"},
+    {Sha1InX509RsaSignatures, L"CAP  : Remote uses SHA1 hash in RSA signatures for x.509v3"},
+    {InvalidStatAttributes, L"CAP  : Remote does not send valid stat attributes"},
+    {ServerSigAlgs, L"CAP  : Remote correctly reports server-sig-algs"},
 };
 
 static uint32_t FindCapabilities(const VString& software) {
@@ -120,7 +123,7 @@ VString BuildIdentificationString(std::string_view name, std::string_view versio
 
 void TraceCapabilities(uint32_t capabilities, IDebugOutput& output) {
   for (const auto& [bit, text] : kCapabilityTexts) {
-    if (capabilities >> bit & 1) output.Trace(1, text);
+    if (capabilities & CapabilityWord(bit)) output.Trace(kLevelEvents, text);
   }
 }
 

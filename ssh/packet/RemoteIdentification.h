@@ -8,8 +8,8 @@
 
 namespace SSH2 {
 
-// What a peer says of itself in its first line, «SSH-2.0-OpenSSH_9.2p1 Debian». All texts are safe
-// to show: bytes outside printable ASCII have become ".".
+// The peer's identification line, «SSH-2.0-OpenSSH_9.2p1 Debian». All texts are safe to log: bytes
+// outside printable ASCII have become ".".
 struct RemoteIdentification {
   VString protocolVersion;  // 2.0
   VString software;         // OpenSSH_9.2p1
@@ -20,16 +20,16 @@ struct RemoteIdentification {
   VString GetSoftwareVersion() const;  // 9.2p1; empty when the software tells none
 };
 
-// `line` comes without its line end. False with msg::IdentificationInvalid, or for a protocol other
-// than 2.0 and 1.99 with msg::ProtocolVersionMismatch; `out` is complete then but for the
-// capabilities, which an SSH-1 client has no use for.
+// `line` has no line end. False with msg::IdentificationInvalid, or with
+// msg::ProtocolVersionMismatch for a protocol other than 2.0 and 1.99. After a mismatch all of
+// `out` but the capabilities is filled, for an SSH-1 client.
 bool ParseRemoteIdentification(RemoteIdentification& out, std::string_view line,
                                VReportMessageParams& error);
 
 // A line from the peer as logs may show it.
 VString MakePrintable(std::string_view line);
 
-// What this side says: «SSH-2.0-name_version comment», each part where it isn't empty.
+// Our identification line, «SSH-2.0-name_version comment». Empty parts are left out.
 VString BuildIdentificationString(std::string_view name, std::string_view version,
                                   std::string_view comment);
 

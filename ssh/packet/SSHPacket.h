@@ -21,7 +21,7 @@ class SSHPacket;
 // Thrown by reads past the end of a packet.
 class SSHPacketError {};
 
-// Told when a packet that was bound to it has gone out.
+// Notified when a packet that names it in SetSender has been encoded.
 class IPacketSender : public IUnknown {
  public:
   virtual void OnPacketSent(SSHPacket* packet, uint64_t cookie) = 0;

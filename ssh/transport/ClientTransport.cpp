@@ -5,7 +5,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/SshMessages.h"
-#include "ssh/transport/TransportMessages.h"
+#include "ssh/packet/TransportMessages.h"
 
 namespace SSH2 {
 
@@ -19,7 +19,7 @@ class HostKeyQuestion final : public VUnknown<IHostkeyProcessor> {
 
   void Drop() { asker_.Release(); }
 
-  void AcceptHostKey() override {
+  void ContinueKeyExchange() override {
     if (const auto asker = std::move(asker_)) asker->OnHostKeyAccepted();
   }
   void RejectHostKey() override {
@@ -47,7 +47,7 @@ void ClientTransport::Start(ISocket* socket, ITransportSink* sink, ITransportCon
 
 bool ClientTransport::OnPreIdentificationLine(const VString& line) {
   constexpr int kMostLines = 1024;
-  Trace(1, L"PRE-IDENT: %1!hs!", line);
+  Trace(kLevelEvents, L"PRE-IDENT: %1!hs!", line);
   return ++preIdentificationLines_ <= kMostLines;
 }
 

@@ -8,14 +8,14 @@ namespace SSH2 {
 // Takes the answer to a host-key question, at any later time; one answer counts.
 class IHostkeyProcessor : public IUnknown {
  public:
-  virtual void AcceptHostKey() = 0;  // the connection goes on
+  virtual void ContinueKeyExchange() = 0;  // the connection goes on
   virtual void RejectHostKey() = 0;
   // The certificate comes from a known authority and fails its checks.
   virtual void OnCertificateAuthorityFailure() = 0;
 };
 
-// Tells a client whether a server is the one it takes itself for. The object that is given to
-// ITransport::SetClientObject must offer this, or no server is trusted.
+// Decides whether a client trusts a server's host key. The object that is given to
+// ITransport::SetClientObject must implement this, or no server is trusted.
 class IHostKeyVerifier {
  public:
   struct Host {

@@ -18,7 +18,7 @@ class IKexTransport {
   virtual void QueueTransportPacket(SSHPacketPointer packet) = 0;
   virtual void ReadyForNewKeys() = 0;  // the exchange hash exists
   virtual void SendNewKeys() = 0;
-  // Answers a method whose availability took time.
+  // Called by a method whose CheckAvailable returned Pending.
   virtual void OnKexFilterComplete(const char* method, bool include) = 0;
   // Clients: the signature was good; is this the host's key? The answer comes to the method's
   // OnHostKeyAccepted, or the connection ends.

@@ -33,8 +33,8 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual void HoldOutput() = 0;
   virtual void ReleaseOutput() = 0;
 
-  // Sends DISCONNECT and closes. `localError` is what this side's owner is told instead, if it
-  // isn't empty.
+  // Sends DISCONNECT and closes. The transport's sink gets `localError`, or `description` when that
+  // is empty.
   virtual void Disconnect(DisconnectReason reason, const VReportMessageParams& description,
                           const VReportMessageParams& localError = VReportMessageParams(),
                           bool force = false) = 0;
@@ -53,7 +53,7 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual IUnknown* GetClientObject() const = 0;
   virtual void SetClientFlag() = 0;  // a smart card took part in the log-in
   virtual int GetProtocolVersion() const { return 2; }
-  // The largest packet that may be asked for is `size` or less.
+  // Lowers a channel's maximum packet size to what this transport can send.
   virtual uint32_t ClampMaxPacketSize(uint32_t size) const { return size; }
 };
 

@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// Hears that a smart card was taken out of its reader.
+// Notified when a smart card is taken out of its reader.
 class ISmartCardSink : public IUnknown {
  public:
   virtual void OnSmartCardEvent() = 0;

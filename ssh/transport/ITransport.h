@@ -34,7 +34,7 @@ class ITransport : public IUnknown {
   virtual void SendIgnore(size_t size) = 0;
   virtual void SendDebug(bool alwaysDisplay, const wchar_t* message, const char* language) = 0;
 
-  // The peer's host name when it is known already; else `sink` hears of it later.
+  // True with the peer's host name when it is known already; otherwise `sink` is called later.
   virtual bool GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) = 0;
   virtual SocketStatus GetRemoteAddress(IInternetAddress** out) = 0;
   virtual SocketStatus GetLocalAddress(IInternetAddress** out) = 0;
@@ -46,16 +46,16 @@ class ITransport : public IUnknown {
   virtual bool GetRemoteSoftware(VString& name, VString& version) const = 0;
   virtual bool GetServerSigAlgs(VString& out) const = 0;
   virtual void SetIdentification(const char* text) = 0;
-  // The client's user interface: whoever is asked for passwords and host keys.
+  // The object that a client asks for passwords and about host keys.
   virtual void SetClientObject(IUnknown* object) = 0;
 
-  // Before Start; each answers what was taken.
+  // Call before Start. Each returns the value that is used, after clamping.
   virtual size_t SetWriteBufferSize(size_t bytes) = 0;
   virtual unsigned SetWriteBufferCount(unsigned count) = 0;
   virtual size_t SetReadBufferSize(size_t bytes) = 0;
   virtual unsigned SetReadBufferCount(unsigned count) = 0;
 
-  // After Start: lays the wrapper over the connection's socket.
+  // Call after Start: wraps the connection's socket.
   virtual void WrapSocket(IWrapperSocket* wrapper) = 0;
 };
 

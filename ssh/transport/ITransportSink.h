@@ -21,7 +21,7 @@ enum TraceFlags : uint32_t {
 // Peer's DISCONNECT said «Change of username or service not allowed».
 inline constexpr uint32_t kCloseChangeNotAllowed = 1;
 
-// Hears of a transport's life.
+// Receives a transport's events and traces.
 class ITransportSink : public IUnknown {
  public:
   virtual void OnConnected() = 0;  // the log-in is done

@@ -58,12 +58,13 @@ void KexCandidates::Include(const IKexMethod& method) {
 }
 
 void KexCandidates::Drop(Candidate& candidate, uint32_t reason) {
-  pump_.Trace(1, L"%1", VReportMessageParams(reason).With(candidate.name).GetText());
+  pump_.Trace(kLevelEvents, L"%1", VReportMessageParams(reason).With(candidate.name).GetText());
   candidate.name.Empty();
 }
 
 bool KexCandidates::OnAnswer(const char* method, bool include) {
-  pump_.Trace(3, L"Kex filter %1!hs! completes: %2", method, include ? L"INCLUDE" : L"DISCARD");
+  pump_.Trace(kLevelDetails, L"Kex filter %1!hs! completes: %2", method,
+              include ? L"INCLUDE" : L"DISCARD");
   for (Candidate& candidate : candidates_) {
     if (!candidate.method || candidate.name != method) continue;
     if (include) {
@@ -80,7 +81,7 @@ bool KexCandidates::OnAnswer(const char* method, bool include) {
 
 void KexCandidates::FinishOne() {
   --pending_;
-  pump_.Trace(3, L"Pending Kex Filters: %1!d!", pending_);
+  pump_.Trace(kLevelDetails, L"Pending Kex Filters: %1!d!", pending_);
 }
 
 void KexCandidates::Clear() {

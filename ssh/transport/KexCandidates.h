@@ -12,7 +12,7 @@ class KexCandidates {
  public:
   KexCandidates(IKexTransport& transport, IPacketPump& pump) : transport_(transport), pump_(pump) {}
 
-  // False when the user cancelled. Does nothing until Clear when it was called already.
+  // False when the user cancelled. Further calls do nothing until Clear.
   bool Start(const VString& methods, ITransportConfig* config);
   // The answer of a method that was asked. True when it was the last one due.
   bool OnAnswer(const char* method, bool include);

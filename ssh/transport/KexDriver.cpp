@@ -5,9 +5,9 @@
 #include "CommonCrypto/CryptoMessages.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "ssh/transport/Transport.h"
-#include "ssh/transport/TransportMessages.h"
 
 namespace SSH2 {
 
@@ -33,14 +33,14 @@ void KexDriver::Start() {
     return Fail(VReportMessageParams(msg::AuthenticationCanceled));
   }
   if (!candidates_.IsReady()) {
-    transport_.Trace(3, L"SEND-KEXINIT : %1!d! filters still pending.",
+    transport_.Trace(kLevelDetails, L"SEND-KEXINIT : %1!d! filters still pending.",
                      candidates_.GetPendingCount());
     return;
   }
 
   own_ = MakeProposal();
-  transport_.Trace(1, L"SEND : KEXINIT");
-  transport_.Trace(3, L"SEND [KEX] : %1!hs!", own_.kexMethods);
+  transport_.Trace(kLevelEvents, L"SEND : KEXINIT");
+  transport_.Trace(kLevelDetails, L"SEND [KEX] : %1!hs!", own_.kexMethods);
   const SSHPacketPointer message = own_.Write();
   if (!message) return transport_.OnOutputFailed(VReportMessageParams(msg::RandomSourceFailed));
   ownKexInit_.assign(message->GetView().begin(), message->GetView().end());
@@ -68,7 +68,7 @@ KexProposal KexDriver::MakeProposal() {
 }
 
 void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
-  transport_.Trace(1, L"RECV : Read kexinit");
+  transport_.Trace(kLevelEvents, L"RECV : Read kexinit");
   const TransportState state = transport_.GetState();
   if (state <= Closing) return;
   if ((state != ExpectKexInit && state != Connection) || newKeysQueued_) {
@@ -161,8 +161,8 @@ void KexDriver::OnHostKeyAccepted() {
 
 void KexDriver::OnConnectionLost() {
   if (!method_ || !method_->WasWaitingForDssHostKey()) return;
-  transport_.Trace(1, L"Server closed the connection before sending the DSS host key.");
-  transport_.Trace(1,
+  transport_.Trace(kLevelEvents, L"Server closed the connection before sending the DSS host key.");
+  transport_.Trace(kLevelEvents,
                    L"Modifying the session configuration to deprecate DSS as the host key "
                    L"algorithm.");
   transport_.GetConfig()->DeprecateDss();
@@ -183,12 +183,13 @@ void KexDriver::SendNewKeys() {
   const bool isLast = transport_.GetState() == NewKeysReceived;
   const TransportState next = isLast ? Connection : ExpectNewKeys;
   if (!method_ || !IsChangeAllowed(transport_.GetState(), next)) return;
-  transport_.Trace(1, L"SEND : NEWKEYS");
+  transport_.Trace(kLevelEvents, L"SEND : NEWKEYS");
   newKeysQueued_ = true;
   QueueTransportPacket(SSHPacket::Message(SSH_MSG_NEWKEYS));
   inProgress_ = false;
   candidates_.Clear();
   if (!transport_.ChangeState(next)) return;
+  if (!firstDone_) transport_.OnFirstKeysSent();
   transport_.GetOutput().HoldServices(false);
   if (isLast) FinishExchange();
 }
@@ -205,7 +206,7 @@ void KexDriver::OnNewKeysWritten() {
 }
 
 void KexDriver::OnNewKeys() {
-  transport_.Trace(1, L"RECV : NEWKEYS");
+  transport_.Trace(kLevelEvents, L"RECV : NEWKEYS");
   const TransportState state = transport_.GetState();
   if (state <= Closing) return;
   if (sessionId_.empty() || (state != TransportState::ReadyForNewKeys && state != ExpectNewKeys)) {

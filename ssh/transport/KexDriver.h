@@ -34,7 +34,7 @@ class KexDriver final : public IKexTransport {
   bool IsFirstDone() const { return firstDone_; }
   bool IsStrict() const { return strict_; }
   bool HasPeerKeys() const { return hasPeerKeys_; }  // what the peer sends is encrypted
-  // Until it is known what can be offered, nothing that the peer sends can be dealt with.
+  // While true, received packets stay in the buffer: our KEXINIT isn't decided yet.
   bool IsWaitingForCandidates() const { return !candidates_.IsReady(); }
 
   bool AllowsNullHostKey() const { return candidates_.AllowsNullHostKey(); }

@@ -32,8 +32,8 @@ struct KexNegotiation {
            toClient.IsComplete();
   }
 
-  // Says in which respects the sides have nothing in common. `offer` proposes what the peer has and
-  // this side could do, for the first of them where there is such a thing.
+  // Names the algorithm classes in which the sides have nothing in common. For the first class
+  // where the peer offers something that is supported but not configured, `offer` proposes it.
   VReportMessageParams DescribeFailure(const KexProposal& peer, VConfigFixupOffer& offer) const;
 };
 

@@ -1,7 +1,7 @@
 #include "ssh/transport/KexProposal.h"
 
 #include "ssh/packet/RemoteIdentification.h"
-#include "ssh/transport/TransportMessages.h"
+#include "ssh/packet/TransportMessages.h"
 
 namespace SSH2 {
 

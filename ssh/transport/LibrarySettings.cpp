@@ -13,7 +13,6 @@ constexpr uint64_t kDefaultRekeyLimit = 1 << 30;
 struct Settings {
   Identification server, client;
   uint64_t serverRekeyLimit = kDefaultRekeyLimit;
-  SocketFactory socketFactory;
   uint64_t initDuration = 0;
 };
 
@@ -42,14 +41,6 @@ void SetRekeyLimitMiB(uint64_t mebibytes) {
 
 uint64_t GetRekeyByteLimit(bool isServer) {
   return isServer ? GetSettings().serverRekeyLimit : kDefaultRekeyLimit;
-}
-
-void SetSocketFactory(SocketFactory factory) {
-  GetSettings().socketFactory = std::move(factory);
-}
-
-const SocketFactory& GetSocketFactory() {
-  return GetSettings().socketFactory;
 }
 
 void SetInitDuration(uint64_t duration) {

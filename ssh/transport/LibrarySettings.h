@@ -17,10 +17,6 @@ const Identification& GetIdentification(bool isServer);
 void SetRekeyLimitMiB(uint64_t mebibytes);  // of servers; 0 never re-keys by volume
 uint64_t GetRekeyByteLimit(bool isServer);
 
-// What the agent client connects with.
-void SetSocketFactory(SocketFactory factory);
-const SocketFactory& GetSocketFactory();
-
 // How long the start of the library took, in the units of VFileTime.
 void SetInitDuration(uint64_t duration);
 uint64_t GetInitDuration();

@@ -3,15 +3,15 @@
 #include <utility>
 
 #include "CommonCrypto/CryptoMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
-#include "ssh/transport/TransportMessages.h"
+#include "ssh/packet/TransportMessages.h"
 
 namespace SSH2 {
 
 static bool IsChannelData(const ISSHPacket& packet) {
-  constexpr uint8_t kChannelData = 94, kChannelExtendedData = 95;
   const uint8_t number = packet.GetMessageNumber();
-  return number == kChannelData || number == kChannelExtendedData;
+  return number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA;
 }
 
 void PacketOutput::Open(ISocket* socket, std::string_view identification) {
@@ -58,7 +58,7 @@ void PacketOutput::Release() {
 }
 
 void PacketOutput::OnWritten() {
-  if (inFlight_.front()->GetCapacity() == GetBufferCapacity()) {
+  if (inFlight_.front()->GetCapacity() >= GetBufferCapacity()) {
     spare_.push_back(std::move(inFlight_.front()));
   }
   inFlight_.pop_front();
@@ -97,7 +97,7 @@ PacketPointer PacketOutput::TakeNext() {
 }
 
 void PacketOutput::Write(ISSHPacket& packet) {
-  packet.Trace(9, L"[SEND] : \r\n", trace_);
+  packet.Trace(kLevelPackets, L"[SEND] : \r\n", trace_);
   const size_t length = packet.Prepare();
   if (length == 0) return;
   const bool isNewKeys = packet.GetMessageNumber() == SSH_MSG_NEWKEYS;

@@ -8,9 +8,8 @@
 
 namespace SSH2 {
 
-// What waits to be sent, and its way to the socket: packets are written one behind the other into
-// buffers, of which a few are in flight at a time. While keys are exchanged, the packets of
-// services wait.
+// The send queue. Packets are encoded back to back into buffers, a few of which are being written
+// to the socket at a time. During a key exchange the packets of services are held back.
 class PacketOutput {
  public:
   // The transport, as far as sending goes.
@@ -29,8 +28,8 @@ class PacketOutput {
   void SetBufferCount(unsigned count) { bufferCount_ = count; }
 
   void Open(ISocket* socket, std::string_view identification);  // with this line ahead of it all
-  void ChangeSocket(ISocket* socket);  // one was laid over that which is open
-  void Close();  // drops what hasn't been handed to the socket, and what still comes
+  void ChangeSocket(ISocket* socket);                           // after the socket was wrapped
+  void Close();  // drops queued packets, and all that are sent later
 
   enum class Kind { Own, Answer };
   void SendServicePacket(ISSHPacket* packet, Kind kind);
@@ -41,7 +40,7 @@ class PacketOutput {
   void Release();
   void OnWritten();  // the first write in flight has ended
 
-  // Nothing is on its way, nor could go out now.
+  // No write is pending, and no queued packet could be sent now.
   bool IsIdle() const;
   // How many answers wait. Channel data isn't counted: the peer's windows limit it.
   size_t GetWaitingAnswers() const { return waitingAnswers_; }

@@ -83,6 +83,8 @@ PacketReader::Result PacketReader::TakePayload(uint8_t* packet) {
   const size_t padding = packet[kLengthSize];
   if (padding < kLeastPadding || kHeaderSize + padding > length) return Result::InvalidPadding;
 
+  StoreBig(header_, static_cast<uint32_t>(length - kLengthSize));
+  header_[kLengthSize] = packet[kLengthSize];
   payload_ = {packet + kHeaderSize, length - kHeaderSize - padding};
   if (!decompressor_ || decompressor_->IsDelayed()) return Result::Packet;
   inflated_.clear();

@@ -21,16 +21,17 @@ class PacketReader {
     InvalidCompression,
   };
 
-  // `received` begins where the packet does, and brings back what was left of it last time. A
-  // failure is final.
+  // `received` begins at the packet's first byte; after Incomplete the caller passes the unconsumed
+  // bytes again, with more behind them. Not to be called again after a failure.
   Result Read(std::span<uint8_t> received);
 
-  // How many of those bytes are done with.
+  // How many bytes of `received` the caller may drop.
   size_t GetConsumed() const { return consumed_; }
   // The size of the packet in progress with its tag, once it is known.
   size_t GetPacketSize() const { return length_ ? length_ + keys_.GetTagLength() : 0; }
   // Of the last packet. Valid until its bytes are overwritten or the next one is read.
   std::span<uint8_t> GetPayload() const { return payload_; }
+  std::span<const uint8_t> GetHeader() const { return header_; }
   uint32_t GetSequence() const { return packetSequence_; }
 
   // For the packets that follow.
@@ -59,6 +60,7 @@ class PacketReader {
   size_t discard_ = 0;  // bytes to wait for before a failure shows
   size_t consumed_ = 0;
   uint32_t packetSequence_ = 0;
+  uint8_t header_[kHeaderSize] = {};
   std::span<uint8_t> payload_;
   std::vector<uint8_t> inflated_;
 };

@@ -19,7 +19,7 @@ size_t PacketWriter::Prepare(const ISSHPacket& packet, size_t payloadLength) {
   compressed_.clear();
   payloadLength_ = payloadLength;
   if (compressor_ && !compressor_->IsDelayed() && !Compress(packet, payloadLength)) return 0;
-  return AddPadding(payloadLength_, keys_) + keys_.GetTagLength();
+  return AddPadding(payloadLength_ + packet.GetExtraPadding(), keys_) + keys_.GetTagLength();
 }
 
 bool PacketWriter::Compress(const ISSHPacket& packet, size_t payloadLength) {
@@ -33,7 +33,7 @@ bool PacketWriter::Compress(const ISSHPacket& packet, size_t payloadLength) {
 }
 
 bool PacketWriter::Write(const ISSHPacket& packet, uint8_t* out) {
-  const size_t length = AddPadding(payloadLength_, keys_);
+  const size_t length = AddPadding(payloadLength_ + packet.GetExtraPadding(), keys_);
   const size_t padding = length - kHeaderSize - payloadLength_;
   StoreBig(out, static_cast<uint32_t>(length - kLengthSize));
   out[kLengthSize] = static_cast<uint8_t>(padding);
@@ -42,6 +42,7 @@ bool PacketWriter::Write(const ISSHPacket& packet, uint8_t* out) {
     packet.CopyPayload(payload);
   } else {
     memcpy(payload, compressed_.data(), payloadLength_);
+    explicit_bzero(compressed_.data(), payloadLength_);
   }
   const auto random = GetRandomSource();
   if (!random || !random->GenerateBlock(payload + payloadLength_, padding)) return false;

@@ -8,8 +8,8 @@
 
 namespace SSH2 {
 
-// What has come from the socket, in one block, until it is done with. The block grows only for a
-// packet that is larger.
+// Received bytes that aren't consumed yet, in one block. The block grows only for a packet that is
+// larger than it.
 class ReceiveBuffer {
  public:
   // A read gets room for at least `readSize` bytes, and for all that is free.

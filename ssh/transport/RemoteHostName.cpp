@@ -10,12 +10,12 @@ namespace SSH2 {
 bool RemoteHostName::Get(ISocket* socket, IHostnameResolverSink* resolverSink,
                          IHostnameResolverSink* waiter, void* context, VString& name) {
   if (resolved_) {
-    trace_.Trace(4, L"GetRemoteFQDN() : already resolved: %1!hs!.", name_);
+    trace_.Trace(kLevelLookups, L"GetRemoteFQDN() : already resolved: %1!hs!.", name_);
     name = name_;
     return true;
   }
   if (!waiters_.empty()) {
-    trace_.Trace(4, L"GetRemoteFQDN() : lookup pending.");
+    trace_.Trace(kLevelLookups, L"GetRemoteFQDN() : lookup pending.");
     waiters_.push_back({VUnknownPointer<IHostnameResolverSink>::Retain(waiter), context});
     return false;
   }
@@ -24,12 +24,12 @@ bool RemoteHostName::Get(ISocket* socket, IHostnameResolverSink* resolverSink,
   const SocketStatus status = socket ? socket->GetPeerAddress(address.Receive()) : ENOTCONN;
   if (status != 0) {
     resolved_ = true;
-    trace_.Trace(1, L"WARNING : Could not get remote address: %1",
+    trace_.Trace(kLevelEvents, L"WARNING : Could not get remote address: %1",
                  VReportMessageParams(status).GetTextTrimmed());
     name = name_;
     return true;
   }
-  trace_.Trace(4, L"GetRemoteFQDN() : starting lookup of address %1!ls!.",
+  trace_.Trace(kLevelLookups, L"GetRemoteFQDN() : starting lookup of address %1!ls!.",
                address->ToString(false));
   waiters_.push_back({VUnknownPointer<IHostnameResolverSink>::Retain(waiter), context});
   GetServerHostnameResolver()->ResolveAddress(resolverSink, nullptr, address.Get());
@@ -41,7 +41,7 @@ void RemoteHostName::OnResolved(const IReportMessageParams* status,
   const VString found = status->GetMessageId() == 0 ? result->name : VString();
   const auto waiters = std::exchange(waiters_, {});
   if (!waiters.empty()) {
-    trace_.Trace(4, L"OnHostname() : satisfying GetRemoteFQDN().");
+    trace_.Trace(kLevelLookups, L"OnHostname() : satisfying GetRemoteFQDN().");
     resolved_ = true;
     name_ = recorded_;
   }
@@ -54,14 +54,15 @@ void RemoteHostName::OnResolved(const IReportMessageParams* status,
 void RemoteHostName::Record(const IReportMessageParams* status, const VString& found) {
   if (found.IsEmpty()) {
     if (!resolved_) return;
-    trace_.Trace(1, L"WARNING : Could not get remote FQDN: %1", status->GetTextTrimmed());
+    trace_.Trace(kLevelEvents, L"WARNING : Could not get remote FQDN: %1",
+                 status->GetTextTrimmed());
   } else if (IsNumericAddress(found.c_str())) {
     trace_.Trace(resolved_ ? 1 : 4, L"OnHostname() : hostname was numeric ip.");
   } else if (resolved_) {
-    trace_.Trace(4, L"OnHostname() : have hostname, recording %1!hs!.", found);
+    trace_.Trace(kLevelLookups, L"OnHostname() : have hostname, recording %1!hs!.", found);
     name_ = found;
   } else {
-    trace_.Trace(1, L"Resolved hostname to %1!hs!", found);
+    trace_.Trace(kLevelEvents, L"Resolved hostname to %1!hs!", found);
     recorded_ = found;
   }
 }

@@ -12,8 +12,8 @@ class RemoteHostName {
  public:
   explicit RemoteHostName(IDebugOutput& trace) : trace_(trace) {}
 
-  // True when all is known that will be; `name` is empty when there is none. Else `waiter`, which
-  // may be null, hears of the outcome, which must come to OnResolved through `resolverSink`.
+  // True when the look-up is done; `name` is empty when it found none. Otherwise `waiter`, which
+  // may be null, is called later. `resolverSink` must forward the resolver's result to OnResolved.
   bool Get(ISocket* socket, IHostnameResolverSink* resolverSink, IHostnameResolverSink* waiter,
            void* context, VString& name);
   void OnResolved(const IReportMessageParams* status, const HostnameResolution* result);

@@ -3,8 +3,8 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/HostKeys.h"
-#include "ssh/transport/TransportMessages.h"
 
 namespace SSH2 {
 
@@ -35,24 +35,25 @@ VString ServerTransport::GetHostKeyList() {
   if (!configured.IsEmpty()) {
     VReportMessageParams mismatch(msg::HostKeysMatchNoAlgorithm);
     mismatch.With(configured).With(VJoinStrings(available, ","));
-    GetSink()->OnReportMessage(mismatch, 1, kTraceError);
+    GetSink()->OnReportMessage(mismatch, kLevelEvents, kTraceError);
   }
   return {};
 }
 
-void ServerTransport::OnFirstKeys() {
+// Some clients choose their signature algorithm before they would see a later EXT_INFO.
+void ServerTransport::OnFirstKeysSent() {
   if (HasAlgorithm(GetKex().GetPeerProposal().kexMethods, kExtInfoFromServer)) SendExtInfo();
 }
 
 void ServerTransport::SendExtInfo() {
   const VString algorithms = GetConfig()->GetServerSigAlgs();
-  Trace(1, L"SEND : SSH_MSG_EXT_INFO");
-  Trace(3, L"SEND : server-sig-algs: %1!hs!", algorithms);
+  Trace(kLevelEvents, L"SEND : SSH_MSG_EXT_INFO");
+  Trace(kLevelDetails, L"SEND : server-sig-algs: %1!hs!", algorithms);
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_EXT_INFO);
   packet->PutUInt32(1);
   packet->PutString("server-sig-algs");
   packet->PutString(algorithms);
-  SendPacket(packet);
+  GetKex().QueueTransportPacket(packet);
 }
 
 // A client that reads nothing keeps no connection.

@@ -24,7 +24,7 @@ class ServerTransport final : public Transport, public ITimer {
   void SetClientFlag() override {}
 
   VString GetHostKeyList() override;
-  void OnFirstKeys() override;
+  void OnFirstKeysSent() override;
   void VerifyHostKey(const PublicKey&) override {}
 
  private:

@@ -37,12 +37,12 @@ void RegisterServerService(const char* name, ServiceFactory factory) {
 }
 
 VUnknownPointer<Service> CreateGlobalService(const char* name, bool isServer, IPacketPump& pump) {
-  pump.Trace(5, L"Searching for %1!hs! in global service map", name);
+  pump.Trace(kLevelServices, L"Searching for %1!hs! in global service map", name);
   for (const GlobalService& service : GetServices()) {
-    pump.Trace(7, L"...Considering %1!hs! in global service map", service.name);
+    pump.Trace(kLevelServiceSearch, L"...Considering %1!hs! in global service map", service.name);
     if (service.isServer == isServer && service.name == name) return service.create(pump);
   }
-  pump.Trace(5, L"%1!hs! not found in global service map", name);
+  pump.Trace(kLevelServices, L"%1!hs! not found in global service map", name);
   return {};
 }
 

@@ -11,8 +11,8 @@ class Service : public VUnknown<IUnknown> {
   virtual void Start() = 0;  // after it was accepted
   // A message of number 50 or above, read from after its number. False: not known here.
   virtual bool OnPacket(SSHPacket& packet) = 0;
-  // Asked once, when the owner wants to close. A busy service ends what it does and then calls
-  // IPacketPump::CloseQuietly.
+  // Called once, when the transport's owner wants to close. A busy service returns false, finishes
+  // its work and then calls IPacketPump::CloseQuietly.
   virtual bool IsIdle() = 0;
   virtual void OnTransportClosed(const IReportMessageParams& error) = 0;
 };

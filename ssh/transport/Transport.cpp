@@ -9,8 +9,8 @@
 #include "Library/VUtils/log/HexDump.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/LibrarySettings.h"
-#include "ssh/transport/TransportMessages.h"
 
 namespace SSH2 {
 
@@ -30,11 +30,11 @@ Transport::Transport(bool loopCheck)
 
 bool Transport::ChangeState(TransportState state) {
   if (!IsChangeAllowed(state_, state)) {
-    Trace(1, L"Discarding invalid state change from %1 to %2.", GetStateName(state_),
+    Trace(kLevelEvents, L"Discarding invalid state change from %1 to %2.", GetStateName(state_),
           GetStateName(state));
     return false;
   }
-  Trace(1, L"Changing state from %1 to %2", GetStateName(state_), GetStateName(state));
+  Trace(kLevelEvents, L"Changing state from %1 to %2", GetStateName(state_), GetStateName(state));
   state_ = state;
   if (const auto sink = sink_) {
     if (state == ExpectKexInit) sink->OnStateChange(TransportPhase::KeyExchangeExpected);
@@ -49,6 +49,12 @@ bool Transport::ChangeState(TransportState state) {
 void Transport::Output(int level, const VUnicodeString& text) {
   const auto sink = sink_;
   if (!sink || sink->GetDebugLevel() < level || sink->OnDebugText(text, level, kLocal)) return;
+  OutputLine(level, text);
+}
+
+void Transport::OutputLine(int level, const VUnicodeString& text) {
+  const auto sink = sink_;
+  if (!sink) return;
   sink->OnReportMessage(VReportMessageParams(msg::TraceText).With(text), level, kLocal);
 }
 
@@ -60,7 +66,8 @@ void Transport::Initialize(ISocket* socket, ITransportSink* sink, ITransportConf
   config_ = config;
   socket_ = socket;
   socket_->SetSink(this);
-  sink_->OnReportMessage(GetLibraryVersionMessage(/*withTiming=*/GetDebugLevel() > 3), 1, kLocal);
+  sink_->OnReportMessage(GetLibraryVersionMessage(/*withTiming=*/GetDebugLevel() > kLevelDetails),
+                         kLevelEvents, kLocal);
 }
 
 void Transport::StartConnection() {
@@ -75,7 +82,7 @@ void Transport::StartConnection() {
     const Identification& own = GetIdentification(IsServer());
     localLine_ = BuildIdentificationString(own.name, own.version, own.comment);
   }
-  Trace(1, L"Using protocol SSH2");
+  Trace(kLevelEvents, L"Using protocol SSH2");
   output_.Open(socket_.Get(), localLine_ + "\r\n");
   ContinueReceiving();
 }
@@ -105,10 +112,10 @@ void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   ProcessReceived();
   if (state_ == Closed) return;
   if (status == 0 && size == 0 && writeError_ == 0) {
-    Trace(1, L"RECV: TCP/IP close");
+    Trace(kLevelEvents, L"RECV: TCP/IP close");
     kex_.OnConnectionLost();
   }
-  Trace(9, L"RECV: OnRead(dwStatus=0x%1!08x!)", status);
+  Trace(kLevelPackets, L"RECV: OnRead(dwStatus=0x%1!08x!)", status);
   if (status == 0 || IsGone(status)) status = writeError_;
   CloseTransport(false, VReportMessageParams(status));
 }
@@ -136,11 +143,11 @@ bool Transport::MustPeerWait() {
 void Transport::ProcessReceived() {
   const OutputHold hold(*this);  // answers to what came together go out together
   if (remote_ || ReadIdentification()) ReadPackets();
-  if (state_ < Closing) received_->Consume(received_->GetUnread().size());
+  if (state_ < Closing || isUnreadable_) received_->Consume(received_->GetUnread().size());
 }
 
 void Transport::ReadPackets() {
-  while (state_ >= Closing && !MustPeerWait()) {
+  while (state_ >= Closing && !isUnreadable_ && !MustPeerWait()) {
     const std::span<uint8_t> unread = received_->GetUnread();
     if (unread.empty()) return;
     const PacketReader::Result result = reader_.Read(unread);
@@ -153,11 +160,13 @@ void Transport::ReadPackets() {
 
 void Transport::OnUnreadable(PacketReader::Result result, std::span<const uint8_t> received) {
   constexpr size_t kDumpSize = 128;
+  isUnreadable_ = true;
   switch (result) {
     case PacketReader::Result::InvalidLength:
-      if (GetDebugLevel() >= 1) {
-        Trace(1, L"RAW ENCRYPTED PACKET DUMP:\r\n%1",
-              FormatHexDump(received.data(), std::min(received.size(), kDumpSize), true));
+      if (GetDebugLevel() >= kLevelEvents) {
+        Output(kLevelEvents,
+               VUnicodeString(L"RAW ENCRYPTED PACKET DUMP:\r\n") +
+                   FormatHexDump(received.data(), std::min(received.size(), kDumpSize), true));
       }
       [[fallthrough]];
     case PacketReader::Result::InvalidPadding:
@@ -206,9 +215,10 @@ bool Transport::TakeIdentificationLine(VString& line) {
   std::string text(unread.begin(), end);
   const bool isTooLong = text.size() > kLongestLine;
   if (end == unread.end() && !isTooLong) return false;
-  if (GetDebugLevel() >= 9) {
+  if (GetDebugLevel() >= kLevelPackets) {
     const size_t size = std::min(text.size() + 1, unread.size());
-    Trace(9, L"[RECV-IDENT-BUFFER] : \r\n%1", FormatHexDump(unread.data(), size, true));
+    Output(kLevelPackets, VUnicodeString(L"[RECV-IDENT-BUFFER] : \r\n") +
+                              FormatHexDump(unread.data(), size, true));
   }
   if (isTooLong) {
     Disconnect(DisconnectReason::ProtocolError,
@@ -223,7 +233,7 @@ bool Transport::TakeIdentificationLine(VString& line) {
 
 void Transport::OnIdentification() {
   const VString printable = MakePrintable(remoteLine_);
-  Trace(1, L"RECV : Remote Identifier = '%1!hs!'", printable);
+  Trace(kLevelEvents, L"RECV : Remote Identifier = '%1!hs!'", printable);
   if (loopCheck_ && localLine_.find(remoteLine_) != VString::npos) {
     return Disconnect(DisconnectReason::HostNotAllowed, VReportMessageParams(msg::ConnectionLoops),
                       VReportMessageParams(), /*force=*/true);
@@ -253,7 +263,7 @@ void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
   const auto self = VUnknownPointer<Transport>::Retain(this);
   bytesSent_ += bytes;
   if (status != 0) {
-    Trace(9, L"RECV: OnWrite(dwStatus=0x%1!08x!)", status);
+    Trace(kLevelPackets, L"RECV: OnWrite(dwStatus=0x%1!08x!)", status);
     if (!IsGone(status)) writeError_ = status;
     output_.Close();
     // What the peer said last may still be there to read.
@@ -286,7 +296,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
     lastError_ = localError.GetMessageId() != 0 ? localError : description;
   }
   if (state_ <= Closing) return;
-  Trace(1, L"SEND: Disconnect packet: %1", description.GetText());
+  Trace(kLevelEvents, L"SEND: Disconnect packet: %1", description.GetText());
   if (!remote_ && !force) return CloseQuietly();
 
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DISCONNECT);
@@ -344,7 +354,7 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
   const bool isConnecting =
       state_ == NotConnected || (state_ >= ExpectKexInit && state_ < Connection && !probeOnly_);
   if (error == 0 && isConnecting) error = VReportMessageParams(msg::ConnectionClosed);
-  Trace(9, L"RECV: CloseTransport(rmpTransportError=0x%1!08x!)", error.GetMessageId());
+  Trace(kLevelPackets, L"RECV: CloseTransport(rmpTransportError=0x%1!08x!)", error.GetMessageId());
 
   ChangeState(Closed);
   output_.Close();
@@ -360,7 +370,7 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
   totals.AddFormattedInsert(L"%1!I64u!", seconds);
   totals.AddFormattedInsert(L"%1!I64u!", bytesSent_);
   totals.AddFormattedInsert(L"%1!I64u!", bytesReceived_);
-  Trace(1, L"%1", totals.GetText());
+  Trace(kLevelEvents, L"%1", totals.GetText());
 
   const bool wasDecided = closeInitiator_ != CloseInitiator::Nobody;
   if (const auto sink = std::move(sink_)) {

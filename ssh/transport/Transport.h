@@ -22,9 +22,9 @@ class Transport : public SSH2::ITransport,
 
 namespace SSH2 {
 
-// What the transports of both sides have in common: the states from connecting to closing, the
-// transport's own messages, and who gets the others. Packets are read by a PacketReader and written
-// by a PacketOutput; a KexDriver changes their keys.
+// The base of the client's and the server's transport: the states from connecting to closing, the
+// transport layer's messages, and the dispatch of all others. A PacketReader reads packets, a
+// PacketOutput writes them, and a KexDriver changes their keys.
 //
 // Everything happens on the loop's thread. Whatever is called from here may close the transport.
 class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Owner {
@@ -91,10 +91,12 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   bool SendsUtf8() const override;
   int GetDebugLevel() const override { return sink_ ? sink_->GetDebugLevel() : 0; }
   void Output(int level, const VUnicodeString& text) override;
+  void OutputLine(int level, const VUnicodeString& text) override;
 
   // ---- What sides differ in. ----
   virtual VString GetHostKeyList() = 0;  // for our KEXINIT
-  virtual void OnFirstKeys() = 0;        // the peer's are in force
+  virtual void OnFirstKeys() {}          // the peer's first NEWKEYS has arrived
+  virtual void OnFirstKeysSent() {}      // ours is queued, and nothing behind it yet
   virtual void VerifyHostKey(const PublicKey& key) = 0;
 
   // ---- For the key exchange. ----
@@ -120,7 +122,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
 
   void Initialize(ISocket* socket, ITransportSink* sink, ITransportConfig* config);
   void StartConnection();
-  // The end, however it came. Once only.
+  // Closes the socket and notifies service and sink. Later calls do nothing.
   virtual void CloseTransport(bool force, VReportMessageParams error = VReportMessageParams());
 
   virtual void OnDisconnecting() {}  // the DISCONNECT is about to be sent
@@ -199,6 +201,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   unsigned readBufferCount_ = 6;
   std::optional<ReceiveBuffer> received_;
   bool isReading_ = false;
+  bool isUnreadable_ = false;   // a packet was damaged: all further input is dropped
   bool isDispatching_ = false;  // what is sent meanwhile answers the peer
   PacketReader reader_;
   PacketOutput output_;

@@ -5,11 +5,12 @@
 #include <algorithm>
 #include <string>
 
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/PacketTrace.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/TransportMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 #include "ssh/transport/Transport.h"
-#include "ssh/transport/TransportMessages.h"
-#include "ssh/transport/UserauthMessages.h"
 
 // What the transport does with the messages that the peer sends.
 
@@ -31,7 +32,8 @@ const Transport::MessageHandler Transport::kMessageHandlers[] = {
 
 void Transport::Dispatch(std::span<uint8_t> payload) {
   SSHPacket packet = SSHPacket::View(payload);
-  TracePayload(payload, ChannelData::Hide, 9, L"[RECV] : \r\n", *this);
+  TracePayload(payload, ChannelData::Hide, kLevelPackets, L"[RECV] : \r\n", *this,
+               reader_.GetHeader());
   const uint8_t number = packet.GetMessageNumber();
   const bool holdsSecret =
       number == SSH_MSG_USERAUTH_REQUEST || number == SSH_MSG_USERAUTH_INFO_RESPONSE;
@@ -83,12 +85,14 @@ void Transport::OnUnknownMessage(SSHPacket& packet) {
 
 void Transport::OnInvalidPacket(const SSHPacket& packet) {
   Disconnect(DisconnectReason::ProtocolError, VReportMessageParams(msg::PacketInvalid));
-  TracePayload(packet.GetView(), ChannelData::Hide, 1, nullptr, *this);
+  TracePayload(packet.GetView(), ChannelData::Hide, kLevelEvents, nullptr, *this,
+               reader_.GetHeader());
 }
 
 void Transport::OnStrictKexViolation(const SSHPacket& packet) {
   Disconnect(DisconnectReason::ProtocolError, VReportMessageParams(msg::StrictKexViolation));
-  TracePayload(packet.GetView(), ChannelData::Hide, 1, nullptr, *this);
+  TracePayload(packet.GetView(), ChannelData::Hide, kLevelEvents, nullptr, *this,
+               reader_.GetHeader());
 }
 
 // ---- The messages. ----
@@ -129,7 +133,7 @@ void Transport::OnDisconnectMessage(SSHPacket& packet) {
                                                             : msg::DisconnectUnknownCode);
   message.With(description).With(MakePrintable(language));
   message.AddFormattedInsert(L"%1!u!", reason);
-  Trace(1, L"RECV: Disconnect packet (reason: %1!d!: %2)", reason, message.GetText());
+  Trace(kLevelEvents, L"RECV: Disconnect packet (reason: %1!d!: %2)", reason, message.GetText());
 
   if (closeInitiator_ == CloseInitiator::Nobody) {
     closeInitiator_ = CloseInitiator::Peer;
@@ -143,11 +147,11 @@ void Transport::OnDisconnectMessage(SSHPacket& packet) {
 }
 
 void Transport::OnIgnore(SSHPacket&) {
-  Trace(2, L"RECV: SSH_MSG_IGNORE");
+  Trace(kLevelKeepAlives, L"RECV: SSH_MSG_IGNORE");
 }
 
 void Transport::OnUnimplemented(SSHPacket& packet) {
-  Trace(1, L"RECV: SSH_MSG_UNIMPLEMENTED");
+  Trace(kLevelEvents, L"RECV: SSH_MSG_UNIMPLEMENTED");
   uint32_t sequence;
   packet.GetUInt32(&sequence);
   VReportMessageParams message(msg::PacketUnimplementedByPeer);
@@ -160,22 +164,22 @@ void Transport::OnDebugMessage(SSHPacket& packet) {
   VUnicodeString text;
   VString language;
   packet.GetBoolean(&alwaysDisplay);
-  packet.GetUTF8String(text, /*sanitize=*/true);
+  if (!packet.GetUTF8String(text, /*sanitize=*/true)) return OnInvalidPacket(packet);
   packet.GetString(language);
 
   std::wstring shown(text);
   std::erase_if(shown, [](wchar_t c) { return c <= 26 || (c >= 127 && c <= 255); });
   const uint32_t flags = alwaysDisplay ? kAlwaysDisplay : kFromPeer;
   const auto sink = sink_;
-  if (!sink || sink->OnDebugText(shown.c_str(), 1, flags)) return;
-  sink->OnReportMessage(VReportMessageParams(msg::PeerDebugText).With(shown), 1, flags);
+  if (!sink || sink->OnDebugText(shown.c_str(), kLevelEvents, flags)) return;
+  sink->OnReportMessage(VReportMessageParams(msg::PeerDebugText).With(shown), kLevelEvents, flags);
 }
 
 void Transport::OnServiceRequest(SSHPacket& packet) {
   VString name;
   packet.GetString(name);
   const VString shown = MakePrintable(name);
-  Trace(1, L"RECV: SERVICE_REQUEST[%1!hs!]", shown);
+  Trace(kLevelEvents, L"RECV: SERVICE_REQUEST[%1!hs!]", shown);
   // Every other service is started by the log-in.
   const bool isForLogIn = IsServer() && name == "ssh-userauth";
   // Some clients ask again before each method that they try.
@@ -191,7 +195,7 @@ void Transport::OnServiceRequest(SSHPacket& packet) {
                       VReportMessageParams(msg::ServiceNotAvailable).With(shown));
   }
 
-  Trace(1, L"SEND: SERVICE_ACCEPT[%1!hs!]", name);
+  Trace(kLevelEvents, L"SEND: SERVICE_ACCEPT[%1!hs!]", name);
   const SSHPacketPointer accept = SSHPacket::Message(SSH_MSG_SERVICE_ACCEPT);
   if (SendsNameInServiceAccept()) accept->PutString(name);
   SendPacket(accept);
@@ -209,7 +213,7 @@ void Transport::OnServiceAccept(SSHPacket& packet) {
   VUnknownPointer<Service> service;
   if (!service_ && AcceptsServiceAccept(name)) service = CreateService(name);
   const VString shown = MakePrintable(name);
-  Trace(1, L"RECV: SERVICE_ACCEPT[%1!hs!] -- %2", shown, service ? L"OK" : L"ERROR");
+  Trace(kLevelEvents, L"RECV: SERVICE_ACCEPT[%1!hs!] -- %2", shown, service ? L"OK" : L"ERROR");
   if (!service) {
     return Disconnect(DisconnectReason::ServiceNotAvailable,
                       VReportMessageParams(msg::ServiceAcceptUnexpected).With(shown));
@@ -222,26 +226,28 @@ VUnknownPointer<Service> Transport::CreateService(const VString& name) {
   if (services_.empty()) return CreateGlobalService(name.c_str(), IsServer(), *this);
   const auto found = services_.find(name);
   if (found == services_.end() || !found->second) {
-    Trace(5, L"Failed to find %1!hs! in transport specific service map", name);
+    Trace(kLevelServices, L"Failed to find %1!hs! in transport specific service map", name);
     return {};
   }
-  Trace(5, L"Creating service through transport specific service map for %1!hs!", name);
+  Trace(kLevelServices, L"Creating service through transport specific service map for %1!hs!",
+        name);
   return found->second(*this);
 }
 
 void Transport::OnExtInfo(SSHPacket& packet) {
-  Trace(1, L"RECV : SSH_MSG_EXT_INFO");
+  Trace(kLevelEvents, L"RECV : SSH_MSG_EXT_INFO");
   const SSHPacketNoThrowScope noThrow(packet);
   uint32_t count = 0;
   packet.GetUInt32(&count);
   VString name, value;
   for (; count > 0 && packet.GetString(name) && packet.GetString(value); --count) {
-    Trace(1, L"RECV : Extension name = %1!hs!", MakePrintable(name));
-    Trace(1, L"RECV : Extension value = %1!hs!", MakePrintable(value));
+    Trace(kLevelEvents, L"RECV : Extension name = %1!hs!", MakePrintable(name));
+    Trace(kLevelEvents, L"RECV : Extension value = %1!hs!", MakePrintable(value));
     if (name != "server-sig-algs") continue;
     serverSigAlgs_ = value;
-    constexpr uint32_t kAcceptsX509RsaSha256 = 1 << 23;
-    if (HasAlgorithm(value, "x509v3-rsa2048-sha256")) capabilities_ |= kAcceptsX509RsaSha256;
+    if (HasAlgorithm(value, "x509v3-rsa2048-sha256")) {
+      capabilities_ |= CapabilityWord(Capability::X509RsaSha256);
+    }
   }
 }
 
@@ -266,7 +272,7 @@ void Transport::AcknowledgeNow() {
 
 void Transport::SendIgnore(size_t size) {
   if (kex_.IsStrict() && state_ != Connection) return;
-  Trace(2, L"SEND: SSH_MSG_IGNORE");
+  Trace(kLevelKeepAlives, L"SEND: SSH_MSG_IGNORE");
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_IGNORE);
   packet->PutUInt32(static_cast<uint32_t>(size));
   if (packet->PutRandomBytes(size)) SendPacket(packet);
@@ -274,7 +280,7 @@ void Transport::SendIgnore(size_t size) {
 
 void Transport::SendDebug(bool alwaysDisplay, const wchar_t* message, const char* language) {
   if (kex_.IsStrict() && state_ != Connection) return;
-  Trace(1, L"SEND: SSH_MSG_DEBUG");
+  Trace(kLevelEvents, L"SEND: SSH_MSG_DEBUG");
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DEBUG);
   packet->PutBoolean(alwaysDisplay);
   packet->PutUTF8String(message);
@@ -283,13 +289,11 @@ void Transport::SendDebug(bool alwaysDisplay, const wchar_t* message, const char
 }
 
 void Transport::SendRequestSuccess() {
-  constexpr uint8_t kRequestSuccess = 81;
-  SendPacket(SSHPacket::Message(kRequestSuccess));
+  SendPacket(SSHPacket::Message(SSH_MSG_REQUEST_SUCCESS));
 }
 
 void Transport::SendRequestFailure() {
-  constexpr uint8_t kRequestFailure = 82;
-  SendPacket(SSHPacket::Message(kRequestFailure));
+  SendPacket(SSHPacket::Message(SSH_MSG_REQUEST_FAILURE));
 }
 
 }  // namespace SSH2

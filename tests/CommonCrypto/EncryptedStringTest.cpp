@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "CommonCrypto/EncryptedBinary.h"
 #include "CommonCrypto/SharedStringKey.h"
+#include "Library/VUtils/text/Hex.h"
 #include "tests/support/ChildProcess.h"
 
 using Key = VEncryptedStringKeyData;
@@ -121,4 +123,36 @@ TEST(EncryptedString, ProcessesOpenEachOthersTextsOnceTheyShareTheKey) {
   const VEncryptedString late = encipherInChild();
   EXPECT_EQ(Open(late, GetEncryptedStringKey()), L"shared");
   EXPECT_EQ(Open(early, GetEncryptedStringKey()), L"(closed)");
+}
+
+TEST(EncryptedString, TextsAndKeysTravelAsBytes) {
+  using namespace std::literals;
+  const auto other = Key::Create(L"pass phrase", nullptr);
+  for (const auto& key : {Key::Create(L"pass phrase", nullptr), Key::Derive(L"pass phrase", {})}) {
+    const VString stored = WriteEncryptedStringKey(*key);
+    const std::string_view keyBytes = stored;
+    const auto head = key->GetSalt().empty() ? "\0\0\0\2\0\0\0\naes256-cbc\0\0\0\0"sv
+                                             : "\0\0\0\3\0\0\0\naes256-cbc\0\0\0\x10"sv;
+    EXPECT_TRUE(keyBytes.starts_with(head));
+    for (size_t size = 0; size < keyBytes.size(); ++size) {
+      ASSERT_FALSE(ReadEncryptedStringKey(keyBytes.substr(0, size))) << size;
+    }
+    const auto copy = ReadEncryptedStringKey(keyBytes);
+    ASSERT_TRUE(copy);
+
+    VString bytes, secret;
+    ASSERT_TRUE(EncipherBinary("secret", *key, nullptr, bytes));
+    EXPECT_FALSE(DecipherBinary(bytes, *other, secret));
+    EXPECT_TRUE(DecipherBinary(bytes, *copy, secret));
+    EXPECT_EQ(secret, "secret");
+
+    // The same bytes in hexadecimal are a text, and the copy still knows the pass phrase.
+    const std::vector<uint8_t> rest(bytes.c_str() + 3, bytes.c_str() + bytes.length());
+    VEncryptedString text;
+    text.SetEncryptedText(VUnicodeString(bytes.Left(3)) +
+                          VBytesToHex(rest.data(), rest.size(), hex_flags::kNoColons));
+    EXPECT_EQ(Open(text, key), L"secret");
+    ASSERT_TRUE(text.SetPlainText(L"another salt", other.Get()));
+    EXPECT_EQ(Open(text, copy), L"another salt");
+  }
 }

@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+#include "CommonCrypto/WideTextHash.h"
 #include "Library/VUtils/text/Hex.h"
 
 static VUnicodeString ToHex(const uint8_t* bytes, size_t length) {
@@ -57,4 +58,8 @@ TEST(Hasher, ComputesThePublishedHmac) {  // RFC 4231, test case 2
   };
   EXPECT_EQ(ToHex(ComputeHmac(bytes(data), bytes(key)).data(), 32),
             L"5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
+}
+
+TEST(Hasher, WideTextIsHashedAsUtf32) {
+  EXPECT_EQ(HashWideTextSha1(L"a\u00e9\U0001F511"), L"53ad3be6a155e5c9a0fc94c734efa6084cd52925");
 }

@@ -122,6 +122,8 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
        "Unknown option specified on line 3 : 'FILE'.\nCheck spelling of the option name or use '#' "
        "to indicate comments\n"},
       {"Port 70000", "Error on line 1 in file 'FILE': Numerical result out of range\n"},
+      {"Port 08", "Error on line 1 in file 'FILE': Invalid argument\n"},
+      {"DefaultUmask 088", "Error on line 1 in file 'FILE': Invalid argument\n"},
       {"DefaultUmask 1000", "Error on line 1 in file 'FILE': Bad default umask 1000\n"},
       {"RestrictSFTPToHome yes\nSFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}",
        "Error on line 2 in file 'FILE': RestrictSFTPToHome and SftpVirtualDirectories may not be "
@@ -147,6 +149,14 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
             "Unable to open the config file: '/none' : No such file or directory\n");
 }
 
+TEST_F(KovelTest, HyphensInOptionNamesMayBeLeftOut) {
+  for (const std::string name : {"KeyRe-ExchangeTimeout", "keyreexchangetimeout"}) {
+    KovelConfig config;
+    EXPECT_EQ(Load(config, name + " 2h"), "");
+    EXPECT_EQ(config.KeyReExchangeTimeout, 7200);
+  }
+}
+
 class KeyStoreTest : public KovelTest {
  protected:
   KeyStoreTest() { UseStore(); }
@@ -160,7 +170,7 @@ TEST_F(KeyStoreTest, KeepsAndReloadsTheConfiguration) {
   KovelConfig written;
   EXPECT_EQ(Load(written,
                  "Port 2022\nConnectionLimit -2\nKeepAlive no\nSSH2IdleTimeout 0\n"
-                 "MaximumAuthenticationRetries 0\nIdentProduct A b\nDefaultUmask 22\n"
+                 "MaximumAuthenticationRetries 7\nIdentProduct A b\nDefaultUmask 22\n"
                  "ChrootUsers {root}\nConnectionFilterTableV2 {{ip 10.1.2.3}}\n"
                  "DenyHostsWhiteList {{ip 10.1.2.3}}\nFileExtensionsAllowed {txt}\n"
                  "InvalidFilepathCharacters {0x3a}\nSyslogFacility LOG_LOCAL7\n"
@@ -183,6 +193,7 @@ TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
   {
     const auto key = OpenProfileStore()->OpenSubKey(L"Server");
     key->WriteDword(L"Maximum Authentication Retries", 0);
+    key->WriteDword(L"Authentication Timeout", 0);
     key->WriteDword(L"Use UNIX Format For SFTP File Listing", 0);
     key->WriteMultiString(L"FTPS Explicit Listen Addresses", {L"10.0.0.1"});
     key->WriteString(L"FTPS Certificate Path", L"/cert");
@@ -190,7 +201,8 @@ TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
   KovelConfig config;
   VReportMessageParams error;
   EXPECT_TRUE(config.Load(L"", error));
-  EXPECT_EQ(config.MaximumAuthenticationRetries, 0);
+  EXPECT_EQ(config.MaximumAuthenticationRetries, 1);
+  EXPECT_EQ(config.AuthenticationTimeout, 30);
   EXPECT_FALSE(config.UseUNIXFormatForSFTPFileListing);
   EXPECT_EQ(Join(config.X11ListenAddresses), "127.0.0.1|");
   ASSERT_EQ(config.FTPSExplicitListenAddressesV2->size(), 1u);

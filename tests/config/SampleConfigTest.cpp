@@ -41,9 +41,12 @@ static std::string GetEntries(const ProfileFilterList& table) {
 }
 
 TEST_F(KovelTest, TheSampleShowsTheDefaults) {
-  if (!IsIPv6Supported()) GTEST_SKIP() << "The sample shows the defaults of machines with IPv6.";
   KovelConfig shown, built;
-  const std::string sample = ReadTestFile(SAMPLE_CONFIG);
+  std::string sample = ReadTestFile(SAMPLE_CONFIG);
+  if (!IsIPv6Supported()) {  // the defaults lack the sample's IPv6 entries then
+    const std::regex ipv6(R"(, ::(?= \})|\{ (address \[::\]|netmask ::/0)[^}]*\})");
+    sample = std::regex_replace(sample, ipv6, "");
+  }
   EXPECT_EQ(Load(shown, std::regex_replace(sample, std::regex("(^|\n)# "), "$1")), "");
   EXPECT_EQ(Load(built, ""), "");
   EXPECT_EQ(log_->texts, std::vector<std::string>());

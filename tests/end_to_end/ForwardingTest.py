@@ -119,6 +119,30 @@ class ForwardingTest(tervox.DaemonTest):
                 connection.sendall(b"x" * 1_000_000)
             wait_for(lambda: heard == [b"x" * 1_000_000], "the rest")
 
+    def test_slow_host_gets_all_that_was_accepted(self):
+        """Also when the client leaves without waiting for the channel's end."""
+        self.log_in("PortForwardReceiveWindow 33554432")
+        data = os.urandom(24_000_000)  # more than the sockets' buffers hold
+        has_left = threading.Event()
+        heard = queue.Queue()
+
+        def listen_late(connection):
+            connection.shutdown(socket.SHUT_WR)
+            has_left.wait(60)
+            heard.put(read_all(connection))
+
+        with Host(listen_late) as host:
+            with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
+                key = paramiko.Ed25519Key(filename=self.ssh[self.ssh.index("-i") + 1])
+                client.connect(username=self.user.name, pkey=key)
+                channel = client.open_channel("direct-tcpip", ("127.0.0.1", host.port), ("", 0))
+                channel.sendall(data)
+                channel.close()
+                client.global_request("has-all-arrived")
+            self.daemon.wait_for_log("Connection closed")
+            has_left.set()
+            self.assertEqual(len(heard.get(timeout=60)), len(data))
+
     def test_socks(self):
         with socket.create_server(("127.0.0.1", 0)) as free:
             proxy = free.getsockname()
@@ -135,7 +159,8 @@ class ForwardingTest(tervox.DaemonTest):
         self.connect(REMOTE_ONLY)
         forms = {"": ["127.0.0.1", "::1"], "localhost:": ["127.0.0.1", "::1"],
                  "*:": ["127.0.0.1", "127.0.0.2", "::1"], "0.0.0.0:": ["127.0.0.2"],
-                 "127.0.0.3:": ["127.0.0.3"], "[::1]:": ["::1"], "[::]:": ["::1"]}
+                 "127.0.0.3:": ["127.0.0.3"], "[::1]:": ["::1"],
+                 "[::]:": ["::1", "127.0.0.1"]}
         with Host(reverse) as host:
             for form, addresses in forms.items():
                 with self.subTest(form):
@@ -172,7 +197,7 @@ class ForwardingTest(tervox.DaemonTest):
                 self.assertIn(b"failed", failure.stderr)
 
     def test_display(self):
-        self.log_in("X11AllowForwarding yes\nXAuthLocation /usr/bin/xauth")
+        self.log_in("X11AllowForwarding yes\nXAuthLocation xauth")
         reader, writer = os.pipe()
         screen = subprocess.Popen(["Xvfb", "-displayfd", str(writer), "-nolisten", "tcp"],
                                   pass_fds=[writer], stderr=subprocess.DEVNULL)

@@ -23,11 +23,12 @@
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/kex/GexModuli.h"
 #include "ssh/library/SSHLibrary.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "ssh/transport/Service.h"
-#include "ssh/transport/UserauthMessages.h"
 
 using namespace SSH2;
 
@@ -45,7 +46,6 @@ class HelloService final : public VUnknown<Service>, public IPacketSender {
 
   void Start() override {}
   bool OnPacket(SSHPacket& packet) override {
-    constexpr uint8_t kGlobalRequest = 80, kChannelOpen = 90, kChannelOpenFailure = 92;
     switch (packet.GetMessageNumber()) {
       case SSH_MSG_USERAUTH_REQUEST: {
         const SSHPacketPointer success = SSHPacket::Message(SSH_MSG_USERAUTH_SUCCESS);
@@ -53,14 +53,14 @@ class HelloService final : public VUnknown<Service>, public IPacketSender {
         pump_.SendPacket(success);
         return true;
       }
-      case kGlobalRequest:
+      case SSH_MSG_GLOBAL_REQUEST:
         return true;
-      case kChannelOpen: {
+      case SSH_MSG_CHANNEL_OPEN: {
         VString type;
         uint32_t channel;
         packet.GetString(type);
         packet.GetUInt32(&channel);
-        const SSHPacketPointer refusal = SSHPacket::Message(kChannelOpenFailure);
+        const SSHPacketPointer refusal = SSHPacket::Message(SSH_MSG_CHANNEL_OPEN_FAILURE);
         refusal->PutUInt32(channel);
         refusal->PutUInt32(1);
         refusal->PutString("hello");

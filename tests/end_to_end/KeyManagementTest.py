@@ -2,6 +2,7 @@
 
 import os
 import stat
+import types
 
 import paramiko
 
@@ -67,6 +68,28 @@ class KeyManagementTest(tervox.DaemonTest):
         self.path = tervox.make_key()
         self.blob = paramiko.Ed25519Key.from_private_key_file(self.path).asbytes()
         self.key = ("ssh-ed25519", self.blob)
+
+    def test_internal_users_change_only_a_folder_of_their_own(self):
+        inside = types.SimpleNamespace(name="inside", password="internal")
+        database = f"""
+            EnableUserDatabase yes
+            UserDatabaseFile {tervox.FOLDER}/users
+            UserDatabaseLocalUserName {self.user.name}
+            AllowAutomaticPublicKeySaving yes
+            """
+        run(f"{tervox.program('userloom')} --config {self.start(database).config}"
+            " add -u inside -p internal")
+        for options, is_his_own in (("", False),
+                                    (f"UserDatabaseHomeDirectory {self.user.home}/all", False),
+                                    (f"UserDatabaseHomeDirectory {self.user.home}/$USER", True),
+                                    ("PublicKeyFolder $HOME/keys-$USER", True)):
+            daemon = self.start(database + options)
+            with tervox.connect(daemon) as client:  # would be saved after the password
+                self.assertEqual("partial" in client.try_key("inside", self.path), is_his_own)
+            with KeyClient(daemon, inside) as client:
+                status = [SUCCESS if is_his_own else FAILURE]
+                self.assertEqual(client.ask("add", *self.key, False, 0), status, options)
+                self.assertEqual(client.ask("remove", *self.key), status, options)
 
     def test_keys_come_and_go(self):
         folder = self.user.key_folder

@@ -1,22 +1,25 @@
-"""What a newcomer sees: the line that `./dev run` prints logs in."""
+"""What a newcomer sees: the lines that `./dev run` prints log in."""
 
+import contextlib
 import os
 import shlex
 import signal
 import socket
 import subprocess
 import unittest
+import urllib.parse
 
 import tervox
 
 
 class RunHereTest(unittest.TestCase):
     def test_printed_line_logs_in(self):
-        with socket.create_server(("127.0.0.1", 0)) as free:
-            port = free.getsockname()[1]
+        with contextlib.ExitStack() as held:
+            ports = [held.enter_context(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
+                     for _ in range(3)]
         folder = f"{tervox.FOLDER}/with a blank"
         server = subprocess.Popen(
-            [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder, str(port)],
+            [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder, *map(str, ports)],
             stdout=subprocess.PIPE, text=True)
         output = ""
 
@@ -38,10 +41,23 @@ class RunHereTest(unittest.TestCase):
             "SSH_ASKPASS": askpass, "SSH_ASKPASS_REQUIRE": "force"})
         read_until("demo accepted")
 
+        (line,) = [line for line in output.splitlines() if line.startswith("  lftp ")]
+        subprocess.run([*shlex.split(line.replace("demo@", f"demo:{password}@")), "-e",
+                        "set net:max-retries 1; put /etc/passwd; exit"], check=True, timeout=60,
+                       env=os.environ | {"HOME": tervox.FOLDER})
+        self.assertTrue(tervox.run(f"find '{folder}/home' -name passwd"))
+
+        (line,) = [line for line in output.splitlines() if line.startswith("  curl ")]
+        curl = line.replace("curl", "curl -fsS --noproxy '*'").replace("-u demo", f"-u demo:{password}")
+        tervox.run(f"{curl}{urllib.parse.quote(folder[1:])}/home/group -T /etc/group")
+        tervox.run(f"cmp /etc/group '{folder}/home/group'")
+        tervox.run(f"{curl} -A Mozilla/5 | cmp - {tervox.SOURCES}/httpsd/web/index.html")
+
         server.send_signal(signal.SIGINT)
         client.wait(20)
         server.communicate(timeout=20)
-        self.assertRaises(OSError, socket.create_connection, ("127.0.0.1", port))
+        for port in ports:
+            self.assertRaises(OSError, socket.create_connection, ("127.0.0.1", port))
 
 
 if __name__ == "__main__":

@@ -37,6 +37,30 @@ class ScpTest(tervox.DaemonTest):
         return sorted(run(f"cd {folder} && find . -printf '%p %m %Ts\\n' && "
                           "find . -type f -exec md5sum {} +", errors="surrogateescape").split("\n"))
 
+    def test_curl(self):
+        key = self.ssh[self.ssh.index("-i") + 1]
+        curl = (f"curl -sSk -m 60 --key {key} --pubkey {key}.pub -u {self.user.name}: "
+                f"scp://127.0.0.1:{self.daemon.port}{self.home}/file")
+        run(f"head -c 3000000 /dev/urandom > big; {curl} -T big && {curl} | cmp big", cwd=self.here)
+        self.daemon.reload("AccessControl { login{ AllowUsers{*} } }")
+        self.assertNotIn(subprocess.run(curl, shell=True, capture_output=True).returncode, (0, 28))
+
+    def test_command_lines_and_ends_of_other_clients(self):
+        self.run_as_user("echo a > a; truncate -s 5M big")
+        for command, said, status, heard in (
+                ("scp -t  new ", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
+                ("scp -vt ''", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
+                ("scp -pf a", b"\0\0\0", 0, b"C0644 2 a\na\n\0"),
+                ("scp -f big", b"\0\0", 0, bytes(5 << 20)),
+                ("scp -f a", b"\0", 255, b"C0644 2 a\n"),
+                ("scp -f a a", b"\0\0", 255, b"C0644 2 a\na\n\0"),
+                ("scp -fx a", b"\0", 255, b"invalid \n")):
+            with self.subTest(command):
+                answer = self.speak(command, said)
+                self.assertEqual((answer[0], answer[1].endswith(heard)), (status, True),
+                                 answer[1][-99:])
+        self.assertEqual(run("cat new x", cwd=self.home), "xx")
+
     def test_trees_with_times(self):
         run(f"""mkdir -p tree/empty tree/locked; cd tree
             head -c 30000000 /dev/urandom > big; : > nothing; chmod 600 big
@@ -111,7 +135,7 @@ class ScpTest(tervox.DaemonTest):
     def test_commands(self):
         run(f"mkdir {self.home}/a1 {self.home}/a2; touch {self.home}/file")
         for command, complaint in (
-                ("scp", "arguments"), ("scp -t a b", "arguments"), ("scp -t a ", "arguments"),
+                ("scp", "arguments"), ("scp -t a b", "arguments"), ("scp -t a ''", "arguments"),
                 ("scp -x -t a", "arguments"), ("scp -f", "arguments"), ("scp -t a?", "arguments"),
                 ("scp -d -t missing", "No such file"), ("scp -d -t file", "Not a directory")):
             with self.subTest(command):

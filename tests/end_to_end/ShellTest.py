@@ -53,6 +53,19 @@ class ShellTest(tervox.DaemonTest):
                    output=f"{uid}\n{self.user.name} daemon\n0027\n{self.user.home}\nb\n".encode())
         run(f"rm -r {self.user.home}")
 
+    def test_failures_of_programs_are_logged_with_the_connection(self):
+        self.log_in()
+        command = "exec 0<&-; until [ -e end ]; do sleep 0.1; done"
+        client = subprocess.Popen([*self.ssh, "127.0.0.1", command], stdin=open("/dev/zero"))
+        self.addCleanup(client.kill)
+        self.daemon.wait_for_log(r",conn,.*: SessionChannelUnix::On\w+: Broken pipe")
+        run(f"touch {self.user.home}/end")
+        self.assertEqual(client.wait(60), 0)
+        run(f"install -m 755 /dev/null {self.user.home}/shell")
+        run(f"usermod -s {self.user.home}/shell {self.user.name}")
+        subprocess.run([*self.ssh, "127.0.0.1", "true"], timeout=60)
+        self.daemon.wait_for_log(r",conn,.*: Could not start program \(.*/shell\): Exec format")
+
     def test_login_shell_on_a_terminal(self):
         with open(f"{FOLDER}/motd", "w") as file:
             file.write("Hello\n")

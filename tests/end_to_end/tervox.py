@@ -117,6 +117,7 @@ class Daemon:
     the other daemons replace `name`, `prepare`, `own_options` and `find_ports`."""
 
     name = "tervoxd"
+    sanitizer_options = ""
 
     def __init__(self, options=""):
         self.folder = tempfile.mkdtemp(dir=FOLDER)
@@ -142,7 +143,8 @@ class Daemon:
         self.port = int(self.wait_for_log(r"is listening on port (\d+)")[1])
 
     def launch(self):
-        environment = os.environ | {"ASAN_OPTIONS": f"log_path={self.folder}/sanitizer"}
+        environment = os.environ | {
+            "ASAN_OPTIONS": f"log_path={self.folder}/sanitizer:{self.sanitizer_options}"}
         subprocess.run([program(self.name), "-f", self.config], env=environment, check=True)
 
     def configure(self, options):

@@ -15,12 +15,13 @@ class FakeUser : public VUnknown<IUser> {
       : name(name), displayName(name), sessionId(sessionId) {}
 
   VUnicodeString name, displayName, home = L"/tmp";
-  const uint32_t sessionId;
+  uint32_t sessionId;
   uid_t uid = 0;
   gid_t gid = 0;
   EnvironmentTable environment;
 
   uint32_t GetSessionId() const override { return sessionId; }
+  void SetSessionId(uint32_t number) override { sessionId = number; }
 
   UserNameOutcome SetUserName(const VUnicodeString& newName, bool) override {
     if (newName == name) return UserNameOutcome::Same;
@@ -39,6 +40,7 @@ class FakeUser : public VUnknown<IUser> {
   VUnicodeString GetHomeDirectory(bool) override { return home; }
   VUnicodeString GetShell() const override { return L"/bin/sh"; }
   const TervoxRc& GetRcSettings() const override { abort(); }
+  mode_t GetUmask() const override { return 077; }
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 
@@ -48,6 +50,8 @@ class FakeUser : public VUnknown<IUser> {
                           IReportMessageParams&) override {
     return LogonOutcome::Allowed;
   }
+  void SettleUmask(const IClientSession&, std::optional<mode_t>) override {}
+  void LogOff() override {}
   void LogAuthenticationRejected(IClientSession&, const char*) override {}
   void AuditAuthenticationEvent(IClientSession&) override {}
   void AuditLogout(IClientSession&) override {}

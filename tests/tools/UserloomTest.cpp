@@ -140,7 +140,11 @@ TEST_F(UserloomTest, ExplainsItsCommandLine) {
 }
 
 TEST_F(UserloomTest, RunsAFileAsAWhole) {
-  const std::pair<const char*, std::string> cases[] = {
+  using namespace std::string_literals;
+  const std::string nul = "Syntax error on line 2: The line contains a NUL character.\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"add -g staff\n\0add -g more\n"s, nul},
+      {"add -g staff\nadd -u ann -p one\0two\n"s, nul},
       {"add -u ann -p one\nmod -a -g staff ann\n", "Invalid command on line 2: mod\n"},
       {"\nadd -u ann  -p one\n", "Syntax error on line 2: Invalid command line argument ''.\n"},
       {"add -u ann -p one\n\nadd -g Ann\n",

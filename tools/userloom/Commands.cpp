@@ -1,5 +1,7 @@
 #include "tools/userloom/Commands.h"
 
+#include <cwchar>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/VFileStatus.h"
@@ -86,6 +88,10 @@ bool RunLine(const VUnicodeString& line, uint32_t number, UserDatabaseFile& data
     error.CopyFrom(&message);
     return false;
   };
+  if (wcslen(line.c_str()) != line.length()) {
+    return fail(msg::ArgsLineNotValid,
+                VReportMessageParams(msg::ArgsLineHasNul).GetSingleLineTextTrimmed());
+  }
   VArray<VUnicodeString> words;
   VSplitString(line.c_str(), words, L' ');
   if (words[0].CompareNoCase(L"add") != 0) return fail(msg::ArgsCommandNotValid, words[0].c_str());

@@ -31,8 +31,7 @@ class LineOutputScope {
 
 void VConsoleDestination::WriteText(int32_t topic, const std::wstring& text) {
   const LineOutputScope scope;
-  // People read this, a usage text for one: its lines stay as they are.
-  const std::wstring lines = MakeRecordText(text, L"");
+  const std::wstring lines = isLog_ ? MakeRecordText(text) : MakeRecordText(text, L"");
   if (output_ == Output::Stdout ||
       (output_ == Output::InfoToStdout && topic == topic::kInformation)) {
     VWriteStdout(lines.c_str());

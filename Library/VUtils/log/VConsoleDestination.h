@@ -8,6 +8,9 @@ class VConsoleDestination : public VTextDestination {
   void SetOutputStdout() { output_ = Output::Stdout; }
   // Information to standard output, the rest to standard error.
   void SetOutputInfoToStdout() { output_ = Output::InfoToStdout; }
+  // Indents the further lines of a record, as log files do. Otherwise they stay as they are, for
+  // texts such as a usage.
+  void SetShowsLog() { isLog_ = true; }
 
  private:
   enum class Output { Stderr, Stdout, InfoToStdout };
@@ -15,4 +18,5 @@ class VConsoleDestination : public VTextDestination {
   void WriteText(int32_t topic, const std::wstring& text) override;
 
   Output output_ = Output::Stderr;
+  bool isLog_ = false;
 };

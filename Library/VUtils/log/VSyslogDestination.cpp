@@ -18,13 +18,12 @@ int GetSyslogSeverity(int32_t topic) {
 }
 
 std::wstring GetSyslogText(std::wstring text) {
-  std::erase(text, L'\r');
   if (!text.empty()) std::replace(text.begin(), text.end() - 1, L'\n', L' ');
   return text;
 }
 
 void VSyslogDestination::WriteText(int32_t topic, const std::wstring& text) {
-  const VString narrow(GetSyslogText(text).c_str());
+  const VString narrow(GetSyslogText(MakeRecordText(text, L"")).c_str());
   // Opened for each line, so that no descriptor is left to forked processes.
   openlog(identity_.c_str(), LOG_CONS | LOG_PID, facility_);
   syslog(GetSyslogSeverity(topic), "%s,%s", VString(GetTopicName(topic)).c_str(), narrow.c_str());

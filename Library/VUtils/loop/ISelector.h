@@ -23,8 +23,9 @@ class ISelector : public IUnknown {
   virtual void Unregister(int fd) = 0;
   virtual void SetReadInterest(int fd, bool on) = 0;
   virtual void SetWriteInterest(int fd, bool on) = 0;
-  // One turn: the queued work, one wait (for `timeoutMs` at most, or -1), the ready descriptors.
-  // After queued work it looks without waiting, so that the caller sees first what the work did.
+  // One iteration: runs queued calls, polls (for `timeoutMs` at most; -1 is no limit) and serves
+  // the ready descriptors. After queued calls it polls without blocking, so that the caller can
+  // check what they did.
   virtual LoopResult RunOnce(int* error = nullptr, int timeoutMs = -1) = 0;
   virtual void Stop() = 0;
 };
@@ -34,8 +35,8 @@ class IDeferredProcedure : public IUnknown {
   virtual void Run(void* context) = 0;
 };
 
-// Work for the loop's thread, queued from any thread. Every asynchronous request carries the
-// dispatcher that its answer returns to.
+// Queues calls for the loop's thread, from any thread. Every asynchronous request carries the
+// dispatcher on which it completes.
 class IDeferredProcedureDispatcher : public IUnknown {
  public:
   virtual void Queue(IDeferredProcedure* procedure, void* context) = 0;

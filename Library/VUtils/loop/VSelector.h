@@ -19,10 +19,10 @@ class VSelector : public ISelector, public IDeferredProcedureDispatcher {};
 // The event loop of a process: poll() over registered descriptors, and work queued for its thread.
 // It keeps no timers and waits without limit; a signal, queued work or Wake() ends the wait.
 //
-// Loops nest. A child serves its own descriptors and its own queue; its parent's turn serves them
-// as well, so that normally one loop does it all. Whoever must wait for something that the child
-// brings turns the child alone, also from inside a handler that the parent called: nothing else
-// runs meanwhile. What the child has served then is not served again by the parent's turn.
+// Loops nest. A child has its own descriptors and queue, and the parent's RunOnce serves those too.
+// Code that must wait for one of the child's events runs the child alone, even from inside a
+// handler of the parent; nothing else runs meanwhile. The parent doesn't dispatch those events a
+// second time.
 class VSelector final : public VUnknown<Interface::VSelector> {
  public:
   // A child is served by `parent`, which must outlive it.
@@ -45,8 +45,8 @@ class VSelector final : public VUnknown<Interface::VSelector> {
   // Ends a wait, or the next one. For any thread and for signal handlers: it leaves errno alone.
   void Wake();
 
-  // In a forked child, before anything else: the parent's wake-ups and queued work are not the
-  // child's. Registrations stay.
+  // Call first after fork(): drops the parent process's wake-ups and queued calls. Registered
+  // descriptors stay.
   void ResetAfterFork();
 
  private:

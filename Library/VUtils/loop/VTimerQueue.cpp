@@ -22,6 +22,23 @@ VTimerQueue::TimerEntry* VTimerQueue::CreateTimerSeconds(uint32_t seconds, ITime
   return CreateTimer(-kFileTimeSecond * seconds, sink, data);
 }
 
+VTimerQueue::TimerEntry* VTimerQueue::CreatePreciseTimer(int32_t milliseconds, ITimer* sink,
+                                                         void* data) {
+  TimerEntry* entry = CreateTimer(Now() + milliseconds * kFileTimeMillisecond, sink, data);
+  entry->precise_ = true;
+  return entry;
+}
+
+int VTimerQueue::GetPreciseWait() const {
+  int64_t first = INT64_MAX;
+  for (const VUnknownPointer<TimerEntry>& entry : entries_) {
+    if (entry->precise_ && entry->due_ != 0) first = std::min(first, entry->due_);
+  }
+  if (first == INT64_MAX || closed_) return -1;
+  const int64_t wait = (first - Now() + kFileTimeMillisecond - 1) / kFileTimeMillisecond;
+  return static_cast<int>(std::clamp<int64_t>(wait, 0, INT32_MAX));
+}
+
 void VTimerQueue::SetTimer(TimerEntry* entry, int64_t due) {
   entry->due_ = due < 0 ? Now() - due : due;
   if (entry->listed_ || due == 0) return;

@@ -24,13 +24,18 @@ class VTimerQueue final : public VUnknown<IUnknown> {
     VUnknownPointer<ITimer> sink_;
     void* data_ = nullptr;
     int64_t due_ = 0;  // 0: not armed
+    bool precise_ = false;
     bool listed_ = false;
   };
 
-  // The caller owns one reference and gives it back through CancelTimer. 0 creates an unarmed
+  // The caller owns one reference, which CancelTimer releases. A due time of 0 creates an unarmed
   // timer.
   TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
   TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
+  // For waits shorter than a tick: the loop also wakes when GetPreciseWait runs out.
+  TimerEntry* CreatePreciseTimer(int32_t milliseconds, ITimer* sink, void* data);
+  // Milliseconds until the first precise timer is due; -1 when none is armed.
+  int GetPreciseWait() const;
   void SetTimer(TimerEntry* entry, int64_t due);              // 0 cancels
   void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);  // 0 cancels
   // The sink isn't called through this entry again, not even in a sweep under way. Nulls *entry.

@@ -11,8 +11,8 @@ class IHostnameResolverSink : public IUnknown {
                           const HostnameResolution* result) = 0;
 };
 
-// Looks names up without making the event loop wait. The outcome returns to `dispatcher`, or to the
-// process's event loop when that is null. A request can't be cancelled; it keeps its sink alive.
+// Asynchronous name look-ups. The sink is called on `dispatcher`, or on the process's event loop
+// when that is null. A request can't be cancelled and holds a reference to its sink.
 class IHostnameResolver : public IUnknown {
  public:
   // Protocol 6 asks for stream addresses, 17 for datagram ones, 0 for any.

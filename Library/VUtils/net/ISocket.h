@@ -11,7 +11,7 @@ using SocketStatus = uint32_t;
 
 class ISocket;
 
-// Where the outcomes of a socket's requests arrive, each with the context of its request.
+// Receives the completions of a socket's requests, each with the context of its request.
 class ISocketSink : public IUnknown {
  public:
   static constexpr InterfaceId kInterfaceId = {1};
@@ -31,7 +31,7 @@ class IReadFromSocketSink : public ISocketSink {
                           IInternetAddress* from) = 0;
 };
 
-// A sink that hears the result of Bind (asked for with QueryInterface).
+// A sink that receives the result of Bind (asked for with QueryInterface).
 class IBindSocketSink : public IUnknown {
  public:
   static constexpr InterfaceId kInterfaceId = {3};
@@ -41,16 +41,32 @@ class IBindSocketSink : public IUnknown {
 class IListenSocketSink : public IUnknown {
  public:
   static constexpr InterfaceId kInterfaceId = {4};
-  // Takes its own references to what it keeps.
+  // The pointers are borrowed: add a reference to keep one.
   virtual void OnAccept(void* context, SocketStatus status, ISocket* socket,
                         IInternetAddress* local, IInternetAddress* peer) = 0;
 };
 
-// An asynchronous socket. Requests are queued and complete through the sink, with the context that
-// came with them; Close completes those that are left with msg::NetworkNameGone.
+// An asynchronous socket. Every implementation (plain, throttled, TLS, proxy) keeps this contract:
+//
+// - Every Read, Write, Connect and Accept completes exactly once, by a call of the sink with the
+//   request's context. Reads complete in the order of their requests, and so do writes. The socket
+//   holds a reference to the buffer until then.
+// - Read stores at most GetCapacity() bytes at GetData() and then calls SetDataLength with their
+//   count, which is 0 at the end of the stream and on failure. It ignores the length that the
+//   buffer had and never calls Append: the SSH transport's buffer starts at full length and can't
+//   grow.
+// - Write sends the first GetDataLength() bytes, all of them unless it fails, and leaves the buffer
+//   unchanged.
+// - A sink may make requests, close the socket and release it from inside a callback.
+// - Close completes pending reads, writes and accepts with msg::NetworkNameGone and a pending
+// connect
+//   with msg::OperationAborted. It drops the socket's reference to the sink, so a closed socket
+//   that the sink still holds is no reference cycle.
+// - A request made after Close fails with msg::NetworkNameGone in a later turn of the event loop.
+//   Only the sink, or an object that it owns, may make one: nothing else keeps the sink alive.
 class ISocket : public IUnknown {
  public:
-  virtual void Read(void* context, IBuffer* buffer) = 0;  // fills up to the buffer's capacity
+  virtual void Read(void* context, IBuffer* buffer) = 0;
   virtual void Write(void* context, IBuffer* buffer) = 0;
   virtual void Close() = 0;
   virtual void SetSink(ISocketSink* sink) = 0;

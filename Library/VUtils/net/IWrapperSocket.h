@@ -2,10 +2,10 @@
 
 #include "Library/VUtils/net/ISocket.h"
 
-// A socket laid over another one: it passes requests on and hears of their outcomes first.
+// A socket that wraps another one: it forwards requests to it and is its sink.
 class IWrapperSocket : public IUnknown {
  public:
-  // Puts itself between `*socket`, whose holder then holds the wrapper, and the holder's sink.
+  // Wraps `*socket`, replaces that pointer with itself, and reports to `sink`.
   virtual void Wrap(ISocket** socket, ISocketSink* sink) = 0;
 };
 

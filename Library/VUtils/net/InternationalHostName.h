@@ -11,7 +11,7 @@ bool EncodeIdnLabel(std::wstring_view label, VString& out);
 bool EncodeIdnHostName(std::wstring_view name, VString& out);
 bool DecodeIdnHostName(std::string_view name, VUnicodeString& out);
 
-// The same for names that may be anything, such as an address or one with an underscore: false for
-// what has no other form, with `out` as the locale converts it.
+// ASCII form for input that may be no host name, such as an address or a name with an underscore.
+// False when there is none; `out` is then the text in the locale's encoding.
 bool HostNameToAscii(const wchar_t* name, VString& out);
 bool HostNameFromAscii(const char* name, VUnicodeString& out);

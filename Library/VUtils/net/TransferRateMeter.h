@@ -4,23 +4,16 @@
 
 #include "Library/VUtils/system/VTime.h"
 
-// Measures one direction of a transfer against a rate.
-//
-// A window grants at most its rate times its age, but its first request in full. A pause longer
-// than four times what the next request takes begins a new window, so that idle time isn't saved
-// up.
+// Holds one direction of a transfer to a rate: a token bucket. The budget grows with time and
+// requests draw on it. An idle transfer saves up a fifth of a second at most.
 class TransferRateMeter {
  public:
   // Milliseconds to wait before asking again, or 0: the bytes are granted and counted.
   int32_t Request(uint32_t bytesPerSecond, uint64_t bytes);
-  void Count(uint64_t bytes) { counted_ += bytes; }
+  void Count(uint64_t bytes) { budget_ -= static_cast<double>(bytes); }
 
  private:
-  bool BeginsWindow(VFileTime now, uint32_t bytesPerSecond, uint64_t bytes) const;
-
-  uint32_t bytesPerSecond_ = 0;
-  VFileTime windowStart_ = 0;
+  double budget_ = 0;  // in bytes
   VFileTime lastRequest_ = 0;
-  VFileTime nextExpected_ = 0;  // a later request comes after a pause
-  uint64_t counted_ = 0;        // in the window
+  uint64_t refused_ = 0;  // the size of the last request, if it was told to wait
 };

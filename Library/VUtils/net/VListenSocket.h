@@ -34,7 +34,7 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
   }
   bool GetLocalAddress(IInternetAddress** out) { return socket_->GetLocalAddress(out) == 0; }
   bool GetSocket(ISocket** out);
-  void Close();  // the owner still hears of the posted accept
+  void Close();  // the pending accept completes with an error
 
  private:
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,

@@ -48,12 +48,15 @@ void VSelectSocket::Close() {
 }
 
 void VSelectSocket::Finish() {
-  if (!selector_) return;
+  if (std::exchange(closed_, true)) return;
   if (watched_) selector_->Unregister(descriptor_);
   watched_ = false;
-  selector_.Release();
+  closedSink_ = sink_.Get();
+  closedListenSink_ = listenSink_.Get();
 
-  if (std::exchange(connecting_, false)) ReportConnect(connectContext_, msg::OperationAborted);
+  const bool wasConnecting = connecting_ || resolving_;
+  connecting_ = resolving_ = false;
+  if (wasConnecting) ReportConnect(connectContext_, msg::OperationAborted);
   for (const Request& request : std::exchange(writes_, {})) {
     ReportWrite(request, msg::NetworkNameGone, 0);
   }
@@ -69,18 +72,27 @@ void VSelectSocket::Finish() {
   if (descriptor_ != -1) close(std::exchange(descriptor_, -1));
 }
 
+// From the loop, so that a sink which repeats its request doesn't recurse.
+void VSelectSocket::FailLater(std::function<void(ISocketSink& sink)> report) {
+  if (!closedSink_) return;
+  selector_->QueueCall([sink = VUnknownPointer<ISocketSink>::Retain(closedSink_),
+                        report = std::move(report)] { report(*sink); });
+}
+
 void VSelectSocket::SetSink(ISocketSink* sink) {
-  sink_ = sink;
+  if (closed_) closedSink_ = sink;
+  sink_ = closed_ ? nullptr : sink;
 }
 
 void VSelectSocket::SetListenSink(IListenSocketSink* sink) {
-  listenSink_ = sink;
+  if (closed_) closedListenSink_ = sink;
+  listenSink_ = closed_ ? nullptr : sink;
 }
 
 // ---- Setting up. ----
 
 SocketStatus VSelectSocket::Create(IInternetAddress* address) {
-  if (!selector_) return EBADF;
+  if (closed_) return EBADF;
   const int type = address->GetSocketType();
   // Non-blocking from birth: the flag is shared with forked processes, so that one which switched
   // it on and off again would make the others block.
@@ -126,7 +138,7 @@ bool VSelectSocket::Adopt(int descriptor) {
 
 SocketStatus VSelectSocket::Watch() {
   if (watched_) return 0;
-  if (!selector_) return EBADF;
+  if (closed_) return EBADF;
   if (!selector_->Register(descriptor_, this)) return Outcome(-1);
   watched_ = true;
   SetReadInterest(!reads_.empty() || !accepts_.empty());
@@ -153,9 +165,12 @@ void VSelectSocket::ConnectToHost(void* context, const char* host, uint16_t port
 
 void VSelectSocket::ConnectByName(void* context, const char* host, uint16_t port,
                                   IHostnameResolverSink* observer) {
+  if (closed_) return Connect(context, nullptr);
   if (const AddressPointer address = ParseNumeric(host, port)) {
     return CreateAndConnect(context, address.Get());
   }
+  resolving_ = true;
+  connectContext_ = context;
   auto* lookup = new Lookup{context, VUnknownPointer<IHostnameResolverSink>::Retain(observer)};
   GetServerHostnameResolver()->ResolveName(this, lookup, host, port, IPPROTO_TCP, selector_.Get());
 }
@@ -164,7 +179,7 @@ void VSelectSocket::OnResolved(void* context, const IReportMessageParams* status
                                const HostnameResolution* result) {
   const std::unique_ptr<Lookup> lookup(static_cast<Lookup*>(context));
   if (lookup->observer) lookup->observer->OnResolved(lookup->context, status, result);
-  if (!sink_) return;
+  if (!std::exchange(resolving_, false)) return;  // Close has completed the request
   if (status->GetMessageId() != 0) return ReportConnect(lookup->context, status->GetMessageId());
   CreateAndConnect(lookup->context, result->addresses.front().Get());
 }
@@ -176,6 +191,9 @@ void VSelectSocket::CreateAndConnect(void* context, IInternetAddress* address) {
 }
 
 void VSelectSocket::Connect(void* context, IInternetAddress* address) {
+  if (closed_) {
+    return FailLater([=](ISocketSink& sink) { sink.OnConnect(context, msg::NetworkNameGone); });
+  }
   const SocketStatus status = StartConnecting(address);
   if (status != 0) return ReportConnect(context, status);
   connecting_ = true;
@@ -209,6 +227,12 @@ void VSelectSocket::ReportConnect(void* context, SocketStatus status) {
 // ---- Accepting. ----
 
 void VSelectSocket::Accept(void* context) {
+  if (closed_) {
+    return selector_->QueueCall(
+        [=, sink = VUnknownPointer<IListenSocketSink>::Retain(closedListenSink_)] {
+          if (sink) sink->OnAccept(context, msg::NetworkNameGone, nullptr, nullptr, nullptr);
+        });
+  }
   accepts_.push_back(context);
   SetReadInterest(true);
 }
@@ -262,6 +286,11 @@ void VSelectSocket::ReadFrom(void* context, IBuffer* buffer) {
 }
 
 void VSelectSocket::AddRead(Request request) {
+  if (closed_) {
+    request.buffer->SetDataLength(0);
+    return FailLater(
+        [=](ISocketSink& sink) { Complete(sink, request, msg::NetworkNameGone, nullptr); });
+  }
   reads_.push_back(std::move(request));
   SetReadInterest(true);
 }
@@ -305,10 +334,15 @@ bool VSelectSocket::ReadNext() {
 
 void VSelectSocket::ReportRead(const Request& request, SocketStatus status,
                                IInternetAddress* from) {
-  if (!request.readFrom) {
-    if (const auto sink = sink_) sink->OnRead(request.context, status, request.buffer.Get());
-  } else if (const auto sink = QueryFor<IReadFromSocketSink>(sink_.Get())) {
-    sink->OnReadFrom(request.context, status, request.buffer.Get(), from);
+  if (const auto sink = sink_) Complete(*sink, request, status, from);
+}
+
+void VSelectSocket::Complete(ISocketSink& sink, const Request& read, SocketStatus status,
+                             IInternetAddress* from) {
+  if (!read.readFrom) {
+    sink.OnRead(read.context, status, read.buffer.Get());
+  } else if (const auto receiver = QueryFor<IReadFromSocketSink>(&sink)) {
+    receiver->OnReadFrom(read.context, status, read.buffer.Get(), from);
   }
 }
 
@@ -323,6 +357,11 @@ void VSelectSocket::WriteTo(void* context, IInternetAddress* to, IBuffer* buffer
 }
 
 void VSelectSocket::AddWrite(Request request) {
+  if (closed_) {
+    return FailLater([=](ISocketSink& sink) {
+      sink.OnWrite(request.context, msg::NetworkNameGone, request.buffer.Get(), 0);
+    });
+  }
   writes_.push_back(std::move(request));
   SetWriteInterest(true);
 }

@@ -72,23 +72,31 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   bool FinishConnecting();
 
   void Finish();
+  void FailLater(std::function<void(ISocketSink& sink)> report);
   SocketStatus Watch();
   void SetReadInterest(bool on);
   void SetWriteInterest(bool on);
 
   void ReportConnect(void* context, SocketStatus status);
   void ReportRead(const Request& request, SocketStatus status, IInternetAddress* from);
+  static void Complete(ISocketSink& sink, const Request& read, SocketStatus status,
+                       IInternetAddress* from);
   void ReportWrite(const Request& request, SocketStatus status, uint64_t bytes);
   void ReportAcceptFailure(void* context, SocketStatus status);
 
-  VUnknownPointer<VSelector> selector_;  // until Close
+  const VUnknownPointer<VSelector> selector_;
   VUnknownPointer<ISocketSink> sink_;
   VUnknownPointer<IListenSocketSink> listenSink_;
+  // Set by Close, without a reference; used only while their owner makes a request.
+  ISocketSink* closedSink_ = nullptr;
+  IListenSocketSink* closedListenSink_ = nullptr;
   int descriptor_ = -1;
+  bool closed_ = false;
   bool watched_ = false;
   bool listening_ = false;
+  bool resolving_ = false;
   bool connecting_ = false;
-  bool oobInline_ = false;  // asked for before there was a descriptor
+  bool oobInline_ = false;  // SO_OOBINLINE was set before Create
   void* connectContext_ = nullptr;
   std::deque<void*> accepts_;
   std::deque<Request> reads_;

@@ -1,5 +1,6 @@
 #include "Library/VUtils/net/VThrottleSocket.h"
 
+#include <algorithm>
 #include <utility>
 
 using BufferPointer = VUnknownPointer<IBuffer>;
@@ -8,7 +9,7 @@ VThrottleSocket::VThrottleSocket(VThrottleSocketSink* meter, ISocket* inner, VTi
                                  uint32_t rate)
     : meter_(VUnknownPointer<VThrottleSocketSink>::Retain(meter)),
       timers_(VUnknownPointer<VTimerQueue>::Retain(timers)),
-      bytesPerSecond_(rate * 1024),
+      bytesPerSecond_(std::min(rate, UINT32_MAX / 1024) * 1024),
       inner_(SocketPointer::Retain(inner)),
       writes_{meter->sent, {}},
       reads_{meter->received, {}} {}
@@ -63,7 +64,7 @@ bool VThrottleSocket::MustWait(Lane& lane) {
     lane.meter.Count(bytes);
     return false;
   }
-  lane.timer = timers_->CreateTimer(-wait * kFileTimeMillisecond, this, &lane);
+  lane.timer = timers_->CreatePreciseTimer(wait, this, &lane);
   return true;
 }
 
@@ -90,12 +91,8 @@ void VThrottleSocket::WriteTo(void* context, IInternetAddress* to, IBuffer* buff
 // ---- Outcomes on their way to the sink. ----
 
 void VThrottleSocket::OnRead(void* context, SocketStatus status, IBuffer* buffer) {
-  if (status != 0) {
-    if (const auto sink = sink_) sink->OnRead(context, status, buffer);
-    return;
-  }
   Pass(reads_, buffer->GetDataLength(), [=, this, held = BufferPointer::Retain(buffer)] {
-    if (const auto sink = sink_) sink->OnRead(context, 0, held.Get());
+    if (const auto sink = sink_) sink->OnRead(context, status, held.Get());
   });
 }
 

@@ -102,7 +102,7 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   const VUnknownPointer<VThrottleSocketSink> meter_;
   const VUnknownPointer<VTimerQueue> timers_;
   const uint32_t bytesPerSecond_;
-  SocketPointer inner_;  // kept when closed: it answers as a closed socket does
+  SocketPointer inner_;  // kept after Close, so that later requests fail there
   VUnknownPointer<ISocketSink> sink_;
   Lane writes_;
   Lane reads_;

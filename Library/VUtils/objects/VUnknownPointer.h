@@ -44,13 +44,13 @@ class VUnknownPointer {
   T& operator*() const { return *object_; }
   explicit operator bool() const { return object_ != nullptr; }
 
-  // The holder is empty before the object hears of it, so its destructor may reach back here.
+  // Clears the pointer before it releases the object, whose destructor may use this pointer again.
   void Release() { Replace(nullptr); }
 
   // Hands the reference to the caller.
   T* Detach() { return std::exchange(object_, nullptr); }
 
-  // For functions that store a counted pointer: releases what is held, then gives the place for it.
+  // For out parameters: releases the current object and returns the address of the pointer.
   T** Receive() {
     Release();
     return &object_;
@@ -73,7 +73,7 @@ VUnknownPointer<T> MakeObject(Arguments&&... arguments) {
   return VUnknownPointer<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
-// The object's face of type T, or nothing. T names itself in T::kInterfaceId.
+// QueryInterface for T::kInterfaceId; null when the object doesn't offer T.
 template <class T>
 VUnknownPointer<T> QueryFor(IUnknown* object) {
   void* face = nullptr;

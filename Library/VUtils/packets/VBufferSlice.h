@@ -6,7 +6,7 @@
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
 
-// A stretch of another buffer, which it keeps. It never grows beyond it.
+// A fixed range of another buffer, to which it holds a reference. It can't be appended to.
 class VBufferSlice final : public VUnknown<IBuffer> {
  public:
   VBufferSlice(IBuffer* whole, size_t offset, size_t length)

@@ -11,8 +11,8 @@
 #include "Library/VUtils/objects/VUnknownPointer.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// How a field tells where it ends: by a length before its bytes (in the packet's byte order), or by
-// what follows them. The length of a raw field is known to the reader.
+// How a field is delimited: by a length prefix (in the packet's byte order) or by a terminator. A
+// raw field has neither; the reader knows its length.
 enum class PacketFraming { Length32, Length16, Length8, NulTerminated, CrLfTerminated, Raw };
 
 // A protocol message, or a stream of bytes, that is built and taken apart field by field.
@@ -72,8 +72,8 @@ class VPacket : public VUnknown<IUnknown> {
   bool GetReadChunk(VUnknownPointer<IBuffer>& segment, size_t* offset, size_t* length);
 
   bool PeekUInt32At(uint32_t* value, size_t offset);  // from the start of the packet
-  // Where the pattern begins, counted from here. What may be its beginning at the very end counts
-  // too: `matched` is then less than its length.
+  // The offset of the pattern from the read position. A prefix of the pattern at the very end of
+  // the data also counts; `matched` is then less than the pattern's length.
   bool Find(std::string_view pattern, size_t* offset, size_t* matched) const;
   bool EqualsRemaining(const VPacket& other) const;  // whatever the read limits
 
@@ -109,8 +109,8 @@ class VPacket : public VUnknown<IUnknown> {
   void WriteBuffer(IBuffer* buffer, PacketFraming framing);
   void WritePacketSegments(const VPacket& source, PacketFraming framing);
 
-  // Fills in what was written as a placeholder; at the end of the content it adds to it. The write
-  // position stays.
+  // Overwrites a placeholder, or appends when it lies at the end of the content. The write position
+  // is unchanged.
   void WriteUInt32At(uint32_t value, size_t offset);
 
   size_t GetWritePosition() const { return PositionOf(write_); }
@@ -171,7 +171,7 @@ class VPacket : public VUnknown<IUnknown> {
 
   struct Segment {
     VUnknownPointer<IBuffer> buffer;
-    bool own;  // made here, so that its free room is there to be written into
+    bool own;  // allocated by this packet, which may write into its free room
   };
 
   std::vector<Segment> segments_;

@@ -40,8 +40,6 @@ bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attr
 
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
 // that is swapped for a link meanwhile leads it astray.
-static bool RemoveTreeAt(int parent, const char* name);
-
 static bool RemoveEntries(DIR* stream) {
   const int directory = dirfd(stream);
   for (;;) {
@@ -51,11 +49,11 @@ static bool RemoveEntries(DIR* stream) {
     const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
     if (Retry([&] { return unlinkat(directory, entry->d_name, 0); }) == 0) continue;
-    if (errno != EISDIR || !RemoveTreeAt(directory, entry->d_name)) return false;
+    if (errno != EISDIR || !RemoveDirectoryTreeAt(directory, entry->d_name)) return false;
   }
 }
 
-static bool RemoveTreeAt(int parent, const char* name) {
+bool RemoveDirectoryTreeAt(int parent, const char* name) {
   const int descriptor =
       Retry([&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
   if (descriptor != -1) {
@@ -78,5 +76,5 @@ bool RemoveDirectoryTree(const wchar_t* path) {
 bool RemoveDirectoryTree(const char* nativePath) {
   std::string path = nativePath;
   while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // it would follow a link
-  return RemoveTreeAt(AT_FDCWD, path.c_str());
+  return RemoveDirectoryTreeAt(AT_FDCWD, path.c_str());
 }

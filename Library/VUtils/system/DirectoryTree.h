@@ -11,3 +11,5 @@ bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attr
 // that can't be removed ends it; the rest stays.
 bool RemoveDirectoryTree(const wchar_t* path);
 bool RemoveDirectoryTree(const char* nativePath);
+// The same for a name in a directory that is open.
+bool RemoveDirectoryTreeAt(int parent, const char* name);

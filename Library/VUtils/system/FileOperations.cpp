@@ -1,9 +1,7 @@
 #include "Library/VUtils/system/FileOperations.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <climits>
@@ -79,17 +77,6 @@ bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& er
   VSetLastError(0);
   out = real;
   return true;
-}
-
-int VOpenWithoutLinks(const char* nativePath, int flags, mode_t mode) {
-  open_how how = {};
-  how.flags = static_cast<unsigned>(flags);
-  how.mode = flags & O_CREAT ? mode : 0;
-  how.resolve = RESOLVE_NO_SYMLINKS;
-  const long descriptor = syscall(SYS_openat2, AT_FDCWD, nativePath, &how, sizeof how);
-  // Old kernels, and containers that forbid the call, look at the last name alone.
-  const bool isMissing = descriptor == -1 && (errno == ENOSYS || errno == EPERM);
-  return isMissing ? open(nativePath, flags | O_NOFOLLOW, mode) : static_cast<int>(descriptor);
 }
 
 VUnicodeString VGetTempDirectory() {

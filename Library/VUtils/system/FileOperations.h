@@ -24,15 +24,12 @@ bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams
 bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error,
                   bool missingIsNoError = false);
 
-// Opens as the system does, but fails with ELOOP where any part of the path is a link: of a path
-// that was checked, nothing else is opened that took its place since.
-int VOpenWithoutLinks(const char* nativePath, int flags, mode_t mode);
-
 VUnicodeString VGetTempDirectory();
 // The longest name to give a file; a suffix such as ".tmp" still fits behind it.
 constexpr uint64_t VGetMaxFileNameLength() {
   return 251;
 }
 
-// Leaves a file to its owner alone, for host keys, the user database and the like. 0 or an errno.
+// Makes a file accessible to its owner only, for host keys, the user database and the like. 0 or an
+// errno.
 int RestrictFileAccess(const wchar_t* path);

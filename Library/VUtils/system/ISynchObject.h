@@ -9,7 +9,7 @@ class ISynchObject : public IUnknown {
   virtual int Unlock() = 0;
 };
 
-// Holds a lock for one scope; it may be given back early and taken again. A null object locks
+// Holds a lock for one scope; it may be unlocked early and locked again. A null object locks
 // nothing.
 class VSynchLock {
  public:

@@ -1,6 +1,7 @@
 #include "Library/VUtils/system/ProcessEnvironment.h"
 
 #include <pwd.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -22,7 +23,15 @@ VUnicodeString GetExecutableFolder() {
   return VSplitPath(VGetModuleFileName(), name);
 }
 
-bool VGetComputerName(VUnicodeString& out) {
+static bool GetNodeName(VUnicodeString& out) {
+  utsname system;
+  if (uname(&system) != 0) return false;
+  out = VUnicodeString(system.nodename);
+  return true;
+}
+
+bool VGetComputerName(VUnicodeString& out, ComputerName kind) {
+  if (kind == ComputerName::Node) return GetNodeName(out);
   char name[256] = {};
   if (gethostname(name, sizeof name - 1) != 0) return false;
   out = VUnicodeString(name);

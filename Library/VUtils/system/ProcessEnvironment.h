@@ -8,8 +8,9 @@
 VUnicodeString VGetModuleFileName();  // of the running program; empty without /proc
 VUnicodeString GetExecutableFolder();
 
-bool VGetComputerName(VUnicodeString& out);
-VUnicodeString VGetHostName();  // the same, empty on failure
+enum class ComputerName { Host = 1, Node = 2 };  // from gethostname(), from uname()
+bool VGetComputerName(VUnicodeString& out, ComputerName kind = ComputerName::Host);
+VUnicodeString VGetHostName();  // empty on failure
 
 VUnicodeString VGetCurrentUserName();  // secure; empty for a user without an entry
 bool VGetCurrentUserHomeDirectory(VUnicodeString& out);

@@ -2,7 +2,9 @@
 
 #include <poll.h>
 #include <termios.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cwchar>
 #include <cwctype>
@@ -32,19 +34,31 @@ FILE* GetPromptInput() {
   return terminal;
 }
 
+// The terminal whose modes a prompt has changed, or -1, and what they were.
+static std::atomic<int> changedTerminal = -1;
+static termios savedModes;
+
+// Async-signal-safe.
+static void RestoreTerminalModes() {
+  const int terminal = changedTerminal;
+  if (terminal != -1) tcsetattr(terminal, TCSANOW, &savedModes);
+}
+
 namespace {
 
-// Switches local modes of a terminal off for a while; does nothing to any other input.
+// Switches local modes of a terminal off for one scope; does nothing to any other input.
 class TerminalModesOff {
  public:
-  TerminalModesOff(FILE* input, tcflag_t modes) : descriptor_(fileno(input)) {
-    if (!modes || tcgetattr(descriptor_, &saved_) != 0) return;
-    termios changed = saved_;
+  TerminalModesOff(FILE* input, tcflag_t modes) {
+    if (!modes || tcgetattr(fileno(input), &savedModes) != 0) return;
+    changedTerminal = fileno(input);
+    termios changed = savedModes;
     changed.c_lflag &= ~modes;
-    changed_ = tcsetattr(descriptor_, TCSANOW, &changed) == 0;
+    changed_ = tcsetattr(fileno(input), TCSANOW, &changed) == 0;
   }
   ~TerminalModesOff() {
-    if (changed_) tcsetattr(descriptor_, TCSANOW, &saved_);
+    RestoreTerminalModes();
+    changedTerminal = -1;
   }
   TerminalModesOff(const TerminalModesOff&) = delete;
   TerminalModesOff& operator=(const TerminalModesOff&) = delete;
@@ -52,12 +66,17 @@ class TerminalModesOff {
   bool IsTerminal() const { return changed_; }
 
  private:
-  const int descriptor_;
-  termios saved_;
   bool changed_ = false;
 };
 
 }  // namespace
+
+void OnInterruptSignal(int) {
+  constexpr int kInterrupted = 255;
+  RestoreTerminalModes();
+  [[maybe_unused]] const ssize_t written = write(STDOUT_FILENO, "\n", 1);
+  _exit(kInterrupted);
+}
 
 static wint_t ReadChar(FILE* input) {
   for (;;) {

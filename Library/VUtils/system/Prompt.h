@@ -3,8 +3,8 @@
 #include "Library/VUtils/system/Console.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// Questions to whoever sits at the terminal, also when the standard streams lead elsewhere. They
-// fall back to stdin and stdout where the process has no terminal. For one thread at a time.
+// Prompts on the controlling terminal, even when the standard streams are redirected; on stdin and
+// stdout when the process has no terminal. Not thread-safe.
 
 // Asks on stdin and stdout from now on.
 void SetConsoleUseStdio(bool on);
@@ -25,8 +25,12 @@ bool VPromptLine(const wchar_t* prompt, VUnicodeString& answer, bool hideInput, 
 inline constexpr wchar_t kPromptEscape = 27;
 inline constexpr wchar_t kPromptInterrupt = 3;
 
-// Asks for one key until it is among the choices, whatever its case, and answers it as it stands
-// there. Also ends with Escape, to which the end of the input amounts, and with Ctrl-C.
+// Reads keys until one of the choices is typed, ignoring case, and returns it as the choices spell
+// it. Escape and Ctrl-C also end it; the end of the input counts as Escape.
 wchar_t VPromptChar(const wchar_t* prompt, const wchar_t* choices);
 wchar_t VPromptCharWithMessage(const wchar_t* message, const wchar_t* prompt,
                                const wchar_t* choices);
+
+// The handler of SIGINT and SIGQUIT for programs that prompt: restores the terminal's modes, ends
+// the line and exits with status 255, without any clean-up.
+void OnInterruptSignal(int signal);

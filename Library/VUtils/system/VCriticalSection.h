@@ -7,9 +7,8 @@
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/system/ISynchObject.h"
 
-// A lock between the threads of one process that its holder may take again. It counts by itself:
-// the system's recursive mutex knows its holder by the thread's number, which is another one after
-// fork.
+// A recursive mutex. It counts the recursion itself, because the system's recursive mutex
+// identifies its owner by thread id, which changes across fork().
 class VCriticalSection final : public VUnknown<ISynchObject> {
  public:
   VCriticalSection();

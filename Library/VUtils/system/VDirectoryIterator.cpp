@@ -1,10 +1,10 @@
 #include "Library/VUtils/system/VDirectoryIterator.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 
@@ -15,16 +15,20 @@ int VDirectoryIterator::Open(const wchar_t* path) {
   return end_ = VGetLastError();
 }
 
-static DIR* OpenWithoutLinks(const char* path) {
-  const int descriptor = VOpenWithoutLinks(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
-  return descriptor == -1 ? nullptr : fdopendir(descriptor);
+int VDirectoryIterator::Open(const char* nativePath) {
+  Close();
+  stream_.reset(Retry([&] { return opendir(nativePath); }));
+  return end_ = stream_ ? 0 : VGetLastError();
 }
 
-int VDirectoryIterator::Open(const char* nativePath, bool followsLinks) {
+int VDirectoryIterator::Adopt(int descriptor) {
+  const int error = VGetLastError();
   Close();
-  stream_.reset(
-      Retry([&] { return followsLinks ? opendir(nativePath) : OpenWithoutLinks(nativePath); }));
-  return end_ = stream_ ? 0 : VGetLastError();
+  if (descriptor == -1) return end_ = error;
+  stream_.reset(fdopendir(descriptor));
+  end_ = stream_ ? 0 : VGetLastError();
+  if (!stream_) close(descriptor);
+  return end_;
 }
 
 void VDirectoryIterator::Close() {

@@ -13,7 +13,8 @@ class VDirectoryIterator {
  public:
   // 0 or the error.
   int Open(const wchar_t* path);
-  int Open(const char* nativePath, bool followsLinks = true);  // else one in the path is ELOOP
+  int Open(const char* nativePath);
+  int Adopt(int descriptor);  // owns the result of open(2); -1 keeps the last error
   void Close();
 
   // False at the end, with the last error msg::NoMoreFiles, and when reading fails. The narrow form

@@ -57,8 +57,7 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
 
   const auto open = [&] {
     const auto mode = static_cast<mode_t>(attributes_.GetMode());
-    return noFollow_ ? VOpenWithoutLinks(path.c_str(), flags, mode)
-                     : ::open(path.c_str(), flags, mode);
+    return opener_ ? opener_(path.c_str(), flags, mode) : ::open(path.c_str(), flags, mode);
   };
   descriptor_ = Retry(open);
   const int outcome = errno;

@@ -29,8 +29,8 @@ enum class FileDisposition {
   TruncateExisting
 };
 
-// What others may do meanwhile. Nothing and Read take a lock on the whole file, which holds off
-// those who ask for a lock themselves.
+// What other processes may do while the file is open. Nothing and Read take an advisory lock on the
+// whole file.
 enum class FileShare { Nothing = 0, Read = 1, Write = 2, ReadWrite = 3 };
 
 // A file opened by access rights, disposition and share mode. Failures leave their cause in the
@@ -46,7 +46,9 @@ class VFile {
   // Settings for the next Open.
   void SetShareMode(FileShare share) { share_ = share; }
   void SetDeleteOnOpen(bool on) { deleteOnOpen_ = on; }  // only the open descriptor keeps the file
-  void SetNoFollow(bool on) { noFollow_ = on; }          // a path with links fails with ELOOP
+  // Called in place of open(2), with the same arguments.
+  using Opener = int (*)(const char* nativePath, int flags, mode_t mode);
+  void SetOpener(Opener opener) { opener_ = opener; }
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
   void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
 
@@ -58,10 +60,10 @@ class VFile {
   bool CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint32_t number,
                       VUnicodeString* path);
   bool IsOpen() const { return descriptor_ != -1 || !contents_.empty(); }
-  // False when the system couldn't keep what was written. The file is closed all the same.
+  // False when close() reports a write error. The descriptor is closed in any case.
   bool Close();
   int GetDescriptor() const { return descriptor_; }
-  // Gives the descriptor to the caller, who closes it, and takes one that Close then closes.
+  // Hand a descriptor's ownership to the caller, or take it over from the caller.
   int Detach();
   void AttachDescriptor(int descriptor) { descriptor_ = descriptor; }
 
@@ -107,7 +109,7 @@ class VFile {
   std::string nativePath_;
   FileShare share_ = FileShare::ReadWrite;
   bool deleteOnOpen_ = false;
-  bool noFollow_ = false;
+  Opener opener_ = nullptr;
   bool lockWait_ = false;
   VSecurityAttributes attributes_;
   std::vector<uint8_t> contents_;

@@ -4,8 +4,8 @@
 
 #include "Library/VUtils/system/VTime.h"
 
-// What the system knew about a path when it was asked. A failure leaves its cause in the last error
-// and a record of zeros.
+// The result of stat() for a path. After a failure it is all zeros, and the last error has the
+// cause.
 class VFileStatus {
  public:
   explicit VFileStatus(const wchar_t* path, bool noFollow = false);
@@ -29,6 +29,6 @@ class VFileStatus {
 // nanosecond, and by inode: an edit may keep the second and the size.
 bool IsSameVersion(const struct stat& one, const struct stat& other);
 
-// Whether a file is root's and grants nothing to anybody else, as one must be that decides who may
-// log in or holds secrets.
+// Whether root owns the file and neither group nor others have any permission. Required of files
+// that hold secrets or decide who may log in.
 bool IsRootOnly(const struct stat& status);

@@ -4,8 +4,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What a created file or directory gets. Creation uses the mode, under the process's umask; owner
-// and group travel along for callers that apply them.
+// Mode, owner and group of a new file or directory. Creation applies only the mode, under the
+// process's umask; callers apply owner and group.
 class VSecurityAttributes {
  public:
   static constexpr uid_t kKeepOwner = static_cast<uid_t>(-1);

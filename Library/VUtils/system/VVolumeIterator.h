@@ -5,8 +5,7 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
-// Walks through the file systems that this machine is set up to mount, without those that hold no
-// files of their own.
+// Iterates over the file systems in the mount configuration, without pseudo file systems.
 class VVolumeIterator {
  public:
   // What a peer is told about a volume, in this order.

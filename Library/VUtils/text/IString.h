@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Text of either width, passed across interfaces whose two sides hold different ones.
+// A string as an interface, for callers and callees that use different character widths.
 class IString {
  public:
   virtual ~IString() = default;

@@ -50,8 +50,8 @@ class VBasicString {
   VBasicString& operator=(const C* text);
   VBasicString& operator=(const OtherChar* text);
 
-  // Room. GetBuffer gives n characters to write into, SetLength then says how many count. Unshare
-  // gives those that are there.
+  // Direct access. GetBuffer returns room for n characters, and SetLength sets how many were
+  // written. Unshare returns the present characters for writing.
   C* GetBuffer(size_t n);
   C* Unshare() { return GetBuffer(length()); }
   void SetLength(size_t n);

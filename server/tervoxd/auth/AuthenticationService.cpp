@@ -8,7 +8,7 @@
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
-#include "ssh/transport/UserauthMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 
 // The client's requests. AuthenticationServiceVerdicts.cpp has what becomes of them.
 
@@ -42,13 +42,13 @@ void AuthenticationService::SendBanner() {
   banner->PutUTF8String(text.c_str());
   banner->PutString("en");
   pump_.SendPacket(banner);
-  pump_.Trace(1, L"SENT : SSH_MSG_USERAUTH_BANNER");
+  pump_.Trace(SSH2::kLevelEvents, L"SENT : SSH_MSG_USERAUTH_BANNER");
 }
 
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return HasFailedTooOften() || Dispatch(packet);
 } catch (...) {  // whatever a message makes fail, the client isn't logged in by it
-  DropMethod();
+  AbandonMethod();
   pump_.OnInvalidPacket(packet);
   return true;
 }
@@ -56,7 +56,7 @@ bool AuthenticationService::OnPacket(SSHPacket& packet) try {
 bool AuthenticationService::Dispatch(SSHPacket& packet) {
   static constexpr uint8_t kFirstOfMethods = 54, kLastOfMethods = 79;
   const auto refuse = [this](const std::string& name) {
-    DropMethod();
+    AbandonMethod();
     pump_.Disconnect(DisconnectReason::ProtocolError,
                      VReportMessageParams(msg::PacketNotForServers).With(name));
     return true;
@@ -79,7 +79,7 @@ bool AuthenticationService::Dispatch(SSHPacket& packet) {
 }
 
 void AuthenticationService::OnRequest(SSHPacket& request) {
-  DropMethod();
+  if (AbandonMethod()) return DisconnectAfterFailures();
   const SSH2::SSHPacketNoThrowScope noThrow(request);
   VUnicodeString userName;
   VString service, methodName;

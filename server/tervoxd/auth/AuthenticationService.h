@@ -21,7 +21,7 @@ class AuthenticationService final : public SSH2::Service,
   void Start() override;
   bool OnPacket(SSH2::SSHPacket& packet) override;
   bool IsIdle() override { return true; }
-  void OnTransportClosed(const IReportMessageParams&) override { DropMethod(); }
+  void OnTransportClosed(const IReportMessageParams&) override { AbandonMethod(); }
 
   // IAuthenticationService
   IClientSession& GetClientSession() const override { return *session_; }
@@ -51,8 +51,10 @@ class AuthenticationService final : public SSH2::Service,
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void Refuse(bool countFailure);
+  bool AbandonMethod();  // these two: true when the client may try no more
+  bool CountFailure();
   bool HasFailedTooOften() const;
-  void EndAfterFailures();
+  void DisconnectAfterFailures();
   void SendFailure(bool partialSuccess);
 
   SSH2::IPacketPump& pump_;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "server/session/SessionMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticationService.h"
 #include "server/tervoxd/auth/AuthenticatorBase.h"
@@ -7,7 +8,7 @@
 #include "server/tervoxd/auth/AutosavedKeys.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/SshMessages.h"
-#include "ssh/transport/UserauthMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 
 using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
@@ -125,13 +126,27 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
 // ---- It isn't. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
-  if (countFailure) {
-    ++failures_;
-    const bool isBanned = session_->OnAuthenticationFailure();
-    session_->FireAuthenticationFailedTriggers(/*maximumReached=*/false);
-    if (isBanned || HasFailedTooOften()) return EndAfterFailures();
-  }
+  if (countFailure && CountFailure()) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
+}
+
+// The client no longer waits for this method's verdict, and is sent none.
+bool AuthenticationService::AbandonMethod() {
+  const AuthenticatorPointer method = method_;
+  DropMethod();
+  if (!method || !method->HasTakenGuess()) return false;
+  session_->GetUser()->LogAuthenticationRejected(*session_, method->GetMethodName());
+  return CountFailure();
+}
+
+bool AuthenticationService::CountFailure() {
+  ++failures_;
+  const bool isBanned = session_->OnAuthenticationFailure();
+  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/false);
+  if (!isBanned && !HasFailedTooOften()) return false;
+  LogMessage(msg::LoginFailed, session_->GetUser()->GetDisplayName());
+  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/true);
+  return true;
 }
 
 bool AuthenticationService::HasFailedTooOften() const {
@@ -139,10 +154,8 @@ bool AuthenticationService::HasFailedTooOften() const {
   return limit != 0 && failures_ >= limit;
 }
 
-void AuthenticationService::EndAfterFailures() {
+void AuthenticationService::DisconnectAfterFailures() {
   const UserPointer user = session_->GetUser();
-  LogMessage(msg::LoginFailed, user->GetDisplayName());
-  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/true);
   pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
                    VReportMessageParams(msg::TooManyRetries).With(user->GetUserName()));
   user->AuditAuthenticationEvent(*session_);

@@ -9,7 +9,7 @@
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/SecretText.h"
 #include "server/users/PamSession.h"
-#include "ssh/transport/UserauthMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 
 using SSH2::SSHPacket;
 using SSH2::SSHPacketPointer;
@@ -145,6 +145,7 @@ bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
     if (message.GetReadPosition() == start) return refuse(msg::PamAnswersNotReadable);
     if (answer.length() > kLongestAnswer) return refuse(msg::PamAnswerTooLong);
   }
+  hasTakenGuess_ |= count > 0;
   if (!areExact) {
     Fail();  // as a wrong answer would
     return true;

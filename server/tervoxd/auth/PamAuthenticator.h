@@ -24,6 +24,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& message) override;
   void Cancel() override;
+  bool HasTakenGuess() const override { return hasTakenGuess_; }
   const char* GetMethodName() const override { return "keyboard-interactive"; }
 
  private:
@@ -40,6 +41,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Finish(int result);
 
   bool isCancelled_ = false;
+  bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // as many answers as the client owes
   std::thread thread_;
 

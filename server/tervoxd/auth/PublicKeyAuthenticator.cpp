@@ -8,8 +8,8 @@
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 #include "ssh/transport/KexNegotiation.h"
-#include "ssh/transport/UserauthMessages.h"
 
 using SSH2::MakePrintable;
 using SSH2::PublicKey;

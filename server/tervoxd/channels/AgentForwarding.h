@@ -8,7 +8,7 @@
 // a folder that nobody but the user can enter.
 class AgentForwarding {
  public:
-  // Null when it can't be had, which is logged.
+  // Null on failure, which is logged.
   static std::unique_ptr<AgentForwarding> Start(IClientSession& session, SSH2::IPacketPump& pump);
   ~AgentForwarding();
   AgentForwarding(const AgentForwarding&) = delete;

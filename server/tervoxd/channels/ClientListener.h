@@ -8,14 +8,14 @@ namespace Interface {
 class ClientListener : public IListenSocketSink, public SSH2::ITcpChannelSink {};
 }  // namespace Interface
 
-// Sockets behind which a user's programs find something of the client's. Each connection to them
-// becomes a channel.
+// Listening sockets that lead a user's programs to the client's X display or agent. Each accepted
+// connection opens a channel.
 class ClientListener final : public VUnknown<Interface::ClientListener> {
  public:
   using Offer = std::function<void(SSH2::TcpChannel& channel, ISocket& socket,
                                    const IInternetAddress& program)>;
 
-  // `offer` opens the channel with what its type wants to know.
+  // `offer` sends the channel's open request, with the fields of its type.
   ClientListener(IClientSession& session, SSH2::IPacketPump& pump, Offer offer)
       : session_(SessionPointer::Retain(&session)), pump_(pump), offer_(std::move(offer)) {}
 

@@ -6,7 +6,7 @@
 
 #include "server/interfaces/IClientSession.h"
 
-// Who works on a terminal, as the system tells it (utmp, wtmp) while this lives.
+// A terminal's entry in utmp and wtmp: logged in on construction, logged out on destruction.
 class LoginRecord {
  public:
   LoginRecord(IClientSession& session, const VString& terminal, pid_t process);

@@ -8,18 +8,21 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/system/Retry.h"
+#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/ChannelMessages.h"
+#include "server/tervoxd/channels/InputWindow.h"
 
-static constexpr uint32_t kMostWaiting = 16 << 20;  // enough to keep long and fast lines full
 static constexpr size_t kMostUnsent = 256 * 1024;
 static constexpr size_t kReadSize = 64 * 1024;  // more than a terminal holds
 static constexpr int kPipeSize = 1 << 20;  // so that program and session seldom wait for each other
 
-ProgramRelay::ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel,
-                           const ProcessPipes& streams, uint32_t window)
-    : pump_(pump),
+ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
+                           SSH2::IChannel& channel, const ProcessPipes& streams)
+    : session_(SessionPointer::Retain(&session)),
+      pump_(pump),
       channel_(VUnknownPointer<SSH2::IChannel>::Retain(&channel)),
       streams_(streams),
-      window_(std::min(window, kMostWaiting)) {
+      window_(GetInputWindow(*session.GetConfig())) {
   for (const int stream : {streams_.input, streams_.output, streams_.error}) {
     if (stream == -1) continue;
     GetSelector()->Register(stream, this);
@@ -38,11 +41,17 @@ void ProgramRelay::CloseStream(int stream) {
   }
 }
 
+void ProgramRelay::LogFailure(const wchar_t* operation) const {
+  const ErrorText cause{errno};
+  LogForSession(*session_, topic::kConnection, msg::ProgramStreamFailed, operation, cause);
+}
+
 // ---- Input. ----
 
 void ProgramRelay::TakeInput(Bytes data) {
   size_t gone = data.size();  // when nobody reads it
-  if (streams_.input != -1) gone = waiting_.empty() ? Write(data) : 0;
+  if (streams_.input != -1)
+    gone = waiting_.empty() ? Write(data, L"SessionChannelUnix::OnChannelReceive") : 0;
   Acknowledge(gone);
   if (gone == data.size()) return;
   waiting_.insert(waiting_.end(), data.begin() + static_cast<ptrdiff_t>(gone), data.end());
@@ -50,17 +59,18 @@ void ProgramRelay::TakeInput(Bytes data) {
 }
 
 // How much is dealt with: written, or dropped since the program reads no more.
-size_t ProgramRelay::Write(Bytes data) {
+size_t ProgramRelay::Write(Bytes data, const wchar_t* operation) {
   const ssize_t count =
       RetryInterrupted([&] { return write(streams_.input, data.data(), data.size()); });
   if (count >= 0) return static_cast<size_t>(count);
   if (errno == EAGAIN) return 0;
+  LogFailure(operation);
   if (!HasTerminal()) CloseStream(streams_.input);
   return data.size();
 }
 
 void ProgramRelay::OnCanWrite(int stream) {
-  const size_t gone = Write(Bytes(waiting_).subspan(written_));
+  const size_t gone = Write(Bytes(waiting_).subspan(written_), L"SessionChannelUnix::OnCanWrite");
   Acknowledge(gone);
   written_ += gone;
   if (written_ < waiting_.size() / 2) return;
@@ -111,6 +121,7 @@ void ProgramRelay::OnCanRead(int stream) {
     return Send(type, {buffer, static_cast<size_t>(count)});
   }
   if (count == -1 && errno == EAGAIN) return;
+  if (count == -1 && errno != EIO) LogFailure(L"SessionChannelUnix::OnCanRead");
   // Somebody has hung the terminal up, as «login» does before it opens it again.
   if (HasTerminal()) return GetSelector()->SetReadInterest(stream, false);
   CloseStream(stream);

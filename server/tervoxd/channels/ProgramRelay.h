@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
+#include "server/interfaces/IClientSession.h"
 #include "server/users/ProcessPipes.h"
 #include "ssh/connection/IChannel.h"
 #include "ssh/transport/IPacketPump.h"
@@ -14,22 +15,22 @@ class ProgramRelay : public ISelectable, public SSH2::IPacketSender {};
 }  // namespace Interface
 
 // Carries what the client sends to a program's input, and the program's output to the client, as
-// fast as each side takes it. Neither end can make the session wait or fill its memory: the client
-// may send on only when the program reads, and the program's output stays where it is while the
-// client, or the line to him, has enough.
+// fast as each side takes it. Neither end can block the session or fill its memory: the window is
+// given back only as the program reads, and its output is not read while the client's window or the
+// transport's queue is full.
 class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
  public:
   using Bytes = SSH2::SSHPacket::Bytes;
 
-  // The streams are the relay's from here. A terminal is both input and output. `window` is what
-  // the client may send ahead.
-  ProgramRelay(SSH2::IPacketPump& pump, SSH2::IChannel& channel, const ProcessPipes& streams,
-               uint32_t window);
+  // Takes ownership of the descriptors and opens the channel's window. A terminal is both input
+  // and output.
+  ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannel& channel,
+               const ProcessPipes& streams);
 
   void TakeInput(Bytes data);
   void EndInput();  // after what is still to be written; a terminal stays open
   void OnWindowAdjust();
-  // Of ours: before anything that the program writes from here.
+  // Sends the server's own text, ahead of any further output of the program.
   void SendText(Bytes text);
 
   // The program has ended. `onFinished` is called once all of its output is sent, perhaps at once.
@@ -44,8 +45,9 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   bool HasTerminal() const { return streams_.input != -1 && streams_.input == streams_.output; }
   void CloseStream(int stream);
+  void LogFailure(const wchar_t* operation) const;  // with errno
 
-  size_t Write(Bytes data);
+  size_t Write(Bytes data, const wchar_t* operation);
   void Acknowledge(size_t size);
 
   size_t GetReadSize() const;
@@ -55,6 +57,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   void EmptyTerminal();
   void FinishIfDone();
 
+  const SessionPointer session_;
   SSH2::IPacketPump& pump_;
   VUnknownPointer<SSH2::IChannel> channel_;  // null once it is over
   ProcessPipes streams_;
@@ -63,11 +66,11 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   const uint32_t window_;
   uint32_t consumed_ = 0;         // and not acknowledged
   std::vector<uint8_t> waiting_;  // for the program to read
-  size_t written_ = 0;            // of that
+  size_t written_ = 0;            // of waiting_
   bool hasEof_ = false;
 
   // Output.
-  size_t unsent_ = 0;          // what the transport has, but has yet to write
-  std::vector<uint8_t> kept_;  // for the client to take, before any other
+  size_t unsent_ = 0;          // bytes in the transport's queue
+  std::vector<uint8_t> kept_;  // waits for the window; sent before other output
   std::function<void()> onFinished_;
 };

@@ -2,7 +2,7 @@
 
 #include "ssh/connection/IChannel.h"
 
-// The one answer to a channel's request. It is a failure unless somebody says otherwise.
+// Sends exactly one reply to a channel request: a failure, unless the handler has chosen otherwise.
 class RequestReply {
  public:
   RequestReply(SSH2::IChannelProcessor& channel, bool isWanted)

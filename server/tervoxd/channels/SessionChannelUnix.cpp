@@ -6,6 +6,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "Library/VUtils/text/Wildcard.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
+#include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/users/PamSession.h"
 #include "ssh/keys/PublicKey.h"
@@ -109,7 +110,8 @@ void SessionChannelUnix::OnRequest(const char* name, bool wantReply, SSHPacket& 
   const auto* const request =
       std::ranges::find_if(kRequests, [&](const Request& known) { return known.name == wanted; });
   if (request == std::end(kRequests)) {
-    if (session_->GetConfig()->LogTopicDebugLevel > 2) {
+    constexpr int32_t kLevelOfUnknownRequests = 3;
+    if (session_->GetConfig()->LogTopicDebugLevel >= kLevelOfUnknownRequests) {
       Log(topic::kDebug, msg::RequestNotSupported, name);
     }
     return;
@@ -278,7 +280,7 @@ void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply
     subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted());
     if (subsystem_) {
       reply.LeaveToOthers();
-      return channel_->AdjustWindow(session_->GetConfig()->SessionChannelWindowSize);
+      return channel_->AdjustWindow(GetInputWindow(*session_->GetConfig()));
     }
   }
   Log(topic::kConnection, msg::SubsystemNotStarted, name);

@@ -12,7 +12,7 @@
 #include "server/tervoxd/channels/X11Forwarding.h"
 #include "ssh/connection/IChannelSink.h"
 
-// What a client opens as a «session» channel.
+// The factory of the channel type «session».
 VUnknownPointer<IUnknown> CreateSessionChannel(SSH2::ITransportSink* session,
                                                SSH2::IPacketPump& pump,
                                                SSH2::IChannelProcessor& channel);
@@ -21,9 +21,9 @@ namespace Interface {
 class SessionChannelUnix : public SSH2::IChannelSink, public IChildNotify {};
 }  // namespace Interface
 
-// Runs one thing for the client: his shell, a command in it, or something that the daemon itself
-// serves (SubsystemRegistry.h), which then takes the channel over. What he requests before, such as
-// a terminal, is for that. The channel ends with the program.
+// A session channel runs one of: the user's shell, a command in that shell, or a built-in subsystem
+// (SubsystemRegistry.h), which then takes the channel over. Earlier requests, such as for a
+// terminal, prepare it. The channel closes when the program exits.
 class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> {
  public:
   SessionChannelUnix(IClientSession& session, SSH2::IPacketPump& pump,
@@ -69,10 +69,11 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   std::optional<VString> GetKeyAttribute(const wchar_t* name) const;
   void DenyByKey(const VString& what, bool tellsUser, RequestReply& reply);
 
-  // Of the user's shell: the command, or an interactive login without one.
+  // Starts the user's shell: with the command, or interactive when that is null.
   bool RunShell(const VString* command, bool isLogin, uint32_t right, RequestReply& reply);
   bool StartProgram(const VString& path, const std::vector<VString>& arguments,
                     RequestReply& reply);
+  bool LogStartFailure(uint32_t step, int error, const VString& path, VUnicodeString& notice) const;
   void GreetUser();
   void SendToStderr(const wchar_t* text);
   void OnChildExit(pid_t pid, int status) override;
@@ -93,7 +94,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   std::unique_ptr<X11Forwarding> x11_;
   std::unique_ptr<AgentForwarding> agent_;
 
-  pid_t program_ = 0;  // also after its end
+  pid_t program_ = 0;  // stays set after it has exited
   VUnknownPointer<ProgramRelay> relay_;
   std::optional<LoginRecord> login_;
   VUnknownPointer<IUnknown> subsystem_;

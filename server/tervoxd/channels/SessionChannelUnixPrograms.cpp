@@ -11,7 +11,8 @@
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 #include "server/users/PamSession.h"
-#include "ssh/connection/ConnectionMessages.h"
+#include "server/users/UserMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 
 using SSH2::SSHPacket;
 
@@ -24,7 +25,7 @@ static SSHPacket::Bytes AsBytes(const VString& text) {
 bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t right,
                                   RequestReply& reply) {
   IUser& user = *session_->GetUser();
-  if (!user.CheckAccess(GetServerConfig()->AccessControl, right)) {
+  if (!session_->HasRight(right)) {
     VReportMessageParams refusal(right == access_type::kRemoteExecution ? msg::ExecutionDisabled
                                                                         : msg::ShellAccessDisabled);
     session_->InsertSessionId(refusal);
@@ -47,8 +48,8 @@ bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t
 bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VString>& arguments,
                                       RequestReply& reply) {
   IUser& user = *session_->GetUser();
-  const auto fail = [&](uint32_t message, const auto& cause) {
-    Log(topic::kConnection, message, cause);
+  const auto fail = [&](uint32_t message, const auto&... cause) {
+    Log(topic::kConnection, message, cause...);
     reply.Fail();
     CloseChannel();
     return false;
@@ -59,21 +60,59 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   }
   if (x11_) x11_->SaveCookie(environment_);
   ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
+  VUnicodeString notice;
+  streams.onReport = [&](uint32_t step, int error) {
+    return LogStartFailure(step, error, path, notice);
+  };
   user.StartProcess(streams, path, arguments, environment_);
-  if (streams.process == -1) return fail(msg::ProgramNotForked, ErrorText());
+  if (streams.process == -1) {
+    const int error = VGetLastError();
+    const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork never fails so
+    return hasNoPipes ? fail(msg::ProgramStreamFailed, L"SessionChannelUnix::CreatePipes",
+                             ErrorText{error})
+                      : fail(msg::ProgramNotForked, ErrorText{error});
+  }
+  streams.onReport = {};
   // A program that couldn't begin has an exit status to tell, too.
   program_ = streams.process;
   GetServer()->RegisterChild(program_, this);
   Log(topic::kDebug, msg::ProgramStarted, std::to_string(program_));
   reply.Succeed();
-  if (!streams.notice.IsEmpty()) SendToStderr(streams.notice.c_str());
+  if (!notice.IsEmpty()) SendToStderr(notice.c_str());
   if (terminal_) {
     login_.emplace(*session_, terminal_->GetName(), program_);
     streams = terminal_->TakeStreams();
   }
-  relay_ = MakeObject<ProgramRelay>(pump_, *channel_, streams,
-                                    session_->GetConfig()->SessionChannelWindowSize);
+  relay_ = MakeObject<ProgramRelay>(*session_, pump_, *channel_, streams);
   return true;
+}
+
+// Logs a failed step of the child in the channel's own messages; false for a step that has none.
+// `notice` gets what the user is to read on his standard error.
+bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString& path,
+                                         VUnicodeString& notice) const {
+  const VUnicodeString home = session_->GetUser()->GetHomeDirectory(/*create=*/false);
+  const auto log = [&](uint32_t id, const auto&... subject) {
+    VReportMessageParams message(id);
+    session_->InsertSessionId(message);
+    (AddInsert(message, subject), ...);
+    AddInsert(message, ErrorText{error});
+    LogForSession(*session_, topic::kConnection, message);
+    if (step == msg::HomeNotEntered) notice = message.GetText();
+    return true;
+  };
+  switch (step) {
+    case msg::NoNewLogonSession:
+      return log(msg::ProgramWithoutLogonSession);
+    case msg::RootNotChanged:
+      return log(msg::ProgramNotConfined, home);
+    case msg::HomeNotEntered:
+      return log(msg::ProgramNotInHome, home);
+    case msg::ProgramNotStarted:
+      return log(msg::ProgramNotExecuted, path);
+    default:
+      return false;
+  }
 }
 
 // ---- What the user is told. ----

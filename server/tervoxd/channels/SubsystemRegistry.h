@@ -5,8 +5,8 @@
 #include "ssh/connection/IChannel.h"
 #include "ssh/transport/IPacketPump.h"
 
-// What the daemon itself serves in a session channel. A factory takes the channel over and answers
-// the client's request; null refuses.
+// The built-in subsystems and commands of session channels. A factory takes the channel over and
+// replies to the client's request; it returns null to refuse.
 using SubsystemFactory = std::function<VUnknownPointer<IUnknown>(
     SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel, bool wantReply)>;
 using ExecCommandFactory = std::function<VUnknownPointer<IUnknown>(

@@ -4,9 +4,8 @@
 #include "ssh/connection/IChannel.h"
 #include "ssh/connection/IChannelSink.h"
 
-// The sink of what the daemon itself serves in a session channel, and takes the channel over for.
-// Whoever had the channel still hears of other requests and of the end. Face is IChannelSink or
-// what derives from it.
+// The base of a built-in subsystem that replaces a session channel's sink. Channel requests and the
+// close are forwarded to the previous sink. Face is IChannelSink or derives from it.
 template <class Face>
 class SubsystemSink : public VUnknown<Face> {
  protected:

@@ -8,11 +8,11 @@
 #include "server/users/ProcessPipes.h"
 #include "ssh/packet/SSHPacket.h"
 
-// A pseudo-terminal of the user's. When it and the streams taken from it are gone, whoever still
-// works on it is hung up.
+// A pseudo-terminal of the user's. Once it and the descriptors taken from it are closed, the
+// processes that still use it get SIGHUP.
 class Terminal {
  public:
-  // As the client wants it, with his terminal modes. Null with the reason in `error`.
+  // With the client's window size and terminal modes. Null with the reason in `error`.
   static std::unique_ptr<Terminal> Open(const IUser& user, const winsize& size,
                                         SSH2::SSHPacket::Bytes modes, VReportMessageParams& error);
   ~Terminal();
@@ -24,7 +24,7 @@ class Terminal {
   bool SetSize(const winsize& size) { return ioctl(master_, TIOCSWINSZ, &size) == 0; }
 
   ProcessPipes GetProgramStreams() const { return {slave_, slave_, slave_}; }
-  // Our side of them, to be closed by the caller.
+  // The master side; the caller closes it.
   ProcessPipes TakeStreams();
 
  private:
@@ -32,7 +32,7 @@ class Terminal {
   uint32_t Prepare(const IUser& user, const winsize& size, SSH2::SSHPacket::Bytes modes);
 
   int master_ = -1;
-  int streams_ = -1;  // the same again
+  int streams_ = -1;  // a duplicate of the master
   // Stays open: programs may leave the terminal and come back to it, to ask for a password.
   int slave_ = -1;
   VString name_;

@@ -4,6 +4,5 @@
 
 #include "ssh/packet/SSHPacket.h"
 
-// Sets what a client wants of its terminal (RFC 4254, section 8), as far as there is such a thing
-// here.
+// Applies a client's encoded terminal modes (RFC 4254, section 8); those Linux lacks are skipped.
 void ApplyTerminalModes(SSH2::SSHPacket::Bytes modes, termios& attributes);

@@ -10,11 +10,11 @@ class X11Forwarding {
   // What the client asks for.
   struct Request {
     bool isForOneConnection;
-    VString protocol, cookie;  // by which the client knows the programs
+    VString protocol, cookie;  // authenticate X clients to the client's display
     uint32_t screen;
   };
 
-  // Null when it can't be had, which is logged.
+  // Null on failure, which is logged.
   static std::unique_ptr<X11Forwarding> Start(IClientSession& session, SSH2::IPacketPump& pump,
                                               const Request& request);
   ~X11Forwarding() { listener_->Close(); }
@@ -23,7 +23,7 @@ class X11Forwarding {
 
   // For the variable DISPLAY.
   const VString& GetDisplay() const { return display_; }
-  // Puts the cookie where the user's programs look for it. Before they start.
+  // Runs xauth to store the cookie. Call it before the user's program starts.
   void SaveCookie(const EnvironmentTable& environment) const;
 
  private:

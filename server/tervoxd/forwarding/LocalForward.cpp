@@ -24,8 +24,7 @@ VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2
 
 void LocalForward::OnConnectRequest(SSH2::TcpChannel& channel) {
   channel_ = &channel;
-  const IUser& user = *session_->GetUser();
-  if (!user.CheckAccess(GetServerConfig()->AccessControl, access_type::kPortForwarding)) {
+  if (!session_->HasRight(access_type::kPortForwarding)) {
     VReportMessageParams refusal(msg::PortForwardDenied);
     session_->InsertSessionId(refusal);
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kWarning, refusal);

@@ -37,6 +37,8 @@ bool RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener =
       MakeObject<VListenSocket>(this, &address, GetServer()->GetSocketFactory(), GetTimerQueue());
+  // For an empty host "0.0.0.0" has a listener of its own.
+  listener->SetServesIPv4Too(!host_.IsEmpty());
   AddressPointer local;
   if (listener->Listen(kBacklog) && listener->GetLocalAddress(local.Receive())) {
     port_ = local->GetPort();

@@ -8,7 +8,7 @@
 #include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/RemoteForward.h"
-#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/RemoteIdentification.h"
 
 using SSH2::SSHPacket;
@@ -66,7 +66,7 @@ static std::vector<AddressPointer> GetListenAddresses(const VString& host) {
 
 VUnknownPointer<RemoteForward> RemoteForwards::Listen(SSHPacket& request, Place& place) {
   IUser& user = *session_.GetUser();
-  if (!user.CheckAccess(GetServerConfig()->AccessControl, access_type::kRemotePortForwarding)) {
+  if (!session_.HasRight(access_type::kRemotePortForwarding)) {
     LogForSession(session_, topic::kForward, msg::RemoteForwardDenied);
     return {};
   }

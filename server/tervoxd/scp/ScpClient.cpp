@@ -4,7 +4,7 @@
 #include "server/interfaces/LogTopics.h"
 #include "server/tervoxd/channels/ChannelLog.h"
 #include "server/vfs/SystemPath.h"
-#include "ssh/connection/ConnectionMessages.h"
+#include "ssh/packet/ConnectionMessages.h"
 
 ScpClient::ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPacketSender& sender)
     : session_(session),
@@ -13,9 +13,8 @@ ScpClient::ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPa
 
 // ---- Input. ----
 
-void ScpClient::OpenWindow(uint32_t size) {
-  window_ = size;
-  channel_->AdjustWindow(size);
+void ScpClient::WidenWindow(uint32_t size) {
+  if (size > window_) channel_->AdjustWindow(size - std::exchange(window_, size));
 }
 
 void ScpClient::Acknowledge(size_t size) {
@@ -57,7 +56,7 @@ SSH2::SSHPacketPointer ScpClient::CreateDataPacket(uint32_t* length) {
 // ---- How it goes. ----
 
 void ScpClient::Fail(const VReportMessageParams& message) {
-  Report(kFatal, message);
+  Report(kScpFatal, message);
   End();
 }
 

@@ -6,23 +6,26 @@
 #include "server/vfs/Status.h"
 #include "ssh/connection/IChannel.h"
 
-// The client of a transfer: what he is told, in its order, and how it ends for him.
+// The status byte that answers a record. A line of text follows the last two.
+enum ScpStatus : char { kScpOk = 0, kScpWarning = 1, kScpFatal = 2 };
+
+// The channel of a transfer: ordered output, error lines and the exit status.
 class ScpClient {
  public:
-  // `sender` hears of every packet with a file's data that has gone out.
+  // `sender` is notified when the transport has written a packet of file data.
   ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPacketSender& sender);
 
   // ---- Input. ----
-  void OpenWindow(uint32_t size);  // so much he may send ahead
-  void Acknowledge(size_t size);   // of that, this is dealt with
+  void WidenWindow(uint32_t size);  // to this size in all
+  void Acknowledge(size_t size);    // gives consumed bytes back to the window
 
   // ---- Output. ----
-  // What he doesn't take yet waits for OnWindowAdjust.
+  // What exceeds the client's window is queued until OnWindowAdjust.
   void Send(std::string_view text);
   void SendOk() { Send({"", 1}); }
-  // Whether he and the line take more; there is no other bound to what may wait.
+  // Nothing waits for the window, and the transport's queue is short. Check it before sending more.
   bool HasRoom() const { return waiting_.empty() && unsent_ < kMostUnsent; }
-  // Files' data, as IChannel has it. Null also when there is no room.
+  // IChannel::CreateDataPacket for file data; null also without HasRoom.
   SSH2::SSHPacketPointer CreateDataPacket(uint32_t* length);
   void SendPacket(const SSH2::SSHPacketPointer& packet) { channel_->SendPacket(packet); }
 
@@ -33,7 +36,7 @@ class ScpClient {
   // Both go to the log, too, and make the exit status a failure. Nothing follows a fatal one.
   template <class... Inserts>
   void Warn(uint32_t message, const Inserts&... inserts) {
-    Report(kWarning, MakeMessage(message, inserts...));
+    Report(kScpWarning, MakeMessage(message, inserts...));
   }
   template <class... Inserts>
   void Fail(uint32_t message, const Inserts&... inserts) {
@@ -44,12 +47,11 @@ class ScpClient {
 
   // Gives the exit status and closes, once all is sent.
   void End();
-  void OnClose();  // he is gone
+  void OnClose();  // the channel has closed
   bool IsEnding() const { return isEnding_; }
 
  private:
   static constexpr size_t kMostUnsent = 256 * 1024;
-  static constexpr char kWarning = 1, kFatal = 2;
 
   template <class... Inserts>
   VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) const {
@@ -71,7 +73,7 @@ class ScpClient {
   uint32_t window_ = 0;
   size_t consumed_ = 0;  // and not acknowledged
   std::string waiting_;
-  size_t unsent_ = 0;  // what the transport has, but has yet to write
+  size_t unsent_ = 0;  // bytes in the transport's queue
 
   bool hasFailed_ = false;
   bool isEnding_ = false;

@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What a client's program asks of this end: «scp -r -p -t folder».
+// The command that a client's scp sends: «scp -r -p -t folder», or joined, «scp -rpt folder».
 struct ScpCommandLine {
   bool isUpload = false;        // -t, or -f for a download
   bool isRecursive = false;     // -r: directories are sent
@@ -13,6 +13,6 @@ struct ScpCommandLine {
   bool needsDirectory = false;  // -d: the target of an upload must be one
   std::vector<VString> paths;   // in UTF-8; an upload has one, its target
 
-  // Nothing for one that can't be served.
+  // Empty for an invalid one.
   static std::optional<ScpCommandLine> Parse(const VUnicodeString& text);
 };

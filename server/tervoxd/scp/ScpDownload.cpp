@@ -28,7 +28,13 @@ void ScpDownload::Receive(Bytes data, SSH2::SSHPacket&) {
   Continue();
 }
 
-// Those who hear that packets have gone out come here also while one is being sent.
+// The answers that came before it still count.
+void ScpDownload::OnEof() {
+  hasEof_ = true;
+  Continue();
+}
+
+// OnPacketSent calls this too, also from within a send.
 void ScpDownload::Continue() {
   if (std::exchange(isMakingSteps_, true)) return;
   while (!client_.IsEnding() && MakeStep()) {
@@ -46,14 +52,17 @@ bool ScpDownload::MakeStep() {
 }
 
 bool ScpDownload::TakeKeptAnswer() {
-  if (answers_.empty()) return false;
+  if (answers_.empty()) {
+    if (hasEof_) EndWithoutAnswer();
+    return false;
+  }
   const auto* const bytes = reinterpret_cast<const uint8_t*>(answers_.data());
   Bytes data(bytes, answers_.size());
   const Answer answer = TakeAnswer(data, item_ ? item_->path : VString());
   const size_t size = answers_.size() - data.size();
   answers_.erase(0, size);
   client_.Acknowledge(size);
-  if (answer == Answer::Incomplete) return false;
+  if (answer == Answer::Incomplete) return hasEof_;
 
   if (answer == Answer::Refusal) {  // of the whole item, whatever would come of it
     CloseItem(msg::ScpFileClosedAbnormally);
@@ -68,6 +77,14 @@ bool ScpDownload::TakeKeptAnswer() {
     step_ = Step::ChooseItem;
   }
   return true;
+}
+
+// libssh2 sends EOF in place of its last answer.
+void ScpDownload::EndWithoutAnswer() {
+  const bool isAllSent = step_ == Step::AnswerToEnd && nextPath_ == paths_.size() &&
+                         directories_.empty() && line_.empty();
+  isAllSent ? CloseItem(0) : Abandon();
+  client_.End();
 }
 
 void ScpDownload::CloseItem(uint32_t reason) {

@@ -5,7 +5,7 @@
 #include "server/tervoxd/scp/ScpRecords.h"
 #include "server/tervoxd/scp/ScpTransfer.h"
 
-// Sends files and, with -r, directories. What can't be sent is told, and the rest follows.
+// Sends files and, with -r, directories. An item that fails is reported and skipped.
 class ScpDownload final : public ScpTransfer {
  public:
   ScpDownload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command)
@@ -14,6 +14,7 @@ class ScpDownload final : public ScpTransfer {
   void Start() override;
   void Receive(Bytes data, SSH2::SSHPacket& holder) override;
   void Continue() override;
+  void OnEof() override;
   void Abandon() override;
 
  private:
@@ -39,6 +40,7 @@ class ScpDownload final : public ScpTransfer {
   void Announce();
 
   bool TakeKeptAnswer();
+  void EndWithoutAnswer();
   void CloseItem(uint32_t reason);
 
   bool SendData();
@@ -52,5 +54,6 @@ class ScpDownload final : public ScpTransfer {
 
   Step step_ = Step::AnswerToEnd;  // the client begins
   bool isMakingSteps_ = false;
-  std::string answers_;  // that came before their time
+  bool hasEof_ = false;
+  std::string answers_;  // received ahead, not read yet
 };

@@ -11,7 +11,7 @@ struct ScpTimes {
   int64_t modified = 0, accessed = 0;  // seconds since 1970
 };
 
-// «C0644 1234 report.txt» for a file, «D0755 0 folder» for a directory, which what follows lies in
+// «C0644 1234 report.txt» for a file, «D0755 0 folder» for a directory, whose entries follow
 // until «E».
 struct ScpItem {
   uint32_t mode = 0;
@@ -19,8 +19,7 @@ struct ScpItem {
   std::string name;
 };
 
-// False for a line that isn't right. A name is one that can stand in a directory, and leads nowhere
-// else.
+// False for a malformed line, and for a name that would lead out of the directory.
 bool ParseScpTimes(std::string_view line, ScpTimes& times);
 bool ParseScpItem(std::string_view line, ScpItem& item);
 

@@ -7,6 +7,7 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/scp/ScpDownload.h"
 #include "server/tervoxd/scp/ScpMessages.h"
@@ -39,12 +40,11 @@ ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
 ScpSubsystem::~ScpSubsystem() = default;
 
 void ScpSubsystem::Start(const VUnicodeString& commandLine) {
-  // Enough to keep long and fast lines full. With more, clients gather what they can't send yet,
-  // and are slower for it.
-  constexpr uint32_t kDataAhead = 16 << 20;
+  // Before any refusal: some clients send their first byte before they read.
   constexpr uint32_t kAnswersAhead = 64 * 1024;
-  const UserPointer user = session_->GetUser();
-  if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kScp)) {
+  const uint32_t window = GetInputWindow(*session_->GetConfig());
+  client_.WidenWindow(std::min(window, kAnswersAhead));
+  if (!session_->HasRight(access_type::kScp)) {
     return client_.Fail(msg::ScpAccessDenied);
   }
   const auto command = ScpCommandLine::Parse(commandLine);
@@ -53,12 +53,11 @@ void ScpSubsystem::Start(const VUnicodeString& commandLine) {
 
   if (command->isUpload) {
     transfer_ = std::make_unique<ScpUpload>(client_, *files_, *command);
-    client_.OpenWindow(
-        std::min(session_->GetConfig()->SessionChannelWindowSize.GetValue(), kDataAhead));
-    pump_.Trace(1, L"RECV mode active; sending initial success and waiting for control records.");
+    client_.WidenWindow(window);
+    pump_.Trace(SSH2::kLevelEvents,
+                L"RECV mode active; sending initial success and waiting for control records.");
   } else {
     transfer_ = std::make_unique<ScpDownload>(client_, *files_, *command);
-    client_.OpenWindow(kAnswersAhead);
   }
   transfer_->Start();
 }
@@ -99,9 +98,7 @@ void ScpSubsystem::OnPacketSent(SSHPacket*, uint64_t size) {
 }
 
 void ScpSubsystem::OnEof() {
-  if (client_.IsEnding()) return;
-  if (transfer_) transfer_->Abandon();
-  client_.End();
+  if (transfer_ && !client_.IsEnding()) transfer_->OnEof();
 }
 
 void ScpSubsystem::OnClose(const IReportMessageParams& reason) {

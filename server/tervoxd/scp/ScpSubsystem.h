@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "Library/VUtils/log/VersionText.h"
 #include "server/tervoxd/channels/SubsystemSink.h"
 #include "server/tervoxd/scp/ScpClient.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -17,7 +18,7 @@ namespace Interface {
 class ScpSubsystem : public SSH2::IChannelSink, public SSH2::IPacketSender {};
 }  // namespace Interface
 
-// One run of the command. It speaks the protocol of the scp and rcp programs with the client's.
+// One run of the command: the server's end of the scp (rcp) protocol.
 class ScpSubsystem final : public SubsystemSink<Interface::ScpSubsystem> {
  public:
   ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
@@ -34,7 +35,7 @@ class ScpSubsystem final : public SubsystemSink<Interface::ScpSubsystem> {
   void OnClose(const IReportMessageParams& reason) override;
   VString GetDescription() const override { return "scp-subsystem"; }
   VString GetPeerDescription() const override { return "scp-subsystem"; }
-  VString GetChannelType() const override { return "scp"; }
+  VString GetChannelType() const override { return "scp@" VENDOR_DOMAIN; }
 
   void OnPacketSent(SSHPacket* packet, uint64_t size) override;
 

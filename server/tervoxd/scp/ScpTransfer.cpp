@@ -6,6 +6,11 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/SystemPath.h"
 
+void ScpTransfer::OnEof() {
+  Abandon();
+  client_.End();
+}
+
 bool ScpTransfer::TakeLine(Bytes& data) {
   constexpr size_t kLongestLine = 64 * 1024;
   const auto end = std::ranges::find(data, '\n');
@@ -23,14 +28,13 @@ void ScpTransfer::RefuseLine(std::string_view line) {
 }
 
 ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
-  constexpr uint8_t kSuccess = 0, kFatal = 2;
   if (line_.empty()) {
     const uint8_t kind = data[0];
-    if (kind == kSuccess) {
+    if (kind == kScpOk) {
       data = data.subspan(1);
       return Answer::Success;
     }
-    if (kind > kFatal) {
+    if (kind > kScpFatal) {
       char digits[3];
       snprintf(digits, sizeof digits, "%02x", kind);
       client_.Fail(msg::ScpAnswerInvalid, VString(digits));
@@ -40,7 +44,7 @@ ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
   if (!TakeLine(data)) return Answer::Incomplete;
   const std::string line = std::exchange(line_, {});
   const VString text = FromSystemPath(line.substr(1));
-  if (line[0] == kFatal) {
+  if (line[0] == kScpFatal) {
     client_.Fail(msg::ScpClientFailed, path, text);
   } else {
     client_.Warn(msg::ScpClientFailed, path, text);

@@ -12,8 +12,9 @@ class ScpTransfer {
 
   virtual void Start() = 0;
   virtual void Receive(Bytes data, SSH2::SSHPacket& holder) = 0;
-  virtual void Continue() {}  // the client or the line has more room
-  // The client says no more. A file that isn't done is a failure.
+  virtual void Continue() {}  // the window or the transport's queue has room again
+  virtual void OnEof();
+  // No more input comes: an unfinished file is closed as a failure.
   virtual void Abandon() = 0;
 
  protected:
@@ -24,8 +25,7 @@ class ScpTransfer {
   bool TakeLine(Bytes& data);
   void RefuseLine(std::string_view line);
 
-  // How the client has fared with what he was sent, or with the file that he has sent. A refusal
-  // was reported.
+  // Reads the client's status byte and, for a refusal, its text, which is reported.
   enum class Answer { Incomplete, Success, Refusal };
   Answer TakeAnswer(Bytes& data, const VString& path);
 

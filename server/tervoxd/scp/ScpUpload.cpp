@@ -53,9 +53,9 @@ void ScpUpload::TakeRecord(const std::string& record) {
   ScpTimes times;
   ScpItem item;
   switch (record.empty() ? 0 : record[0]) {
-    case 1:  // something that he can't send, and tells his user himself
+    case kScpWarning:  // an item that the client can't send; it tells its user itself
       return;
-    case 2:
+    case kScpFatal:
       client_.SetFailed();
       return client_.End();
     case 'T':

@@ -2,5 +2,5 @@
 
 #include "ssh/sftp/SftpProtocol.h"
 
-// How an operation that ended with this message or errno ended for a client of this version.
+// The SFTP status code for a message or errno, in the given version of the protocol.
 SSH2::SftpStatusCode GetSftpStatusCode(uint32_t message, uint32_t version);

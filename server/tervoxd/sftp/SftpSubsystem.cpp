@@ -4,11 +4,13 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpStatus.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/SystemPath.h"
 #include "ssh/packet/SshMessages.h"
 
@@ -59,7 +61,7 @@ static VUnknownPointer<IUnknown> CreateSftpSubsystem(IPacketPump& pump, IChannel
                                                      bool wantReply) {
   auto& session = dynamic_cast<IClientSession&>(*pump.GetSink());
   const UserPointer user = session.GetUser();
-  if (!user->CheckAccess(GetServerConfig()->AccessControl, access_type::kSftp)) {
+  if (!session.HasRight(access_type::kSftp)) {
     LogForSession(session, topic::kSftp, msg::SftpAccessDenied, user->GetDisplayName());
     return {};
   }
@@ -78,9 +80,10 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
       user_(session.GetUser()),
       packets_(MakeObject<PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)),
       files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Sftp)),
-      takesPlainVersions_(pump.Has(14)) {
+      takesPlainVersions_(pump.Has(SSH2::Capability::PlainSftpVersions)) {
   constexpr size_t kWriteHeaderSize = 29;  // up to the data, with a handle of ours
   packets_->EnableStreaming(kWriteHeaderSize);
+  packets_->EnableYielding(GetTimerQueue());
   packets_->SetSink(this);
 }
 
@@ -88,6 +91,11 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
 
 SftpSubsystem::~SftpSubsystem() {
   CloseHandles(/*suppressesTriggers=*/true);  // of answers that came after the end
+}
+
+void SftpSubsystem::OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) {
+  Log(msg::SftpPacketInvalid);
+  Close();
 }
 
 void SftpSubsystem::OnClose(const IReportMessageParams& reason) {
@@ -108,8 +116,7 @@ void SftpSubsystem::CloseHandles(bool suppressesTriggers) {
 
 // ---- Requests. ----
 
-// Links are made by a request of their own since version 6. Who has only a part of that version may
-// use both.
+// Version 6 replaces SYMLINK with LINK. A client that negotiated "partial-v6" may send either.
 bool SftpSubsystem::IsServed(const RequestType& type) const {
   if (type.number == SSH_FXP_SYMLINK) return version_ < 6;
   if (type.number == SSH_FXP_LINK) return requestVersion_ >= 6;
@@ -158,8 +165,14 @@ void SftpSubsystem::AnswerExtended(uint32_t id, SSHPacket& request) {
 
 // ---- What many requests need. ----
 
+bool SftpSubsystem::ReadPath(SSHPacket& request, VString& path) {
+  if (!request.GetString(path)) return false;
+  path = PathFromClient(path);
+  return true;
+}
+
 bool SftpSubsystem::IsDenied(uint32_t id, uint32_t command, const VString& path) {
-  if (user_->CheckAccess(GetServerConfig()->SFTPCommandControl, command)) return false;
+  if (session_->MayUseSftpCommand(command)) return false;
   const VUnicodeString name = SftpOperationName(command);
   VReportMessageParams refusal(msg::SftpCommandDenied);
   SendStatus(id, SSH_FX_PERMISSION_DENIED, refusal.With(GetUserName()).With(name));
@@ -189,7 +202,7 @@ Status SftpSubsystem::ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib
   return {};
 }
 
-// What comes beside other things can only tell, and not ask for anything.
+// Extension pairs inside INIT or an attribute block are informational: they get no reply.
 void SftpSubsystem::ReadExtensionPair(const VString& name, SSHPacket::Bytes data) {
   if (name != "vendor-id") return;
   SSHPacket fields = SSHPacket::View(data);
@@ -200,7 +213,11 @@ void SftpSubsystem::ReadExtensionPair(const VString& name, SSHPacket::Bytes data
 // ---- Replies. ----
 
 SSHPacketPointer SftpSubsystem::MakeReply(uint8_t number, uint32_t id, size_t capacity) const {
-  auto reply = MakeObject<SSHPacket>(std::max<size_t>(capacity, 128));
+  constexpr size_t kUsualSize = 128;
+  return BeginReply(MakeObject<SSHPacket>(std::max(capacity, kUsualSize)), number, id);
+}
+
+SSHPacketPointer SftpSubsystem::BeginReply(SSHPacketPointer reply, uint8_t number, uint32_t id) {
   reply->PutUInt32(0);  // the length, once it is known
   reply->PutByte(number);
   reply->PutUInt32(id);
@@ -256,8 +273,9 @@ void SftpSubsystem::SendAttributes(uint32_t id, const SftpAttrib& attributes) {
 void SftpSubsystem::SendName(uint32_t id, const VString& name, const SftpAttrib& attributes) {
   const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id);
   reply->PutUInt32(1);
-  reply->PutString(name);
-  if (version_ <= 3) reply->PutString(name);
+  const VString shown = PathToClient(name);
+  reply->PutString(shown);
+  if (version_ <= 3) reply->PutString(shown);
   PutAttributes(*reply, attributes);
   Send(reply);
 }

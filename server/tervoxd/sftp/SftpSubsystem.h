@@ -4,6 +4,7 @@
 
 #include "server/interfaces/LogTopics.h"
 #include "server/tervoxd/channels/SubsystemSink.h"
+#include "server/tervoxd/sftp/ReplyBuffers.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/connection/PacketChannel.h"
 #include "ssh/sftp/SftpProtocol.h"
@@ -21,7 +22,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
   ~SftpSubsystem() override;
 
-  // What the client's program says of itself; empty as long as it doesn't.
+  // From the client's "vendor-id"; empty until it sends one.
   struct Vendor {
     VUnicodeString name, product, version;
     uint64_t build = 0;
@@ -32,12 +33,12 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   using SftpAttrib = SSH2::SftpAttrib;
   class Turn;
 
-  // An answer reads the request from after its id. What it can't read is answered for it: it throws
-  // SSHPacketError before it has done anything.
+  // A handler reads the request from behind its id, and reads all of it before it acts. If that
+  // throws SSHPacketError, the dispatcher replies BAD_MESSAGE.
   using Answer = void (SftpSubsystem::*)(uint32_t id, SSHPacket& request);
   struct RequestType {
     uint8_t number;
-    uint32_t trace;  // 0 for one that tells more by itself
+    uint32_t trace;  // the debug message; 0 where the handler logs its own
     Answer answer;
   };
   struct ExtensionType {
@@ -54,6 +55,9 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   static constexpr uint32_t kSupportedOpenFlags = open_flag::kDispositionMask | open_flag::kAppend |
                                                   open_flag::kAppendAtomic | open_flag::kTextMode;
   static constexpr uint32_t kLongestRead = 0x20000;
+  static constexpr size_t kDataHeadSize = 13;  // of a DATA reply: length, type, id and data length
+  static constexpr int32_t kLevelOfTraces =
+      5;  // the lowest "Log Topic Debug Level" that shows them
 
   // ---- IPacketChannelSink. ----
   void OnPacket(SSHPacket& record) override;
@@ -61,6 +65,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void OnStreamHeader(SSHPacket& header) override;
   void OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) override;
   void OnStreamEnd() override;
+  void OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPacket& holder) override;
   void OnClose(const IReportMessageParams& reason) override;
   VString GetDescription() const override { return "sftp-subsystem"; }
   VString GetPeerDescription() const override { return "sftp-subsystem"; }
@@ -95,7 +100,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Status ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
   Status ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
   void AddHandle(uint32_t id, HandlePointer handle);
-  // The handle that comes next in a request; null when it is none of that kind, which is answered.
+  // Reads a handle from the request. For an unknown one or another kind: replies and returns null.
   template <class Kind>
   VUnknownPointer<Kind> ReadHandle(uint32_t id, SSHPacket& request);
   void SendEntries(uint32_t id, const Status& status, const std::vector<DirectoryEntry>& entries);
@@ -134,7 +139,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Status FindTempFolder(VString& path, SftpAttrib& attributes);
   void SendNameOfDirectory(uint32_t id, const VString& path, const SftpAttrib& fallback);
   struct HashRequest {
-    VString algorithms;  // what the client takes, the best first
+    VString algorithms;  // the client's list, preferred first
     uint64_t offset, length;
     uint32_t blockSize;
   };
@@ -142,12 +147,15 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void SendHashes(uint32_t id, IFileHandle& file, const HashRequest& request);
 
   // ---- What many requests need. ----
-  // The attributes that end a request. A failure is answered.
+  // Reads the attributes at the end of a request; on failure it has sent the reply.
   Status ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib& attributes);
   void ReadExtensionPair(const VString& name, SSHPacket::Bytes data);
-  // Whether "SFTP Command Control" keeps the user from it, which is answered.
+  // Whether "SFTP Command Control" forbids the command; the refusal has been sent then.
+  static bool ReadPath(SSH2::SSHPacket& request, VString& path);
   bool IsDenied(uint32_t id, uint32_t command, const VString& path);
 
+  static SSH2::SSHPacketPointer BeginReply(SSH2::SSHPacketPointer reply, uint8_t number,
+                                           uint32_t id);
   SSH2::SSHPacketPointer MakeReply(uint8_t number, uint32_t id, size_t capacity = 0) const;
   void Send(SSH2::SSHPacketPointer reply) { packets_->QueuePacket(std::move(reply)); }
   void SendStatus(uint32_t id, const Status& status);
@@ -172,7 +180,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   }
   template <class... Inserts>
   void Trace(uint32_t message, const Inserts&... inserts) const {
-    if (session_->GetConfig()->LogTopicDebugLevel <= 4) return;
+    if (session_->GetConfig()->LogTopicDebugLevel < kLevelOfTraces) return;
     LogReport(topic::kDebug, MakeMessage(message, inserts...));
   }
   void LogReport(int32_t topic, const VReportMessageParams& message) const;
@@ -198,12 +206,13 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
 
   int turns_ = 0;
   bool isInitialized_ = false;
-  uint32_t version_ = 0;         // of all that is sent and read
-  uint32_t requestVersion_ = 0;  // how requests and their ends are meant
+  uint32_t version_ = 0;         // the wire format
+  uint32_t requestVersion_ = 0;  // requests and status codes; 6 with "partial-v6"
   bool maySelectVersion_ = true;
   Vendor clientVendor_;
 
-  std::vector<HandlePointer> handles_;  // a handle's name is its place; free ones are null
+  std::vector<HandlePointer> handles_;  // a client's handle is the index; free slots are null
+  ReplyBuffers dataReplies_{kDataHeadSize + kLongestRead};
   struct Write {
     uint32_t id;
     VUnknownPointer<IFileHandle> file;
@@ -212,5 +221,5 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     uint32_t left;
     Status status;
   };
-  std::optional<Write> write_;  // the one whose data arrives
+  std::optional<Write> write_;  // the WRITE whose data is being streamed
 };

@@ -15,7 +15,7 @@ using namespace SSH2;
 
 void SftpSubsystem::AnswerSpaceAvailable(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
     if (!status) return SendStatus(id, status);
     const uint64_t unit = std::max<uint64_t>(space->fragmentSize, 1);
@@ -31,7 +31,7 @@ void SftpSubsystem::AnswerSpaceAvailable(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
     if (!status) return SendStatus(id, status);
     const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
@@ -48,7 +48,7 @@ void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::AnswerVolumeInformation(uint32_t id, SSHPacket& request) {
   VString path;  // none: all volumes
   const SSHPacketNoThrowScope noThrow(request);
-  request.GetString(path);
+  ReadPath(request, path);
   files_->GetVolumeInformation(path, [=, this, turn = Turn(*this)](const Status& status,
                                                                    const auto& volumes) {
     if (!status) {
@@ -106,8 +106,8 @@ void SftpSubsystem::SendNameOfDirectory(uint32_t id, const VString& path,
 void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   VString from, to;
   bool overwrites;
-  request.GetString(from);
-  request.GetString(to);
+  ReadPath(request, from);
+  ReadPath(request, to);
   request.GetBoolean(&overwrites);
   SftpAttrib attributes(version_);
   if (!ReadAttributes(id, request, attributes)) return;

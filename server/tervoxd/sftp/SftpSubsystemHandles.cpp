@@ -8,6 +8,7 @@
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/SftpLongName.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
@@ -61,6 +62,7 @@ void SftpSubsystem::AnswerClose(uint32_t id, SSHPacket& request) {
   const HandlePointer handle = ReadHandle<SftpHandle>(id, request);
   if (!handle) return;
   std::ranges::find(handles_, handle.Get(), &HandlePointer::Get)->Release();
+  if (std::ranges::none_of(handles_, &HandlePointer::Get)) dataReplies_.Trim();
   SendStatus(id, handle->Close(0));
 }
 
@@ -68,7 +70,7 @@ void SftpSubsystem::AnswerClose(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   OpenRequest open;
   open.attributes = SftpAttrib(version_);
   const auto reportFailure = [this, path](uint32_t flags, const Status& status) {
@@ -110,7 +112,8 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
   request.GetUInt32(&open.flags);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
 
-  const uint32_t defined = requestVersion_ >= 6 ? 0xFFFF : 0x1FF;
+  constexpr uint32_t kFlagsOfVersion5 = 0x1FF, kFlagsOfVersion6 = 0xFFFF;
+  const uint32_t defined = requestVersion_ >= 6 ? kFlagsOfVersion6 : kFlagsOfVersion5;
   const uint32_t disposition = open.flags & open_flag::kDispositionMask;
   Status refused;
   if (disposition > open_flag::kTruncateExisting || open.flags & ~defined) {
@@ -124,18 +127,22 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
 
 void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   Trace(msg::OpenDirectoryRequested, path);
-  const auto refuse = [this, id, path](const Status& status) {
-    Log(msg::SftpDirectoryNotOpened, path, status);
-    SendStatus(id, status);
-  };
   // A boolean and two numbers more ask to hear of changes instead of a listing.
   constexpr size_t kWatchSize = 9;
-  if (request.GetRemaining() >= kWatchSize) return refuse(Status(msg::CallNotImplemented));
-  files_->OpenDirectory(path, [=, this, turn = Turn(*this)](const Status& status, auto directory) {
-    status ? AddHandle(id, std::move(*directory)) : refuse(status);
-  });
+  std::optional<WatchRequest> watch;
+  if (request.GetRemaining() >= kWatchSize) {
+    request.GetBoolean(&watch.emplace().includesSubtree);
+    request.GetUInt32(&watch->filter);
+    request.GetUInt32(&watch->bufferSize);
+  }
+  files_->OpenDirectory(path, watch,
+                        [=, this, turn = Turn(*this)](const Status& status, auto directory) {
+                          if (status) return AddHandle(id, std::move(*directory));
+                          Log(msg::SftpDirectoryNotOpened, path, status);
+                          SendStatus(id, status);
+                        });
 }
 
 // ---- Reading. ----
@@ -156,8 +163,8 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
   }
 
   // The file's bytes go right where they are sent from.
-  constexpr size_t kHeadSize = 13;
-  const SSHPacketPointer reply = MakeReply(SSH_FXP_DATA, id, kHeadSize + length);
+  const SSHPacketPointer reply =
+      BeginReply(dataReplies_.Take(kDataHeadSize + length), SSH_FXP_DATA, id);
   reply->PutUInt32(0);
   uint8_t* const room = reply->PutRoom(length);
   file->Read({room, length}, offset, IFileHandle::Counting::Transfer,
@@ -168,8 +175,8 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
                  }
                  return SendStatus(id, status);
                }
-               reply->PutUInt32At(kHeadSize - sizeof length, static_cast<uint32_t>(*count));
-               reply->Truncate(kHeadSize + *count);
+               reply->PutUInt32At(kDataHeadSize - sizeof length, static_cast<uint32_t>(*count));
+               reply->Truncate(kDataHeadSize + *count);
                // Unsent replies are counted by their length: none may keep much more room.
                Send(*count < length / 4 ? MakeObject<SSHPacket>(*reply) : reply);
              });
@@ -238,7 +245,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
-  if (status && version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
+  if (status && attributes.flags & ~kSupportedAttributes) {
     status = Status(msg::SftpNotSupported);
     SendStatus(id, status);
   }
@@ -272,10 +279,10 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
   const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id, entries.size() * kUsualEntrySize);
   reply->PutUInt32(static_cast<uint32_t>(entries.size()));
   for (const DirectoryEntry& entry : entries) {
-    reply->PutString(entry.name);
+    const VString name = PathToClient(entry.name);
+    reply->PutString(name);
     if (version_ <= 3) {
-      const VUnicodeString line =
-          FormatSftpLongName(PathToText(entry.name), entry.attributes, columns);
+      const VUnicodeString line = FormatSftpLongName(PathToText(name), entry.attributes, columns);
       reply->PutUTF8String(line.c_str());
     }
     PutAttributes(*reply, entry.attributes);

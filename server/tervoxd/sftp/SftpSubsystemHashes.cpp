@@ -27,7 +27,7 @@ void SftpSubsystem::AnswerCheckFileHandle(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerCheckFileName(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   const HashRequest wanted = ReadHashRequest(request);
   CompletionWaiter waiter;
   std::optional<HandlePointer> handle;

@@ -31,14 +31,14 @@ AttribCompletion SftpSubsystem::MakeStatAnswer(uint32_t id, const VString& path)
 
 void SftpSubsystem::AnswerStat(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   const uint32_t attributes = ReadWantedAttributes(request);
   files_->Stat(path, attributes, MakeStatAnswer(id, path));
 }
 
 void SftpSubsystem::AnswerLStat(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   const uint32_t attributes = ReadWantedAttributes(request);
   files_->LStat(path, attributes, MakeStatAnswer(id, path));
 }
@@ -65,7 +65,7 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
 
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   if (IsDenied(id, sftp_command::kSetStat, path)) return;
   SftpAttrib attributes(version_);
   if (const Status read = ReadAttributes(id, request, attributes); !read) {
@@ -82,7 +82,7 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   if (IsDenied(id, sftp_command::kRemove, path)) return;
   files_->DeleteFile(
       path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
@@ -99,7 +99,7 @@ void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   const auto log = [this, path](const Status& status) {
     if (status) return Log(msg::SftpDirectoryCreated, GetUserName(), path);
     Log(msg::SftpDirectoryNotCreated, GetUserName(), path, status);
@@ -115,7 +115,7 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   if (IsDenied(id, sftp_command::kRmdir, path)) return;
   files_->DeleteDirectory(path, [=, this, turn = Turn(*this)](const Status& status) {
     status ? Log(msg::SftpDirectoryDeleted, GetUserName(), path)
@@ -135,8 +135,8 @@ void SftpSubsystem::AnswerPosixRename(uint32_t id, SSHPacket& request) {
 // `marker` ends what is logged.
 void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* marker) {
   VString from, to;
-  request.GetString(from);
-  request.GetString(to);
+  ReadPath(request, from);
+  ReadPath(request, to);
   if (version_ >= 5) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, marker);
   if (IsDenied(id, sftp_command::kRename, from)) return;
@@ -158,7 +158,7 @@ static SftpAttrib MakeUnknownAttributes(uint32_t version) {
 
 void SftpSubsystem::AnswerReadLink(uint32_t id, SSHPacket& request) {
   VString path;
-  request.GetString(path);
+  ReadPath(request, path);
   files_->ReadLink(path, [=, this, turn = Turn(*this)](const Status& status, const auto& target) {
     if (status) return SendName(id, *target, MakeUnknownAttributes(version_));
     Log(msg::SftpLinkNotRead, path, status);
@@ -168,16 +168,16 @@ void SftpSubsystem::AnswerReadLink(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerSymlink(uint32_t id, SSHPacket& request) {
   VString link, target;
-  request.GetString(target);
-  request.GetString(link);
+  ReadPath(request, target);
+  ReadPath(request, link);
   CreateLink(id, link, target, /*symbolic=*/true);
 }
 
 void SftpSubsystem::AnswerLink(uint32_t id, SSHPacket& request) {
   VString link, target;
   bool symbolic;
-  request.GetString(link);
-  request.GetString(target);
+  ReadPath(request, link);
+  ReadPath(request, target);
   request.GetBoolean(&symbolic);
   CreateLink(id, link, target, symbolic);
 }
@@ -199,7 +199,7 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
   uint8_t check = version_ <= 5 ? kIfItExists : kNone;
   VString path, part;
   (void)files_->GetDefaultDirectory(path);  // without one, relative paths fail
-  request.GetString(part);
+  ReadPath(request, part);
   const SSHPacketNoThrowScope noThrow(request);
   request.GetByte(&check);
 
@@ -220,6 +220,6 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
     if (!status) continue;
     path = canonical->path;
     if (canonical->attributes) attributes = *canonical->attributes;
-  } while (request.GetString(part));
+  } while (ReadPath(request, part));
   SendName(id, path, attributes);
 }

@@ -98,7 +98,8 @@ static SSHPacket MakeString(const Text& text) {
 }
 
 void SftpSubsystem::SendVersion() {
-  const auto reply = MakeObject<SSHPacket>(2048);
+  constexpr size_t kUsualSize = 2048;
+  const auto reply = MakeObject<SSHPacket>(kUsualSize);
   reply->PutUInt32(0);
   reply->PutByte(SSH_FXP_VERSION);
   reply->PutUInt32(version_);
@@ -113,8 +114,9 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
     version.PutString("\n");
   }
 
+  constexpr uint32_t kCasePreserved = 0x1, kCaseSensitive = 0x2;
   SSHPacket fileSystem;
-  fileSystem.PutUInt32(3);
+  fileSystem.PutUInt32(kCasePreserved | kCaseSensitive);
   fileSystem.PutString("/");
   fileSystem.PutUInt32(0);
   PutExtension(version, "default-fs-attribs@" VENDOR_DOMAIN, fileSystem);
@@ -146,12 +148,11 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
 }
 
 SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
-  constexpr uint32_t kSupportedAccess = 0x1F01FF;
   SSHPacket list;
   list.PutUInt32(kSupportedAttributes);
   list.PutUInt32(0);  // attribute bits
   list.PutUInt32(kSupportedOpenFlags);
-  list.PutUInt32(isSecondForm ? 0 : kSupportedAccess);
+  list.PutUInt32(isSecondForm ? 0 : uint32_t{file_access::kAll});
   list.PutUInt32(kLongestRead);
   if (isSecondForm) {
     list.PutUInt16(0);  // ways to block others from an open file

@@ -2,8 +2,8 @@
 
 #include "server/tervoxd/sftp/SftpSubsystem.h"
 
-// A request's turn. The next one waits for its end, when the last copy is gone: those who are to
-// send the answer later hold one, and with it the subsystem.
+// Pauses the channel's input while a request is in progress. A completion captures a copy, which
+// also retains the subsystem; the next request is read when the last copy is destroyed.
 class SftpSubsystem::Turn {
  public:
   explicit Turn(SftpSubsystem& subsystem)

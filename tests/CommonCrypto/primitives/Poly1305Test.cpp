@@ -3,6 +3,7 @@
 #include <cryptopp/poly1305.h>
 #include <gtest/gtest.h>
 
+#include "CommonCrypto/primitives/Poly1305Kernels.h"
 #include "tests/CommonCrypto/Bytes.h"
 
 namespace {
@@ -56,6 +57,28 @@ TEST(Poly1305, AgreesWithAnotherImplementationHoweverTheTextIsDivided) {
     });
     Poly1305Final(state, tag.data());
     ASSERT_EQ(tag, expected) << length << " bytes";
+  }
+}
+
+TEST(Poly1305, EveryKernelAgreesWithAnotherImplementation) {
+  RandomInput random;
+  for (const Poly1305Kernel& kernel : Poly1305Kernels()) {
+    for (int run = 0; run < 500; ++run) {
+      const size_t before = 16 * random.Number(3), length = kernel.batch * (1 + random.Number(20));
+      // Bytes of 0xff give the largest limbs.
+      const Bytes key = run % 3 ? random.Bytes(32) : Bytes(32, 0xff);
+      const Bytes text = run % 2 ? random.Bytes(before + length) : Bytes(before + length, 0xff);
+      Bytes expected(16), tag(16);
+      CryptoPP::Poly1305TLS(key.data(), key.size())
+          .CalculateDigest(expected.data(), text.data(), text.size());
+
+      Poly1305State state;
+      Poly1305Init(state, key.data());
+      Poly1305Update(state, text.data(), before);
+      kernel.absorb(state, text.data() + before, length);
+      Poly1305Final(state, tag.data());
+      ASSERT_EQ(tag, expected) << kernel.batch << ": " << length << " bytes";
+    }
   }
 }
 

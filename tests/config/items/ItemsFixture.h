@@ -43,8 +43,8 @@ struct ItemOptions : VProfileStruct<ItemOptions> {
 };
 
 // A Unix account, known by its numbers.
-struct TestAccount : IUserInfo {
-  TestAccount(uid_t user, gid_t group) : user(user), group(group) {}
+struct FakeAccount : IUserInfo {
+  FakeAccount(uid_t user, gid_t group) : user(user), group(group) {}
   bool MatchesUser(uid_t uid) const override { return uid == user; }
   bool MatchesGroup(gid_t gid) const override { return gid == group; }
   bool MatchesIdentifier(const VSecurityIdentifier&) const override { return false; }
@@ -52,9 +52,9 @@ struct TestAccount : IUserInfo {
   uid_t user;
   gid_t group;
 };
-inline const TestAccount kRoot(0, 0);
-inline const TestAccount kDaemon(1, 1);
-inline const TestAccount kOther(12345, 12345);
+inline const FakeAccount kRoot(0, 0);
+inline const FakeAccount kDaemon(1, 1);
+inline const FakeAccount kOther(12345, 12345);
 
 // All rights that a list grants.
 inline uint32_t GetRights(const AccessControlList& list, const IUserInfo& user) {

@@ -81,13 +81,23 @@ class TriggerTest : public testing::Test {
 };
 
 TEST_F(TriggerTest, TellsHowEachActionEnds) {
-  Fire({Command("true"), Command("/no/such/program"), Command(" "), {ActionInfoEmail{}}});
+  Fire({Command("true"),
+        Command("false"),
+        Command("/no/such/program"),
+        Command("/etc/passwd"),
+        Command(" "),
+        {ActionInfoEmail{}}});
   EXPECT_EQ(GetActiveTriggerCount(), 1u);
   FinishAll();
   EXPECT_EQ(log_.lines,
             (Texts{
                 "3 bob 00007: Executed Login trigger command: 'true'\n",
+                "3 bob 00007: Executed Login trigger command: 'false'\n",
                 "3 bob 00007: Executed Login trigger command: '/no/such/program'\n",
+                "101 bob 00007: Login trigger command '/no/such/program' failed: "
+                "No such file or directory\n",
+                "3 bob 00007: Executed Login trigger command: '/etc/passwd'\n",
+                "101 bob 00007: Login trigger command '/etc/passwd' failed: Permission denied\n",
                 "3 bob 00007: Executed Login trigger command: ''\n",
                 "101 bob 00007: Login trigger command '' failed: Operation not supported\n",
                 "3 bob 00007: Executed Login trigger command: 'Send email'\n",
@@ -96,11 +106,15 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
                 "101 bob 00007: Completed Login trigger command: 'true'\n",
                 "101 bob 00007: Login trigger info: Trigger 'true' succeeded (pid: N)\n",
                 "3  Trigger 'true' succeeded (pid: N)\n",
-                "101 bob 00007: Completed Login trigger command: '/no/such/program'\n",
-                "101 bob 00007: Login trigger info: "
-                "Trigger '/no/such/program' failed (pid: N)\n",
-                "1  Trigger '/no/such/program' failed (pid: N)\n",
+                "101 bob 00007: Completed Login trigger command: 'false'\n",
+                "101 bob 00007: Login trigger info: Trigger 'false' failed (pid: N)\n",
+                "1  Trigger 'false' failed (pid: N)\n",
             }));
+}
+
+TEST_F(TriggerTest, ArgumentsBeyondTheSystemsLimitAreNamedAsTheCause) {
+  Fire({Command("true " + std::string(200'000, 'x'))});
+  EXPECT_TRUE(log_.lines.back().ends_with("' failed: Argument list too long\n"));
 }
 
 TEST_F(TriggerTest, CommandsRunAsTheDaemon) {

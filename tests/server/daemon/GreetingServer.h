@@ -56,7 +56,6 @@ class GreetingSession final : public CommonClientSession {
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
   }
   void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
-  bool IsProtocolStarted() const override { return false; }
   void EndSession() override {
     if (!GetSocket()) return;
     GetTimerQueue()->CancelTimer(&timer_);
@@ -86,7 +85,7 @@ class GreetingServer : public VServerUnix {
 
  protected:
   uint32_t RegisterServices() override { return 0; }
-  std::vector<ListenEntry> GetListenEntries(const KovelConfig&) const override { return entries; }
+  std::vector<ListenEntry> GetListenEntries(const KovelConfig&) override { return entries; }
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override {
     const auto session = MakeObject<GreetingSession>();

@@ -1,3 +1,4 @@
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 
 #include <algorithm>
@@ -90,6 +91,46 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
 }
 
+TEST_F(ServerTest, ListenSocketsFollowTheirList) {
+  struct Owner final : VUnknown<IListenOwner> {
+    bool AcceptListenAddress(const ListenEntry& entry) override { return entry.context != nullptr; }
+    void OnListening(const ListenEntry&, IInternetAddress& local) override {
+      opened.push_back(local.GetPort());
+    }
+    void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress*,
+                  IInternetAddress*) override {
+      if (status != 0) return;
+      accepted = context;
+      socklen_t size = sizeof noDelay;
+      socket->GetOption(TCP_NODELAY, &noDelay, &size, IPPROTO_TCP);
+      socket->Close();
+    }
+    std::vector<uint16_t> opened;
+    void* accepted = nullptr;
+    int noDelay = 0;
+  };
+  Start("");
+  const auto owner = MakeObject<Owner>();
+  ListenSockets sockets(*owner);
+  const auto before = std::make_shared<int>(), after = std::make_shared<int>();
+  sockets.Update({{"127.0.0.1:0", before}, {"127.0.0.2:0", before}, {"127.0.0.3:0"}}, false);
+  sockets.Update({{"127.0.0.4:0", after}, {"127.0.0.1:0", after}}, false);
+  ASSERT_EQ(owner->opened.size(), 3u);
+  EXPECT_EQ(before.use_count(), 1);
+  EXPECT_FALSE(sockets.IsListeningOn("127.0.0.2:0"));
+
+  const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const sockaddr_in kept = {AF_INET, htons(owner->opened[0]), {htonl(INADDR_LOOPBACK)}, {}};
+  ASSERT_EQ(connect(client, reinterpret_cast<const sockaddr*>(&kept), sizeof kept), 0);
+  for (int i = 0; i < 1000 && !owner->accepted; ++i) GetSelector()->RunOnce(nullptr, 10);
+  close(client);
+  ASSERT_TRUE(sockets.FindEntry(owner->accepted));
+  EXPECT_EQ(sockets.FindEntry(owner->accepted)->context, after);
+  EXPECT_TRUE(owner->noDelay);
+  sockets.CloseAll();
+  GetSelector()->RunOnce(nullptr, 0);
+}
+
 TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   const std::string path = folder_ / "users";
   WriteTestFile(path, ":Version 3\nbob:x:S-1-1:u:::\n");
@@ -101,6 +142,10 @@ TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   };
   EXPECT_FALSE(hasBob());
   EXPECT_TRUE(HasLogged("limit all access to root."));
+  KovelConfig session(*GetServerConfig());
+  VReportMessageParams error;
+  EXPECT_TRUE(session.ApplySubconfiguration(GetConfigPath().c_str(), error));
+  EXPECT_FALSE(session.UserDatabaseFile.GetUserDatabase().UserExists(L"bob"));
   chmod(path.c_str(), 0600);
   EXPECT_TRUE(hasBob());
   std::filesystem::remove(path);

@@ -139,6 +139,12 @@ TEST_F(SessionTest, TimeOutsEndTheSession) {
   EXPECT_EQ(WithoutNumber(*session, std::exchange(session->events, "")),
             "11 N: Server disconnect.  Session idle time exceeded");
 
+  session->StartIdleTimer();
+  session->idleLimit = 0;  // switched off while the timer runs
+  pass(600);
+  EXPECT_EQ(session->events, "");
+  session->idleLimit = 600;
+
   session->StartAuthenticationTimer();
   session->StartIdleTimer();
   session->StopTimers();

@@ -94,13 +94,12 @@ struct SessionUser final : FakeUser {
 // Writes down what it is told to do.
 class TestSession final : public CommonClientSession {
  public:
-  TestSession()
-      : CommonClientSession([](uint32_t number) -> UserPointer {
-          return MakeObject<SessionUser>(L"bob", number);
-        }) {}
+  explicit TestSession(UserFactory createUser = CreateBob) : CommonClientSession(createUser) {}
+  static UserPointer CreateBob(uint32_t number) { return MakeObject<SessionUser>(L"bob", number); }
 
   std::string events;
   uint64_t idleSeconds = 0;
+  uint32_t idleLimit = 600;
 
   SessionUser& User() const { return static_cast<SessionUser&>(*GetUser()); }
   void Connect(const char* client = "192.0.2.7") {
@@ -115,10 +114,18 @@ class TestSession final : public CommonClientSession {
     return events;
   }
 
+  using CommonClientSession::AdoptLogin;
+  using CommonClientSession::CheckUserFilters;
+  using CommonClientSession::CountUserConnection;
   using CommonClientSession::GetClientHostName;
   using CommonClientSession::GetDebugLevel;
   using CommonClientSession::HasUserSubconfiguration;
   using CommonClientSession::Log;
+  using CommonClientSession::LogInWithPassword;
+  using CommonClientSession::LogOff;
+  using CommonClientSession::RecordLoginFailure;
+  using CommonClientSession::RecordLoginSuccess;
+  using CommonClientSession::SetSessionId;
   using CommonClientSession::StartAuthenticationTimer;
   using CommonClientSession::StartIdleTimer;
   using CommonClientSession::StopTimers;
@@ -131,14 +138,13 @@ class TestSession final : public CommonClientSession {
 
  private:
   void StartProtocol() override { events += "started"; }
-  bool IsProtocolStarted() const override { return false; }
   void EndSession() override { events += "ended"; }
   void EndSessionAfterDelay() override { events += "refused"; }
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {
     events += std::to_string(reason) + " " + VWideToLocale(message.GetTextTrimmed());
   }
   uint64_t GetIdleSeconds() const override { return idleSeconds; }
-  IdleLimit GetIdleLimit() const override { return {600, msg::SessionIdle}; }
+  IdleLimit GetIdleLimit() const override { return {idleLimit, msg::SessionIdle}; }
 };
 
 class SessionTest : public KovelTest {

@@ -11,6 +11,12 @@ struct TervoxRcFile : UserTest {
   const std::string shell = WriteSharedFile("shell", "#!/bin/sh\n");
   const TestAccount account{"", "-d " + folder.GetPath() + " -s " + shell};
 
+  mode_t SettleUmask(std::optional<mode_t> known = {}) {
+    const UserPointer user = LogInAs(account.GetName());
+    user->SettleUmask(*session, known);
+    return user->GetUmask();
+  }
+
   // Written as a login shell, which prints something.
   void SetShell(const std::string& script) {
     WriteSharedFile("shell", "#!/bin/sh\n" + script + "\n");
@@ -74,7 +80,7 @@ TEST_F(TervoxRcFile, CannotHoldUpOrAbuseTheSession) {
 
 TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   const UserPointer user = LogInAs(account.GetName());
-  EXPECT_EQ(ProbeUmask(*user), 027u);  // not asked
+  EXPECT_EQ(ProbeUmask(*user, *config), 027u);  // not asked
 
   config->EnableUmaskDiscovery.SetValue(true);
   const std::pair<const char*, mode_t> cases[] = {
@@ -89,18 +95,19 @@ TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   };
   for (const auto& [script, mask] : cases) {
     SetShell(script);
-    EXPECT_EQ(ProbeUmask(*user), mask) << script;
+    EXPECT_EQ(ProbeUmask(*user, *config), mask) << script;
   }
 
   SetShell("cd / && [ \"$HOME $1\" = \"" + folder.GetPath() +
            " -c\" ] && umask 070 && eval \"$2\"");
-  EXPECT_EQ(LogInAs(account.GetName())->GetRcSettings().GetUmask(), 070u);
+  EXPECT_EQ(SettleUmask(), 070u);
+  EXPECT_EQ(SettleUmask(002), 002u);
 
   AccessControlList rights;
   rights.AddAllowEntry("*", false, access_type::kLogin);
   config->AccessControl.SetValue(rights);
   ResolveLists();
-  EXPECT_EQ(LogInAs(account.GetName())->GetRcSettings().GetUmask(), 027u);  // he may run no shell
+  EXPECT_EQ(SettleUmask(), 027u);  // he may run no shell
 }
 
 TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {
@@ -108,7 +115,7 @@ TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {
   config->EnableUmaskDiscovery.SetValue(true);
   const std::string endless = "sleep " + std::to_string(1'000'000 + getpid());
   SetShell(endless + " & yes");
-  EXPECT_EQ(ProbeUmask(*user), 027u);
+  EXPECT_EQ(ProbeUmask(*user, *config), 027u);
   EXPECT_TRUE(server.ReapChild());
   EXPECT_TRUE(RunCommand("timeout 20 sh -c 'while pgrep -r R,S,D -f \"^" + endless +
                          "$\"; do sleep 0.1; done'"));

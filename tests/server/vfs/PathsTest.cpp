@@ -133,3 +133,83 @@ TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
   EXPECT_EQ(Write((folder / "dangling").c_str(), open_flag::kOpenOrCreate), 0u);
   EXPECT_EQ(ReadTestFile(folder / "made"), "new");
 }
+
+TEST(PathSyntaxTest, KnowsRootsWithColonsAndNetworkPaths) {
+  constexpr ClientSyntax kRoots{.hasMultipleRoots = true};
+  constexpr ClientSyntax kFirst{.hasMultipleRoots = true, .hasRootsFirstOnly = true};
+  constexpr ClientSyntax kNetwork{.hasMultipleRoots = true, .hasNetworkPaths = true};
+  const struct {
+    ClientSyntax syntax;
+    const char *path, *base, *absolute;  // null for a syntax error
+  } cases[] = {
+      {kRoots, "other:/a/../../b/", "/docs/sub", "/other/b/"},
+      {kRoots, "a/other:/b", "/docs/sub", "/other/b"},
+      {kFirst, "a/other:/b", "/docs/sub", "/docs/sub/a/other:/b"},
+      {kFirst, "./other:/b:", "/docs/sub", "/other/b:"},
+      {kRoots, "/a", "/docs/sub", "/docs/a"},
+      {kRoots, "../../../a", "/docs/sub", "/docs/a"},
+      {kRoots, "", "/docs/sub", "/docs/sub"},
+      {kRoots, "/a", "/", nullptr},
+      {kRoots, "..:/a", "/docs", nullptr},
+      {kNetwork, "//host//share/./a", "/docs", "//host/share/a"},
+      {kNetwork, "../a", "//host/share", "//host/a"},
+      {kNetwork, "/a", "//host/share", nullptr},
+      {kNetwork, "//host/..", "/docs", nullptr},
+      {{}, "//host/docs:/a", "/docs", "/host/docs:/a"},
+  };
+  for (const auto& [syntax, written, base, absolute] : cases) {
+    VString path = written;
+    const Status status = syntax.MakeAbsolute(path, base);
+    EXPECT_EQ(status.GetId(), absolute ? 0 : msg::PathSyntaxIncorrect) << written;
+    EXPECT_STREQ(status ? path.c_str() : nullptr, absolute) << written;
+  }
+  for (VString path : {"a/b:/c", "docs:", "/x"}) {
+    EXPECT_EQ(kRoots.FromClientSyntax(path).GetId(), ENAMETOOLONG) << path.c_str();
+  }
+}
+
+TEST_F(RootsTest, ServesOtherNotationsOfRoots) {
+  AddRoot("docs");
+  AddRoot("other");
+  Begin();
+  files->SetClientSyntax({.hasMultipleRoots = true});
+  files->SetCaseSensitive(false);
+  EXPECT_EQ(Write("OTHER:/a", open_flag::kCreateNew), 0u);
+  EXPECT_EQ(Run([&](auto done) { files->CreateLink("other:/link", "a", true, done); }), 0u);
+  files->Realpath("other:/link",
+                  [](const Status&, auto found) { EXPECT_EQ(found.value().path, "other:/a"); });
+  EXPECT_TRUE(files->SetDefaultDirectory("/other", /*isVirtual=*/true));
+  VString path;
+  EXPECT_TRUE(files->GetDefaultDirectory(path));
+  EXPECT_EQ(path, "other:/");
+  EXPECT_EQ(Run([&](auto done) { files->Stat("/a", 0, done); }), 0u);
+  EXPECT_EQ(Run([&](auto done) { files->Stat("/A", 0, done); }), ENOENT);
+}
+
+TEST_F(RootsTest, ResolvesInTheIdentityThatIsAskedFor) {
+  using enum ImpersonationPolicy;
+  AddRoot("docs");
+  Begin();
+  WriteTestFile(folder / "docs/file", "text");
+  std::filesystem::permissions(folder / "docs", std::filesystem::perms::owner_all);
+  listedUser->uid = 54321;
+  const struct {
+    bool exists;
+    ImpersonationPolicy policy;
+    uint32_t error;
+  } cases[] = {{true, AsUser, EACCES},
+               {true, AsUserIfKnown, EACCES},
+               {true, InForce, 0},
+               {false, AsUser, EACCES},
+               {false, AsUserIfKnown, 0}};
+  VirtualFileSystem::RealPath at;
+  for (const auto& [exists, policy, error] : cases) {
+    listedUser->exists = exists;
+    EXPECT_EQ(files->VirtualToRealPath(policy, "file", at).GetId(), error);
+  }
+  EXPECT_EQ(Run([&](auto done) { files->DeleteFile("file", done); }), EACCES);
+  EXPECT_EQ(Run([&](auto done) { files->StatRealPath(at, 0, done); }), EACCES);
+  listedUser->exists = true;
+  listedUser->uid = 0;
+  files->StatRealPath(at, 0, [](const Status&, auto found) { EXPECT_EQ(found.value().size, 4u); });
+}

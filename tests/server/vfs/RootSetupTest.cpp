@@ -250,3 +250,16 @@ TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
 }
 
 }  // namespace
+
+TEST_F(RootSetupTest, AnUnrestrictedUserGetsHisPersonalDirectoryToo) {
+  chmod((folder_ / "other").c_str(), 0777);
+  SetUp(R"(
+AutoCreateUserVirtualRootPath yes
+SFTPVirtualDirectories {
+  Unrestricted { AllowUsers{*} }
+  Alias "own" { Directory "DIR/other/$USER" AllowUsers{*} }
+})");
+  EXPECT_TRUE(files_->IsUnrestricted());
+  EXPECT_EQ(GetRoots(), "");
+  EXPECT_EQ(access((folder_ / "other/" + account_.GetName()).c_str(), F_OK), 0);
+}

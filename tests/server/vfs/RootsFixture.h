@@ -104,13 +104,19 @@ class RootsTest : public testing::Test {
         bool MatchesGroup(gid_t) const override { return false; }
         bool MatchesIdentifier(const VSecurityIdentifier&) const override { return false; }
       };
+      if (onCheck) onCheck();
       return list.IsAccessAllowed(Anybody(), rights);
     }
-    bool ImpersonateRaw() override { return seteuid(uid) == 0; }
+    bool Exists() const override { return exists; }
+    bool ImpersonateRaw() override { return exists && seteuid(uid) == 0; }
     bool RevertRaw() override { return seteuid(0) == 0; }
+
+    bool exists = true;
+    std::function<void()> onCheck;  // runs after a path was resolved, and before it is used
   };
 
   const TemporaryFolder folder;
-  const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>(MakeObject<ListedUser>());
+  const VUnknownPointer<ListedUser> listedUser = MakeObject<ListedUser>();
+  const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>(listedUser);
   VUnknownPointer<VirtualFileSystem> files;
 };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "ssh/algorithms/AlgorithmSupport.h"
+
 using namespace SSH;
 
 static const AlgorithmTables& kTables = SSH2::GetAlgorithmTables();
@@ -121,4 +123,20 @@ TEST(AlgorithmLists, DescribeGivesNamesForPeople) {
     EXPECT_EQ(DescribeAlgorithmList(test.list, text, kTables.cipher, test.options), test.isKnown);
     EXPECT_EQ(text, test.expected);
   }
+}
+
+TEST(AlgorithmSupport, AnswersForItsProtocol) {
+  using enum AlgorithmClass;
+  const auto ssh1 = CreateAlgorithmSupport(1), ssh2 = CreateAlgorithmSupport(2);
+  VString text;
+  EXPECT_TRUE(ssh1->ValidateList(Cipher, "Blowfish", text));
+  EXPECT_EQ(text, "blowfish-cbc");
+  EXPECT_FALSE(ssh1->ValidateList(Cipher, "aes256-ctr", text));
+  EXPECT_TRUE(ssh2->ValidateList(Cipher, "aes256-ctr", text));
+  EXPECT_FALSE(ssh1->DescribeList(ServerHostKey, "ssh-rsa", text));
+  EXPECT_TRUE(ssh1->DescribeList(ClientHostKey, "ssh-rsa", text));
+  EXPECT_EQ(text, "RSA");
+  EXPECT_EQ(ssh1->GetNames(Compression, kWithoutNone), "zlib");
+  EXPECT_EQ(ssh1->GetDisplayNames(Mac), "32-bit CRC [ crc32 ]");
+  EXPECT_EQ(ssh1->GetDisplayNames(AuthMethod), "Password,RSA,TIS");
 }

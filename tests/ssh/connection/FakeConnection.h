@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "ssh/connection/ConnectionMessages.h"
 #include "ssh/connection/ConnectionService.h"
+#include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
 #include "tests/support/FakePacketPump.h"
 

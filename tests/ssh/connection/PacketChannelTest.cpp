@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/ssh/connection/FakeConnection.h"
+#include "tests/support/TestClock.h"
 
 using namespace SSH2;
 
@@ -65,11 +66,11 @@ struct Session {
   }
 
   void Receive(std::string_view data) { connection.Receive(SSH_MSG_CHANNEL_DATA, 0, data); }
-  void Send(size_t size) {
+  void Send(size_t size, IQueueProgress* progress = nullptr) {
     const auto record = MakeObject<SSHPacket>();
     record->PutUInt32(0);
     record->PutBytes(std::string(size - 4, 'x').data(), size - 4);
-    packets->QueuePacket(record);
+    packets->QueuePacket(record, progress);
   }
 
   FakeConnection connection;
@@ -203,4 +204,50 @@ TEST(PacketChannel, ClosesWhenAllIsAnswered) {
   EXPECT_EQ(Lines(sent.begin() + 1, sent.end()), kEnd);
   busy.Send(10);
   EXPECT_EQ(busy.packets->GetQueuedBytes(), 0u);
+}
+
+TEST(PacketChannel, AsksBeforeARecordIsSentAndTellsOfEachPiece) {
+  struct Progress : VUnknown<IQueueProgress> {
+    bool OnStarting() override {
+      heard += '?';
+      return isWanted;
+    }
+    void OnSent() override { heard += '.'; }
+    bool isWanted = true;
+    std::string heard;
+  };
+  const auto sent = MakeObject<Progress>(), dropped = MakeObject<Progress>();
+  Session session(/*peerWindow=*/10);
+  session.Send(20, sent.Get());
+  session.Send(30, dropped.Get());
+  session.Send(5);
+  dropped->isWanted = false;
+  session.connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 100);
+  EXPECT_EQ(sent->heard + dropped->heard, "?..?");
+  EXPECT_EQ(session.connection.data.size(), 25u);
+  EXPECT_EQ(session.packets->GetQueuedBytes(), 0u);
+}
+
+TEST(PacketChannel, DropsTheRequestsOfAPeerWhoLeavesWithoutReading) {
+  Session session(/*peerWindow=*/10);
+  session.user->onRecord = [&] { session.Send(5 << 20); };
+  session.Receive(MakeRecord("one") + MakeRecord("two"));
+  session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
+  EXPECT_EQ(session.user->heard, (Lines{"one", "closed"}));
+}
+
+TEST(PacketChannel, SlowRequestsHoldUpNeitherTheLoopNorTheEnd) {
+  VFileTime now = VGetSystemTimeAsFileTime();
+  TestClock clock(now);
+  const auto timers = MakeObject<VTimerQueue>();
+  Session session;
+  session.packets->EnableYielding(timers.Get());
+  session.user->onRecord = [&] { clock.Set(now += 3 * kFileTimeSecond); };
+  session.Receive(MakeRecord("1") + MakeRecord("2") + MakeRecord("3") + MakeRecord("4"));
+  EXPECT_EQ(session.user->heard, (Lines{"1"}));
+  clock.Set(now += kFileTimeSecond);
+  timers->RunDueTimers();
+  EXPECT_EQ(session.user->heard, (Lines{"1", "2"}));
+  session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
+  EXPECT_EQ(session.user->heard, (Lines{"1", "2", "3", "closed"}));
 }

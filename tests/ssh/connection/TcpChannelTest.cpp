@@ -5,8 +5,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/VSelectSocket.h"
 #include "tests/ssh/connection/FakeConnection.h"
+#include "tests/support/TestClock.h"
 
 using namespace SSH2;
 
@@ -15,12 +17,14 @@ namespace {
 // Answers no request.
 struct Owner final : VUnknown<ITcpChannelSink> {
   void OnConnectRequest(TcpChannel& channel) override {
+    source = channel.GetSourceHost() + " " + std::to_string(channel.GetSourcePort()).c_str();
     wanted = std::string(channel.GetTargetHost().c_str()) + " " +
              std::to_string(channel.GetTargetPort());
   }
   void OnOpenFailed(TcpChannel&, uint32_t, const wchar_t*) override { isRefused = true; }
 
   std::string wanted;
+  VString source;
   bool isRefused = false;
 };
 
@@ -43,6 +47,14 @@ class TcpChannelTest : public testing::Test {
     channel->OpenAgent(*socket);
     connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 0, 7, window, 32'768);
     connection.TakeSent();
+  }
+  void Serve(const char* type) {
+    connection.service->RegisterChannelType(
+        type, [this](ITransportSink*, IPacketPump& pump, IChannelProcessor& opened) {
+          served = MakeObject<TcpChannel>(pump, *owner);
+          served->Serve(opened);
+          return VUnknownPointer<IUnknown>(VUnknownPointer<IChannelSink>(served));
+        });
   }
   // What the peer gets of it.
   Lines Run() {
@@ -67,6 +79,7 @@ class TcpChannelTest : public testing::Test {
   FakeConnection connection;
   const VUnknownPointer<Owner> owner = MakeObject<Owner>();
   const VUnknownPointer<TcpChannel> channel = MakeObject<TcpChannel>(connection, *owner);
+  VUnknownPointer<TcpChannel> served;
 };
 
 TEST_F(TcpChannelTest, EndsEachDirectionByItself) {
@@ -103,9 +116,21 @@ TEST_F(TcpChannelTest, HoldsThePeerWhileTheProgramDoesNotRead) {
   for (int i = 0; i < 300; ++i) Send(piece);
   EXPECT_EQ(Run(), Lines());
   connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);  // what was sent before still arrives
+  EXPECT_EQ(Run(), Lines());
+  EXPECT_TRUE(PendingOutput::KeepsProcessAlive());
+  {
+    const TestClock muchLater(VGetSystemTimeAsFileTime() + 61 * kFileTimeSecond);
+    EXPECT_FALSE(PendingOutput::KeepsProcessAlive());
+  }
   size_t size = 0;
-  for (std::string data; (data = Read()) != "."; size += data.size()) Run();
+  Lines sent;
+  for (std::string data; (data = Read()) != "."; size += data.size()) {
+    for (const std::string& line : Run()) sent.push_back(line);
+  }
   EXPECT_EQ(size, 300 * piece.size());
+  EXPECT_EQ(sent, Lines{"close 7"});
+  EXPECT_TRUE(connection.service->GetChannels().empty());
+  EXPECT_FALSE(PendingOutput::KeepsProcessAlive());
 }
 
 TEST_F(TcpChannelTest, AcknowledgesWhatIsWrittenOnceItIsHalfTheWindow) {
@@ -139,13 +164,7 @@ TEST_F(TcpChannelTest, TellsThatThePeerRefuses) {
 }
 
 TEST_F(TcpChannelTest, ConnectsToNoOtherPortThanTheOneThatIsWanted) {
-  VUnknownPointer<TcpChannel> served;
-  connection.service->RegisterChannelType(
-      "direct-tcpip", [&](ITransportSink*, IPacketPump& pump, IChannelProcessor& opened) {
-        served = MakeObject<TcpChannel>(pump, *owner);
-        served->Serve(opened);
-        return VUnknownPointer<IUnknown>(VUnknownPointer<IChannelSink>(served));
-      });
+  Serve("direct-tcpip");
   const auto open = [&](int port) {
     connection.Receive(SSH_MSG_CHANNEL_OPEN, "direct-tcpip", 7, 1000, 32'768, "host", port,
                        "127.0.0.1", 1);
@@ -157,6 +176,29 @@ TEST_F(TcpChannelTest, ConnectsToNoOtherPortThanTheOneThatIsWanted) {
   EXPECT_EQ(owner->wanted, "host 65535");
   served->Refuse(OpenFailure::AdministrativelyProhibited, VReportMessageParams());
   EXPECT_EQ(connection.TakeSent(), Lines{"refuse 7 1"});
+}
+
+TEST_F(TcpChannelTest, AsksAServerForAConnection) {
+  channel->OpenDirectTcpip(*socket, "host", 80, *CreateInternetAddressFromText("127.0.0.1", 5));
+  EXPECT_EQ(connection.TakeSent(), Lines{"open direct-tcpip 0 4194304 32768"});
+  EXPECT_EQ(channel->GetDescription(), "127.0.0.1:5");
+  EXPECT_EQ(channel->GetPeerDescription(), "host:80");
+  connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 0, 7, 1000, 32'768);
+  SendFromProgram("hello");
+  EXPECT_EQ(Run(), Lines{"data 7 hello"});
+}
+
+TEST_F(TcpChannelTest, LeavesToItsOwnerWhereAServersChannelsLead) {
+  Serve("forwarded-tcpip");
+  connection.Receive(SSH_MSG_CHANNEL_OPEN, "forwarded-tcpip", 7, 1000, 32'768, "localhost", 8080,
+                     "192.0.2.7", 5);
+  EXPECT_EQ(owner->source, "localhost 8080");
+  EXPECT_EQ(owner->wanted, " 0");  // a server can't choose the target
+  EXPECT_EQ(served->GetPeerDescription(), "192.0.2.7:5");
+
+  Serve("auth-agent@openssh.com");
+  connection.Receive(SSH_MSG_CHANNEL_OPEN, "auth-agent@openssh.com", 8, 1000, 32'768);
+  EXPECT_EQ(connection.TakeSent(), Lines{"refuse 8 1"});  // this owner has no agent
 }
 
 }  // namespace

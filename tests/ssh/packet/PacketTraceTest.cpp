@@ -60,10 +60,10 @@ TEST(PacketTrace, LeavesTheRestReadable) {
   Login("password", false)->Trace(1, L"SEND: ", output);
   EXPECT_EQ(output.lines,
             L"SEND: "
-            L"00000000 | 32 00 00 00 04 6d 61 72 79 00 00 00 0e 73 73 68  2....mary....ssh\n"
-            L"00000016 | 2d 63 6f 6e 6e 65 63 74 69 6f 6e 00 00 00 08 70  -connection....p\n"
-            L"00000032 | 61 73 73 77 6f 72 64 00 00 00 00 08 58 58 58 58  assword.....XXXX\n"
-            L"00000048 | 58 58 58 58                                      XXXX            \n");
+            L"00000000 | 00 00 00 00 00 32 00 00 00 04 6d 61 72 79 00 00  .....2....mary..\n"
+            L"00000016 | 00 0e 73 73 68 2d 63 6f 6e 6e 65 63 74 69 6f 6e  ..ssh-connection\n"
+            L"00000032 | 00 00 00 08 70 61 73 73 77 6f 72 64 00 00 00 00  ....password....\n"
+            L"00000048 | 08 58 58 58 58 58 58 58 58                       .XXXXXXXX       \n");
 
   // Neither is a secret: a key's log-in, and the data of a channel that doesn't hide it.
   const SSHPacketPointer data = Message(94, {7});

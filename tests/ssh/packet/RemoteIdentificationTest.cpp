@@ -7,6 +7,9 @@
 using namespace SSH2;
 
 TEST(RemoteIdentification, ReadsThePeersLine) {
+  using enum Capability;
+  constexpr uint32_t kCertificates = CapabilityWord(CertificateAlgorithms);
+  constexpr uint32_t kNewKex = CapabilityWord(Rekey, NewGroupExchange);
   constexpr uint32_t kDefault = IRemoteCapabilities::kDefault;
   const struct {
     const char* line;
@@ -16,11 +19,12 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
     const char* comments;
     uint32_t capabilities = kDefault;
   } cases[] = {
-      {"SSH-2.0-OpenSSH_9.2p1 Debian-2", 0, "OpenSSH", "9.2p1", "Debian-2", kDefault | 1 << 16},
-      {"SSH-1.99-OpenSSH_2.3.0", 0, "OpenSSH", "2.3.0", "", kDefault & ~(1u << 0 | 1u << 6)},
-      {"SSH-2.0-OpenSSH_2.5.2p2", 0, "OpenSSH", "2.5.2p2", "", kDefault & ~(1u << 0 | 1u << 6)},
-      {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", kDefault | 1 << 16},
-      {"SSH-2.0-2.1.0_7 old", 0, "", "2.1.0.7", "old", kDefault & ~(1u << 5)},
+      {"SSH-2.0-OpenSSH_9.2p1 Debian-2", 0, "OpenSSH", "9.2p1", "Debian-2",
+       kDefault | kCertificates},
+      {"SSH-1.99-OpenSSH_2.3.0", 0, "OpenSSH", "2.3.0", "", kDefault & ~kNewKex},
+      {"SSH-2.0-OpenSSH_2.5.2p2", 0, "OpenSSH", "2.5.2p2", "", kDefault & ~kNewKex},
+      {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", kDefault | kCertificates},
+      {"SSH-2.0-2.1.0_7 old", 0, "", "2.1.0.7", "old", kDefault & ~CapabilityWord(LongSha1MacKeys)},
       {"SSH-2.0-Plain", 0, "Plain", "", ""},
       {"SSH-2.0-evil\x1b[2J\xFF_1 ", 0, "evil.[", "2J..1", ""},
       {"SSH-1.5-Cisco-1.25", msg::ProtocolVersionMismatch, "Cisco-", "1.25", ""},

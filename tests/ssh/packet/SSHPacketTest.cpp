@@ -19,7 +19,7 @@ static SSHPacket FromHex(std::wstring_view digits) {
 
 // Software that expects the locale's text.
 struct OldPeer : IRemoteCapabilities {
-  uint32_t GetCapabilities() const override { return kDefault & ~(1u << 9); }
+  uint32_t GetCapabilities() const override { return kDefault & ~CapabilityWord(Capability::Utf8); }
 };
 
 TEST(SSHPacket, EncodesTheTypesOfTheProtocol) {

@@ -4,10 +4,10 @@
 #include <functional>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
+#include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/KexProposal.h"
 #include "ssh/transport/PacketReader.h"
 #include "ssh/transport/PacketWriter.h"
-#include "ssh/transport/TransportMessages.h"
 #include "tests/ssh/transport/TransportPair.h"
 
 namespace SSH2 {
@@ -100,6 +100,14 @@ SSHPacketPointer MakeMessage(uint8_t number, std::string_view string = {}) {
   return message;
 }
 
+SSHPacketPointer MakeUnreadableDebug() {
+  const SSHPacketPointer message = SSHPacket::Message(SSH_MSG_DEBUG);
+  message->PutBoolean(true);
+  message->PutString("\xff\xff");
+  message->PutString("en");
+  return message;
+}
+
 SSHPacketPointer MakeKexInitWithEndlessList() {
   const SSHPacketPointer message = SSHPacket::Message(SSH_MSG_KEXINIT);
   message->PutRandomBytes(16);
@@ -148,6 +156,8 @@ const Offence kOffences[] = {
        return std::vector{MakeKexInit(kStrict), MakeMessage(SSH_MSG_IGNORE)};
      },
      2, msg::StrictKexViolation},
+    {"a DEBUG message that is no UTF-8", [] { return std::vector{MakeUnreadableDebug()}; }, 2,
+     msg::PacketInvalid},
     {"a list without end", [] { return std::vector{MakeKexInitWithEndlessList()}; }, 2,
      msg::PacketInvalid},
     {"a value that is no point of the curve",

@@ -59,7 +59,9 @@ class Owner : public VUnknown<ITransportSink> {
     if (fixup) offer = fixup->GetText();
   }
   void OnStateChange(TransportPhase) override {}
-  void OnReportMessage(const IReportMessageParams&, int, uint32_t) override {}
+  void OnReportMessage(const IReportMessageParams& message, int, uint32_t) override {
+    trace += message.GetText();
+  }
   bool OnDebugText(const VUnicodeString& text, int, uint32_t) override {
     trace += std::wstring(text) + L'\n';
     return true;
@@ -100,7 +102,7 @@ class HostKeyJudge : public VUnknown<IUnknown>, public IHostKeyVerifier {
     ++questions;
     EXPECT_EQ(host.name, "127.0.0.1");
     if (onQuestion) onQuestion();
-    accepts ? processor->AcceptHostKey() : processor->RejectHostKey();
+    accepts ? processor->ContinueKeyExchange() : processor->RejectHostKey();
   }
 
   bool accepts = true;
@@ -136,6 +138,7 @@ class TransportPair {
     client->Start(MakeObject<VSelectSocket>(loop.Get()).Get(), clientOwner.Get(), config.Get());
     const auto accepted = MakeObject<VSelectSocket>(loop.Get());
     EXPECT_TRUE(accepted->Adopt(accept(listener_, nullptr, nullptr)));
+    serverDescriptor = accepted->GetDescriptor();
     return accepted;
   }
 
@@ -158,6 +161,7 @@ class TransportPair {
   const VUnknownPointer<HostKeyJudge> judge = MakeObject<HostKeyJudge>();
   const TransportPointer server = CreateServerTransport(/*loopCheck=*/false);
   const TransportPointer client = CreateClientTransport();
+  int serverDescriptor = -1;
 
  private:
   int listener_;

@@ -4,8 +4,8 @@
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/net/VThrottleSocket.h"
 #include "ssh/algorithms/AlgorithmTables.h"
+#include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/IKexMethod.h"
-#include "ssh/transport/TransportMessages.h"
 #include "tests/support/TestClock.h"
 
 namespace SSH2 {
@@ -362,6 +362,32 @@ TEST_F(TransportTest, ClosingWaitsForABusyServiceAndForWhatItSent) {
   EXPECT_EQ(serverService->received, 500u);
   EXPECT_EQ(clientOwner->error, 0u);
   EXPECT_EQ(clientOwner->closeCount, 1);
+}
+
+// Keeping it would take memory, and time that grows with the square of its size.
+TEST_F(TransportTest, WhatFollowsAnUnreadablePacketIsDroppedWhileClosing) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  const int peer = dup(serverDescriptor);
+  server->Close(/*force=*/true);
+  clientService->Ask();
+  client->GetPacketPump().CloseQuietly();
+
+  const std::string noise(1 << 16, 'x');
+  EXPECT_TRUE(RunUntil([&] {
+    send(peer, noise.data(), noise.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+    return client->GetBytesReceived() > 50'000'000 || clientOwner->closeCount > 0;
+  }));
+  EXPECT_GT(client->GetBytesReceived(), 50'000'000u);
+  close(peer);
+  EXPECT_TRUE(RunUntilClosed());
+}
+
+TEST_F(TransportTest, DumpsOfReceivedPacketsBeginWithTheirHeader) {
+  serverOwner->debugLevel = kLevelPackets;
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  // NEWKEYS: 12 bytes, of which 10 are padding.
+  EXPECT_NE(serverOwner->trace.find(L"[RECV] : \r\n00000000 | 00 00 00 0c 0a 15 "),
+            std::wstring::npos);
 }
 
 TEST_F(TransportTest, ClosingDuringAKeyChangeLosesNothing) {

@@ -98,6 +98,9 @@ TEST(SyslogDestination, Records) {
   syslog.LogEvent(Event(topic::kConnection, L"100%s\r\nclosed\r\n"));
   EXPECT_EQ(syslogRecord, opening + "24 5 conn,100%s closed\n");
 
+  syslog.LogEvent(Event(topic::kConnection, L"\x1b[2J\x9b\a"));
+  EXPECT_EQ(syslogRecord, opening + "24 5 conn,.[2J..");
+
   syslog.SetFacility(LOG_LOCAL3);
   VReportMessageParams message(msg::SyslogSendFailed);
   message.SetTopic(topic::kError);

@@ -1,6 +1,10 @@
 #include "Library/VUtils/net/HostnameLookup.h"
 
 #include <gtest/gtest.h>
+#include <netdb.h>
+
+#include "Library/VUtils/net/HostErrorMessage.h"
+#include "Library/VUtils/net/NetMessages.h"
 
 namespace {
 
@@ -23,6 +27,18 @@ TEST(HostnameLookup, AliasHasTheCanonicalDomain) {
         << test.requested;
     EXPECT_EQ(alias, test.alias ? test.alias : "") << test.requested;
   }
+}
+
+TEST(HostnameLookup, ErrorsOfTheOldInterfaceHaveTexts) {
+  CarryMessages({kNetMessages});
+  VReportMessageParams status;
+  h_errno = NO_DATA;
+  SetHostErrorMessage(&status, "Caller.cpp", 12);
+  EXPECT_EQ(status.GetMessageId(), msg::HostHasNoAddress);
+  h_errno = -1;
+  SetHostErrorMessage(&status, "Caller.cpp", 12);
+  EXPECT_STREQ(status.GetText(),
+               L"Unexpected socket error: -1\nFilename: Caller.cpp \nLine number: 12\n");
 }
 
 }  // namespace

@@ -160,6 +160,16 @@ TEST_F(SocketTest, CloseCompletesWhatIsQueued) {
                                   "read 1 " + gone + " ", "from 2 " + gone + " "}));
   sink->events.clear();
 
+  // Later requests fail from the loop.
+  socket->Read(Context(1), Buffer("stale").Get());
+  socket->Write(Context(2), Buffer("too late").Get());
+  socket->ConnectByName(Context(3), "localhost", 1, nullptr);
+  EXPECT_EQ(sink->events, Events());
+  Settle();
+  EXPECT_EQ(sink->events,
+            (Events{"read 1 " + gone + " ", "write 2 " + gone + " 0", "connect 3 " + gone}));
+  sink->events.clear();
+
   // A connection that is still on its way.
   const auto listener = NewSocket();
   const AddressPointer address = Listen(*listener, "127.0.0.1", nullptr);
@@ -296,10 +306,11 @@ TEST_F(SocketTest, ConnectsByName) {
   client->ConnectToHost(Context(2), "here", address->GetPort(), observer.Get());
   closed->ConnectToHost(Context(3), "here", address->GetPort(), nullptr);
   closed->Close();
-  ASSERT_TRUE(TurnUntil([&] { return sink->events.size() == 4; }));
+  ASSERT_TRUE(TurnUntil([&] { return sink->events.size() == 5; }));
   Settle();
-  EXPECT_EQ(sink->events, (Events{"resolved 1 0", "connect 1 " + Number(msg::HostNotFound),
-                                  "resolved 2 1", "connect 2 0"}));
+  EXPECT_EQ(sink->events,
+            (Events{"connect 3 " + Number(msg::OperationAborted), "resolved 1 0",
+                    "connect 1 " + Number(msg::HostNotFound), "resolved 2 1", "connect 2 0"}));
   client->Close();
   listener->Close();
   SetServerHostnameResolver(nullptr);

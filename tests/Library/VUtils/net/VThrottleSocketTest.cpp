@@ -17,33 +17,25 @@ class MillisecondClock : public TestClock {
   static constexpr VFileTime kStart = 1'000 * kFileTimeSecond;
 };
 
-TEST(TransferRateMeter, GrantsTheRateTimesTheAgeOfItsWindow) {
-  constexpr uint32_t kRate = 102'400;
+TEST(TransferRateMeter, SavesUpLittleOfAPause) {
+  constexpr uint32_t kRate = 100'000;
   struct {
     int64_t at;
-    uint32_t rate;
     uint64_t bytes;
     int32_t wait;
   } const kRequests[] = {
-      {0, kRate, kBlock, 0},  // the first one in full
-      {10, kRate, kBlock, 630},
-      {1'000, kRate, kBlock, 0},
-      {1'000, kRate, kBlock, 0},
-      {1'000, kRate, kBlock, 280},
-      {2'000, kRate, kBlock, 0},
-      {7'000, kRate, kBlock, 0},  // a pause isn't saved up
-      {7'000, kRate, kBlock, 640},
-      {7'000, kRate * 2, kBlock, 0},  // another rate begins anew
-      {7'000, kRate * 2, kBlock, 320},
-      {97'000, kRate * 2, kBlock, 0},  // a refused request that stayed away is a pause, too
-      {97'000, kRate * 2, kBlock, 320},
-      {3'000, kRate * 2, kBlock, 0},  // a clock that was put back begins anew
+      {0, 20'000, 0},  // a fifth of a second's worth
+      {0, 50'000, 500},     {500, 50'000, 0},
+      {600, 5'000, 0},                              // a short pause keeps its budget
+      {600, 5'000, 0},      {90'000, 50'000, 300},  // a long one doesn't
+      {3'000, 50'000, 300},                         // nor does a clock that was put back add any
+      {3'300, 50'000, 0},
   };
   MillisecondClock clock;
   TransferRateMeter meter;
   for (const auto& request : kRequests) {
     clock.Set(request.at);
-    EXPECT_EQ(meter.Request(request.rate, request.bytes), request.wait) << request.at;
+    EXPECT_EQ(meter.Request(kRate, request.bytes), request.wait) << request.at;
   }
 }
 
@@ -57,7 +49,7 @@ TEST(TransferRateMeter, WaitingForTheTickCostsNoBandwidth) {
       clock.Set(second * 1'000);
       while (meter.Request(kRate, size) == 0) sent += size;
     }
-    EXPECT_NEAR(static_cast<double>(sent), 10.0 * kRate, kRate * 0.05) << size;
+    EXPECT_NEAR(static_cast<double>(sent), 10.2 * kRate, kRate * 0.05) << size;
   }
 }
 
@@ -79,9 +71,9 @@ class VThrottleSocketTest : public SocketFixture {
     peer_->Close();
   }
 
-  void Throttle(VTimerQueue* timers) {
+  void Throttle(VTimerQueue* timers, uint32_t rate = 100) {
     const auto wrapper =
-        MakeObject<VThrottleSocket>(MakeObject<VThrottleSocketSink>().Get(), nullptr, timers, 100);
+        MakeObject<VThrottleSocket>(MakeObject<VThrottleSocketSink>().Get(), nullptr, timers, rate);
     ISocket* socket = socket_.Detach();
     wrapper->Wrap(&socket, sink_.Get());
     socket_ = SocketPointer(socket);
@@ -103,15 +95,11 @@ class VThrottleSocketTest : public SocketFixture {
 
 TEST_F(VThrottleSocketTest, WritesWaitForTheirBudgetInOrder) {
   Throttle(timers_.Get());
-  for (int i = 0; i < 6; ++i) {
-    clock_.Set(i * 10);
-    socket_->Write(Context(i), block_.Get());
-    EXPECT_EQ(Count(), 1u);
-  }
+  for (int i = 0; i < 6; ++i) socket_->Write(Context(i), block_.Get());
   const struct {
     int64_t at;
     size_t written;
-  } kTicks[] = {{600, 1}, {1'000, 3}, {1'200, 3}, {1'300, 4}};
+  } kTicks[] = {{100, 0}, {130, 1}, {800, 3}, {1'000, 3}, {1'100, 4}};
   for (const auto& tick : kTicks) {
     clock_.Set(tick.at);
     timers_->RunDueTimers();
@@ -128,15 +116,38 @@ TEST_F(VThrottleSocketTest, ArrivedDataWaitsForItsBudget) {
   for (int i = 0; i < 4; ++i) socket_->Read(Context(i), Space(kBlock).Get());
   peer_->Write(nullptr, block_.Get());
   peer_->Write(nullptr, block_.Get());
-  EXPECT_EQ(Count(), 1u);
+  EXPECT_EQ(Count(), 0u);
   peer_->Close();
-  EXPECT_EQ(Count(), 1u);  // the end comes after the data
+  EXPECT_EQ(Count(), 0u);  // the end comes after the data
   clock_.Set(1'000);
   timers_->RunDueTimers();
   ASSERT_EQ(Count(), 4u);
   EXPECT_EQ(sink_->events[1].size(), strlen("read 1 0 ") + kBlock);
   EXPECT_EQ(sink_->events[2], "read 2 0 ");
 }
+
+class ThrottleRateTest : public VThrottleSocketTest,
+                         public testing::WithParamInterface<uint32_t> {};
+
+// As SFTP does it: each write follows a moment after the one before has completed. The clock moves
+// as the daemon's loop would wait.
+TEST_P(ThrottleRateTest, HoldsOverThreeSeconds) {
+  Throttle(timers_.Get(), GetParam());
+  const size_t size = std::max<size_t>(8'192, GetParam() * 2);
+  const auto data = Buffer(std::string(size, 'x')), space = Space(size);
+  size_t writes = 0;
+  for (int64_t now = 0; now < 3'000; clock_.Set(++now)) {
+    for (int i = 0; i < 2; ++i) peer_->Read(nullptr, space.Get());  // it may arrive in pieces
+    socket_->Write(nullptr, data.Get());
+    if (const int wait = timers_->GetPreciseWait(); wait >= 0) clock_.Set(now += wait);
+    timers_->RunDueTimers();
+    ++writes;
+    ASSERT_TRUE(TurnUntil([&] { return sink_->events.size() == writes; }));
+  }
+  EXPECT_NEAR(static_cast<double>(writes * size) / 1024 / 3, GetParam(), GetParam() * 0.1);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ThrottleRateTest, testing::Values(100, 1'000, 100'000));
 
 TEST_F(VThrottleSocketTest, WithoutTimersNothingWaits) {
   Throttle(nullptr);

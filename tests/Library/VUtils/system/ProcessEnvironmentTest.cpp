@@ -6,6 +6,9 @@ TEST(ProcessEnvironment, KnowsProgramAndUsers) {
   const VUnicodeString program = VGetModuleFileName();
   EXPECT_EQ(program, GetExecutableFolder() + L"/VSystemTest");
   EXPECT_FALSE(VGetHostName().IsEmpty());
+  VUnicodeString node;
+  EXPECT_TRUE(VGetComputerName(node, ComputerName::Node));
+  EXPECT_EQ(node, VGetHostName());  // on Linux
 
   VUnicodeString home, sameHome;
   ASSERT_TRUE(VGetCurrentUserHomeDirectory(home));

@@ -1,14 +1,6 @@
 // A small daemon, which the tests beside it start.
 
-#include "Library/VUtils/log/LogMessages.h"
-#include "config/ConfigMessages.h"
-#include "config/accounts/AccountMessages.h"
-#include "config/filters/FilterMessages.h"
-#include "config/items/ItemMessages.h"
-#include "config/profile/ProfileMessages.h"
 #include "server/daemon/DaemonMain.h"
-#include "server/daemon/DaemonMessages.h"
-#include "server/interfaces/ServerMessages.h"
 #include "tests/server/daemon/GreetingServer.h"
 
 // One second after the start the master says so, and nobody else.
@@ -31,8 +23,6 @@ class ClockServer final : public GreetingServer {
 };
 
 int main(int argc, char** argv) {
-  CarryMessages({kLogMessages, kConfigMessages, kItemMessages, kProfileMessages, kAccountMessages,
-                 kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages});
   return DaemonMain(argc, argv,
                     {L"greeter", L"TervoxGreeter", [] { return MakeObject<ClockServer>(); }});
 }

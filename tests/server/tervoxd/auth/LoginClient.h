@@ -8,7 +8,7 @@
 #include "server/tervoxd/auth/AuthenticationService.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/SshMessages.h"
-#include "ssh/transport/UserauthMessages.h"
+#include "ssh/packet/UserauthMessages.h"
 #include "tests/support/FakePacketPump.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"

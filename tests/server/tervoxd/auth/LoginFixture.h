@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "server/interfaces/ServerMessages.h"
+#include "server/session/SessionMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/Authentication.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
@@ -36,7 +37,7 @@ class HeldMethod final : public IAuthenticator {
 class LoginTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    CarryMessages({kAuthMessages, kServerMessages, kSshMessages, kUserMessages});
+    CarryMessages({kAuthMessages, kServerMessages, kSessionMessages, kSshMessages, kUserMessages});
     RegisterAuthenticators();
     for (const char* const name : {"gssapi-keyex", "gssapi-with-mic"}) {
       RegisterAuthenticatorFactory(

@@ -163,3 +163,11 @@ TEST_F(ScpConversationTest, AnswersThatNobodyTakesEndTheTransfer) {
   while (!IsClosed() && ++asked < 100'000) Say("C0644 1 a\n");
   EXPECT_LT(asked, 100'000);
 }
+
+// The client sends its first byte before it reads, and needs a window for that.
+TEST_F(ScpConversationTest, ARefusedCommandHasAnOpenWindow) {
+  Run("scp -x");
+  const SSH2::Lines sent = connection.TakeSent();
+  EXPECT_NE(std::ranges::find(sent, "adjust 7 65536"), sent.end());
+  EXPECT_TRUE(Hear().starts_with("\2scp: "));
+}

@@ -1,0 +1,103 @@
+"""tervox-httpsd beside Debian's nginx.
+
+    HttpsBench.py BUILD_FOLDER [quick] [https-large https-small]
+
+Both servers have the same certificate, speak TLS 1.3 with the same cipher and log each request.
+nginx asks for no password, and works as the user all the time.
+"""
+
+import os
+import shutil
+import tempfile
+
+import harness
+import https
+import tervox
+from harness import HERE, make_file, measure_copy, timed
+from tervox import FOLDER
+
+
+class Httpsd(https.Daemon):
+    def __init__(self):
+        super().__init__("LogTopicDebug no\nHTTPSEnablePUT yes\nRestrictSFTPToHome yes")
+
+
+class Nginx(harness.Peer):
+    def __init__(self, program, user, certificate):
+        port = harness.free_port()
+        folder = tempfile.mkdtemp(dir=FOLDER)
+        os.chmod(folder, 0o755)
+        temporary = "".join(f"{kind}_temp_path {folder}/{kind};\n"
+                            for kind in ("client_body", "proxy", "fastcgi", "uwsgi", "scgi"))
+        with open(f"{folder}/config", "w") as file:
+            file.write(f"""
+                daemon off;
+                user {user.name};
+                pid {folder}/pid;
+                events {{}}
+                http {{
+                    {temporary}
+                    access_log {folder}/log;
+                    sendfile on;
+                    keepalive_requests 1000000;
+                    client_max_body_size 0;
+                    server {{
+                        listen 127.0.0.1:{port} ssl;
+                        ssl_protocols TLSv1.3;
+                        ssl_certificate {certificate.pem};
+                        ssl_certificate_key {certificate.key};
+                        root {user.home};
+                        dav_methods PUT;
+                    }}
+                }}
+                """)
+        super().__init__("nginx", [program, "-e", f"{folder}/errors", "-c", file.name], port)
+
+
+class Bench(harness.Comparison):
+    def __init__(self, quick):
+        nginx = f"{harness.unpack('nginx')}/usr/sbin/nginx"
+        self.user = tervox.Account()
+        ours = Httpsd()
+        self.authority = ours.authority
+        super().__init__(quick, ours, Nginx(nginx, self.user, ours.certificate))
+
+    def curl(self, server, path, *arguments, **options):
+        """Seconds that it takes, with the log-in."""
+        return timed(["curl", "-sSf", "--noproxy", "*", "--cacert", self.authority.pem,
+                      "--tls13-ciphers", "TLS_AES_256_GCM_SHA384",
+                      "-u", f"{self.user.name}:{self.user.password}", *arguments,
+                      f"https://127.0.0.1:{server.port}{path}"], **options)
+
+    def large_files(self):
+        mib = 64 if self.quick else 1024
+        there, here = f"{self.user.home}/there", f"{HERE}/here"
+        make_file(there, mib, self.user.name)
+        self.compare_transfer("https GET", lambda server: measure_copy(
+            there, here, lambda: self.curl(server, "/there", "-o", here)), mib)
+        shutil.move(there, here)
+        self.compare_transfer("https PUT", lambda server: measure_copy(
+            here, there, lambda: self.curl(server, "/there", "-T", here)), mib)
+        os.remove(here)
+
+    def small_files(self):
+        count = 500 if self.quick else 10000
+        data = os.urandom(4096)
+        with open(f"{self.user.home}/small", "wb") as file:
+            file.write(data)
+
+        def measure(server):
+            with tempfile.TemporaryFile(dir=HERE) as output:
+                seconds = self.curl(server, f"/small?[1-{count}]", stdout=output)
+                output.seek(0)
+                assert output.read() == data * count
+            return seconds
+
+        self.compare("https GETs of 4 KiB, one connection", measure, "/s", count)
+
+
+ROWS = {"https-large": Bench.large_files, "https-small": Bench.small_files}
+
+
+if __name__ == "__main__":
+    harness.main(Bench, ROWS)

@@ -1,0 +1,206 @@
+#include "ftpsd/FtpsClientSession.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ftpsd/data/FileCalls.h"
+#include "ftpsd/protocol/FtpMessages.h"
+#include "server/session/ChannelTypeNames.h"
+#include "server/session/SessionMessages.h"
+#include "server/tls/ServerTls.h"
+#include "server/users/CertificateKey.h"
+#include "server/users/VUserUnix.h"
+
+FtpsClientSession::FtpsClientSession() : CommonClientSession(CreateUser) {}
+
+// ---- The beginning. ----
+
+void FtpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAddress* local,
+                              IInternetAddress* client) {
+  settings_ = *static_cast<const FtpsListenSocketInfo*>(listenContext);
+  SetSocket(socket);
+  SetConnectionAddresses(client, local);
+}
+
+void FtpsClientSession::OnConnectionAllowed() {
+  if (isAdmitted_) return SetUpFileSystem();
+  if (GetSocket()) CommonClientSession::OnConnectionAllowed();
+}
+
+void FtpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams&) {
+  if (GetSocket()) StartProcessor(/*isRefused=*/true);
+}
+
+void FtpsClientSession::StartProcessor(bool isRefused) {
+  StartAuthenticationTimer();
+  processor_ = std::make_unique<FtpCommandProcessor>(*GetSocket(), settings_, *this,
+                                                     static_cast<IFtpCommandProcessorSink&>(*this));
+  ReleaseSocket();
+  processor_->Start(isRefused);
+}
+
+void FtpsClientSession::ReportTlsNegotiation(ISslSocket& socket) {
+  LogTlsNegotiation(*this, socket.GetCredentials(), settings_.tlsVersions);
+  const CertificatePointer certificate = socket.GetCredentials().GetPeerCertificate();
+  CertificateDetails details;
+  if (!certificate || !certificate->GetDetails(details)) return;
+  VReportMessageParams message(msg::FtpClientCertificate);
+  for (const VUnicodeString& text :
+       {details.displayName, details.serialNumber, details.commonName, details.organizationalUnit,
+        details.organization, details.country, details.validFrom, details.validTo,
+        details.thumbprint}) {
+    message.AddInsert(text);
+  }
+  LogReport(topic::kDebug, message);
+}
+
+// ---- Logging in. ----
+
+void FtpsClientSession::Login(const VUnicodeString& user, const VString& password) {
+  loginMethod_ = "password";
+  ContinueLogin(LogInWithPassword(user, password, kFtpsLogin));
+}
+
+void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
+                                             const PeerCertificateStatus& certificate) {
+  loginMethod_ = "certificate";
+  if (!NameUser(user)) return ContinueLogin({LoginOutcome::NameDenied});
+  if (!certificate.trusted) {
+    GetUser()->LogAuthenticationRejected(*this, loginMethod_);
+    return RefuseLogin(VReportMessageParams(certificate.statusId).With(certificate.detail));
+  }
+  // His sub-configuration may say where his keys are.
+  if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::NotConfigured});
+  VBasicBuffer der(0);
+  if (certificate.certificate->GetDer(der) &&
+      CheckCertificateKey({static_cast<const uint8_t*>(der.GetData()), der.GetDataLength()},
+                          *this)) {
+    return ContinueLogin(LogIn(loginMethod_, kFtpsLogin));
+  }
+  GetUser()->LogAuthenticationRejected(*this, loginMethod_);
+  RefuseLogin(VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
+}
+
+void FtpsClientSession::ContinueLogin(const LoginResult& result) {
+  const auto deny = [this](uint32_t id) {
+    RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), msg::FtpServiceDenied);
+  };
+  switch (result.outcome) {
+    case LoginOutcome::NameDenied:
+    case LoginOutcome::NotConfigured:
+      return deny(msg::FtpUserDenied);  // which ends the connection
+    case LoginOutcome::LoginDenied:
+      return deny(msg::FtpLoginAccessDenied);
+    case LoginOutcome::ServiceDenied:
+      return deny(msg::FtpAccessDenied);
+    case LoginOutcome::WrongPassword:
+    case LoginOutcome::AccountRefused:
+      // Without an identifier it would be a success.
+      return RefuseLogin(result.report.GetMessageId() != 0
+                             ? result.report
+                             : VReportMessageParams(msg::FtpPasswordRefused));
+    case LoginOutcome::Allowed:
+      break;
+  }
+  VReportMessageParams refusal;
+  if (!CountUserConnection(refusal)) {
+    LogReport(topic::kConnection, refusal);
+    return RefuseLogin(refusal, msg::FtpTooManyConnections);
+  }
+  isAdmitted_ = true;
+  FireLoginTriggers();
+  CheckUserFilters();
+}
+
+void FtpsClientSession::SetUpFileSystem() {
+  using Protocol = VirtualFileSystem::Protocol;
+  const auto files = MakeObject<VirtualFileSystem>(
+      *this, processor_->HasUsedTls() ? Protocol::Ftps : Protocol::Ftp);
+  const Status status = WaitFor([&](auto done) {
+    files->SetupConfiguredRoots([done](const Status& forLog, const Status&) { done(forLog); });
+  });
+  if (!status) return RefuseLogin(status.GetReport(), msg::FtpFileSystemNotSetUp);
+  files_ = files;
+  CancelAuthenticationTimer();
+  StartIdleTimer();
+  RecordLoginSuccess(loginMethod_);
+  processor_->OnLoginComplete(VReportMessageParams());
+}
+
+void FtpsClientSession::RefuseLogin(const VReportMessageParams& status, uint32_t detail) {
+  Logout();
+  processor_->OnLoginComplete(status, VReportMessageParams(detail));
+}
+
+void FtpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
+  processor_->RequestClose();
+}
+
+void FtpsClientSession::Logout() {
+  if (std::exchange(isAdmitted_, false)) {
+    FireLogoutTriggers();
+    GetUser()->AuditLogout(*this);
+  }
+  if (files_) {
+    files_.Release();
+    CancelIdleTimer();
+    StartAuthenticationTimer();
+  }
+  LogOff();
+}
+
+// ---- Limits and facts. ----
+
+VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
+  return CommonClientSession::CreateThrottle(nullptr);
+}
+
+uint64_t FtpsClientSession::GetIdleSeconds() const {
+  const VTimeSpan idle = VTime::Now() - processor_->GetTraffic().lastActivity;
+  return static_cast<uint64_t>(std::max<int64_t>(0, idle.GetTotalSeconds()));
+}
+
+CommonClientSession::IdleLimit FtpsClientSession::GetIdleLimit() const {
+  return {static_cast<uint32_t>(GetConfig()->FTPSIdleTimeout), msg::SessionIdle};
+}
+
+uint64_t FtpsClientSession::GetBytesSent() const {
+  return processor_ ? processor_->GetTraffic().bytesSent : 0;
+}
+
+uint64_t FtpsClientSession::GetBytesReceived() const {
+  return processor_ ? processor_->GetTraffic().bytesReceived : 0;
+}
+
+VUnicodeString FtpsClientSession::GetProtocolNames() const {
+  return GetChannelTypeDisplayName(processor_ && processor_->HasUsedTls() ? L"ftps" : L"ftp");
+}
+
+// ---- The end. ----
+
+void FtpsClientSession::Terminate(const VReportMessageParams&) {
+  processor_ ? processor_->OnTimeout() : EndSession();
+}
+
+void FtpsClientSession::EndSession() {
+  if (processor_) return processor_->Close();
+  CloseSocket();
+  GetServer()->RequestStop(0);
+}
+
+void FtpsClientSession::OnCommandProcessorClosed(uint32_t error) {
+  VReportMessageParams end(msg::FtpSessionEnded);
+  if (error != 0 && error != msg::OperationAborted && error != msg::NetworkNameGone) {
+    end.Reset(msg::FtpSessionFailed);
+    end.AddMessageInsert(error);
+  }
+  LogReport(topic::kConnection, end);
+  Logout();
+  StopTimers();
+  GetServer()->RequestStop(0);
+}
+
+void FtpsClientSession::Shutdown() {
+  if (processor_) processor_->Close();
+  StopTimers();
+  CommonClientSession::Shutdown();
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "ftpsd/control/FtpCommandProcessor.h"
+#include "server/session/CommonClientSession.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+inline constexpr LoginService kFtpsLogin = {L"tervox-ftpsd", access_type::kFtps};
+
+// One control connection, in the process that serves it. Users may follow one another on it: each
+// has a file system of his own from his log-in to his log-out, and nothing of the one before.
+class FtpsClientSession final : public CommonClientSession, private IFtpCommandProcessorSink {
+ public:
+  FtpsClientSession();
+
+  void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
+             IInternetAddress* client) override;
+  void Terminate(const VReportMessageParams& reason) override;
+  void Shutdown() override;
+
+  // IClientSession
+  uint64_t GetBytesSent() const override;
+  uint64_t GetBytesReceived() const override;
+  VUnicodeString GetProtocolNames() const override;
+
+ private:
+  // CommonClientSession
+  void StartProtocol() override { StartProcessor(/*isRefused=*/false); }
+  void OnConnectionAllowed() override;
+  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void DisconnectFilteredUser(const VReportMessageParams& message) override;
+  void EndSession() override;
+  uint64_t GetIdleSeconds() const override;
+  IdleLimit GetIdleLimit() const override;
+
+  // IFtpCommandProcessorSink
+  void Login(const VUnicodeString& user, const VString& password) override;
+  void LoginWithCertificate(const VUnicodeString& user,
+                            const PeerCertificateStatus& certificate) override;
+  bool OnLoginFailed() override { return RecordLoginFailure(); }
+  void Logout() override;
+  VirtualFileSystem* GetVirtualFileSystem() const override { return files_.Get(); }
+  VUnknownPointer<IWrapperSocket> CreateThrottle() override;
+  void ReportTlsNegotiation(ISslSocket& socket) override;
+  void OnCommandProcessorClosed(uint32_t error) override;
+
+  void StartProcessor(bool isRefused);
+  void ContinueLogin(const LoginResult& result);
+  void SetUpFileSystem();
+  void RefuseLogin(const VReportMessageParams& status, uint32_t detail = 0);
+
+  FtpsListenSocketInfo settings_;
+  std::unique_ptr<FtpCommandProcessor> processor_;  // once the connection was checked
+  const char* loginMethod_ = nullptr;
+  bool isAdmitted_ = false;                   // the user's log-in triggers have run
+  VUnknownPointer<VirtualFileSystem> files_;  // while he is logged in
+};

@@ -1,0 +1,147 @@
+#include "ftpsd/control/ControlConnection.h"
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ftpsd/protocol/LineEnds.h"
+
+static constexpr size_t kReadSize = 1024;
+static constexpr uint32_t kSecondsForLastReplies = 5;
+
+namespace {
+class CallingTimer final : public VUnknown<ITimer> {
+ public:
+  explicit CallingTimer(std::function<void()> call) : call_(std::move(call)) {}
+  void OnTimer(IUnknown*, void*) override { call_(); }
+
+ private:
+  const std::function<void()> call_;
+};
+}  // namespace
+
+ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic)
+    : Channel(socket),
+      owner_(owner),
+      traffic_(traffic),
+      buffer_(MakeObject<VBasicBuffer>(kReadSize, /*secure=*/true)) {
+  const int on = 1;  // clients send ABOR as urgent data
+  socket.SetOption(SO_OOBINLINE, &on, sizeof on, SOL_SOCKET);
+}
+
+// ---- Commands and replies. ----
+
+void ControlConnection::Resume() {
+  isPaused_ = false;
+  Continue();
+}
+
+void ControlConnection::Continue() {
+  if (std::exchange(isContinuing_, true)) return;  // a command's handler has come here
+  while (writesOutstanding_ == 0 && MakeStep()) {
+  }
+  isContinuing_ = false;
+}
+
+// False when something has to be waited for.
+bool ControlConnection::MakeStep() {
+  if (state_ == State::Draining) {
+    state_ = State::ShuttingDown;
+    if (GetSocket().Shutdown(SHUT_WR) != msg::IoPending) Close(closeError_);
+  }
+  if (state_ != State::Open || isSwitching_) return false;
+  if (switchTls_) {
+    isSwitching_ = true;
+    std::exchange(switchTls_, {})();
+    return true;
+  }
+  if (isPaused_ || isReading_) return false;
+  if (const auto line = reader_.Read(input_)) {
+    owner_.OnCommand(*line);
+  } else {
+    isReading_ = true;
+    GetSocket().Read(nullptr, buffer_.Get());
+  }
+  return true;
+}
+
+void ControlConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
+  isReading_ = false;
+  if (state_ == State::Closed) return;
+  if (status != 0 || buffer->GetDataLength() == 0) {
+    status != 0 ? Close(status) : CloseWhenIdle(0);
+    return owner_.OnClientLeft();
+  }
+  traffic_.Count(0, buffer->GetDataLength());
+  input_ = AsText(*buffer);
+  Continue();
+}
+
+void ControlConnection::Send(const std::string& reply) {
+  if (IsClosing() || isSwitching_) return;
+  ++writesOutstanding_;
+  GetSocket().Write(nullptr, MakeObject<VBasicBuffer>(reply.data(), reply.size()).Get());
+}
+
+void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+  --writesOutstanding_;
+  traffic_.Count(bytes, 0);
+  status == 0 ? Continue() : Close(status);
+}
+
+// ---- TLS. ----
+
+void ControlConnection::BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags) {
+  input_ = {};  // anybody on the path may have put it there
+  switchTls_ = [this, kept = CertificatePointer::Retain(&certificate), flags] {
+    StartTls(*kept, flags);
+  };
+  Continue();
+}
+
+void ControlConnection::OnConnect(void*, SocketStatus status) {
+  isSwitching_ = false;
+  if (IsClosing()) return;
+  isProtected_ = status == 0;
+  owner_.OnNegotiated(status);
+  Continue();
+}
+
+void ControlConnection::EndTls() {
+  // Only when the reply has passed a throttle may the alert follow it.
+  switchTls_ = [this] {
+    GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
+  };
+  Continue();
+}
+
+void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
+  isSwitching_ = isProtected_ = false;
+  if (status != 0) return Close(status);
+  if (!IsClosing()) owner_.OnProtectionDropped();
+  Continue();
+}
+
+// ---- The end. ----
+
+void ControlConnection::CloseWhenIdle(uint32_t error) {
+  if (IsClosing()) return;
+  if (isSwitching_) return Close(error);
+  state_ = State::Draining;
+  closeError_ = error;
+  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(
+      kSecondsForLastReplies, MakeObject<CallingTimer>([this] { Close(closeError_); }).Get(),
+      nullptr);
+  Continue();
+}
+
+void ControlConnection::Close(uint32_t error) {
+  const State before = std::exchange(state_, State::Closed);
+  if (before == State::Closed) return;
+  if (before == State::Open) closeError_ = error;  // else the client needn't have waited
+  GetTimerQueue()->CancelTimer(&closeTimer_);
+  CloseSockets();
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<ControlConnection>::Retain(this)] {
+        self->owner_.OnClosed(self->closeError_);
+      });
+}

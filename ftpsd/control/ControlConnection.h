@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Library/VUtils/loop/VTimerQueue.h"
+#include "ftpsd/data/Channel.h"
+#include "ftpsd/protocol/CommandReader.h"
+
+// The control connection: commands in, replies out. The next command is handed over when all
+// replies are written, and nothing is read until then, so a client that sends ahead without reading
+// fills no memory here.
+class ControlConnection final : public Channel {
+ public:
+  class Owner {
+   public:
+    virtual void OnCommand(const CommandLine& line) = 0;
+    virtual void OnNegotiated(SocketStatus status) = 0;
+    virtual void OnProtectionDropped() = 0;
+    virtual void OnClientLeft() = 0;            // at once; OnClosed follows
+    virtual void OnClosed(uint32_t error) = 0;  // once, and from the event loop
+
+   protected:
+    ~Owner() = default;
+  };
+
+  ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic);
+
+  // No commands come at first, nor between Pause and Resume.
+  void Resume();
+  void Pause() { isPaused_ = true; }
+  void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
+
+  // When the replies are written. What the client has sent in clear until then is dropped.
+  void BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags);
+  void EndTls();  // behind the replies; the connection stays
+  bool IsProtected() const { return isProtected_; }
+
+  // When the replies are written, or when the client has had his time to take them.
+  void CloseWhenIdle(uint32_t error);
+  void Close(uint32_t error);
+  bool IsClosing() const { return state_ != State::Open; }
+
+ private:
+  enum class State { Open, Draining, ShuttingDown, Closed };
+
+  void Continue();
+  bool MakeStep();
+
+  void OnRead(void*, SocketStatus status, IBuffer* buffer) override;
+  void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
+  void OnConnect(void*, SocketStatus status) override;
+  void OnSslShutdown(void*, SocketStatus status) override;
+  void OnShutdown(SocketStatus) override { Close(closeError_); }
+
+  Owner& owner_;
+  Traffic& traffic_;
+  State state_ = State::Open;
+  uint32_t closeError_ = 0;
+  VTimerQueue::TimerEntry* closeTimer_ = nullptr;
+
+  const VUnknownPointer<IBuffer> buffer_;
+  std::string_view input_;  // what is left of the buffer
+  CommandReader reader_;
+  bool isPaused_ = true;
+  bool isReading_ = false;
+  bool isContinuing_ = false;
+  int writesOutstanding_ = 0;
+
+  std::function<void()> switchTls_;  // begins or ends TLS, once the replies are written
+  bool isSwitching_ = false;
+  bool isProtected_ = false;
+};

@@ -1,0 +1,156 @@
+// The commands that work on files and directories without a data connection.
+
+#include "ftpsd/control/FtpCommandProcessor.h"
+#include "ftpsd/data/FileTransfers.h"
+#include "ftpsd/protocol/FtpMessages.h"
+#include "ftpsd/protocol/Words.h"
+
+using namespace SSH2;
+
+// For a reply that has it in quotes (RFC 959).
+static VString DoubleQuotes(VString path) {
+  path.Replace("\"", "\"\"");
+  return path;
+}
+
+// ---- Directories. ----
+
+void FtpCommandProcessor::ProcessPwd() {
+  VString path;
+  if (!GetFiles().GetDefaultDirectory(path)) return Reply(msg::FtpNoCurrentDirectory);
+  Reply(msg::FtpCurrentDirectory, DoubleQuotes(path));
+}
+
+void FtpCommandProcessor::ProcessCwd() {
+  if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryMissing, verb_);
+  ChangeDirectory(argument_);
+}
+
+void FtpCommandProcessor::ProcessCdup() {
+  ChangeDirectory("..");
+}
+
+void FtpCommandProcessor::ChangeDirectory(const VString& given) {
+  VirtualFileSystem& files = GetFiles();
+  VString path = given;
+  if (!files.MakeAbsoluteClientPath(path) || !files.SetDefaultDirectory(path, /*isVirtual=*/true) ||
+      !files.GetDefaultDirectory(path)) {
+    return Reply(msg::FtpDirectoryNotFound, verb_, given);
+  }
+  Reply(msg::FtpDirectoryChanged, verb_, DoubleQuotes(path));
+}
+
+void FtpCommandProcessor::ProcessMkd() {
+  if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
+  const SftpAttrib attributes(kAttributeVersion);
+  ReplyOutcome(WaitFor([&](auto done) { GetFiles().CreateDirectory(argument_, attributes, done); }),
+               msg::FtpDirectoryMade, msg::FtpDirectoryNotMade);
+}
+
+void FtpCommandProcessor::ProcessRmd() {
+  if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotRemoved, Status(ENOENT));
+  ReplyOutcome(WaitFor([&](auto done) { GetFiles().DeleteDirectory(argument_, done); }),
+               msg::FtpDirectoryRemoved, msg::FtpDirectoryNotRemoved);
+}
+
+// ---- Names. ----
+
+void FtpCommandProcessor::ProcessDele() {
+  if (argument_.IsEmpty()) return Reply(msg::FtpFileNotDeleted, Status(ENOENT));
+  CompletionWaiter waiter;
+  std::optional<std::wstring> cause;
+  GetFiles().DeleteFile(argument_, waiter.GetCompletion(cause));
+  const Status status = waiter.Wait();
+  if (status || cause.value_or(L"").empty()) {
+    return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
+  }
+  // Whose permissions were missing is for the administrator alone.
+  VReportMessageParams reply(msg::FtpFileNotDeleted);
+  AddInsert(reply, status);
+  control_->Send(encoding_.FormatReply(reply));
+  reply.SetMessageId(msg::FtpFileNotDeletedBecause);
+  LogReply(reply.With(*cause));
+}
+
+void FtpCommandProcessor::ProcessRnfr() {
+  SftpAttrib attributes(kAttributeVersion);
+  if (argument_.IsEmpty() || !GetAttributes(GetFiles(), argument_, attributes)) {
+    currentCommand_ = {};  // RNTO may not follow
+    return Reply(msg::FtpNothingToRename, Status(ENOENT));
+  }
+  renameFrom_ = argument_;
+  Reply(msg::FtpRenamePending);
+}
+
+void FtpCommandProcessor::ProcessRnto() {
+  if (previousCommand_ != "RNFR") return Reply(msg::FtpRenameFromFirst);
+  if (argument_.IsEmpty()) return Reply(msg::FtpNotRenamed, Status(ENAMETOOLONG));
+  ReplyOutcome(WaitFor([&](auto done) { GetFiles().Rename(renameFrom_, argument_, 0, done); }),
+               msg::FtpRenamed, msg::FtpNotRenamed);
+}
+
+// ---- Facts. ----
+
+void FtpCommandProcessor::ProcessSize() {
+  SftpAttrib attributes(kAttributeVersion);
+  Status status =
+      argument_.IsEmpty() ? Status(ENOENT) : GetAttributes(GetFiles(), argument_, attributes);
+  if (attributes.type == SftpFileType::Directory) status = Status(ENOENT);
+  if (!status) return Reply(msg::FtpSizeFailed, status);
+  if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
+  if (!status) return Reply(msg::FtpTextSizeFailed, status);
+  Reply(msg::FtpSize, std::to_string(attributes.size));
+}
+
+void FtpCommandProcessor::ProcessMdtm() {
+  if (argument_.IsEmpty()) return Reply(msg::FtpMdtmInvalid);
+  SftpAttrib attributes(kAttributeVersion);
+  Status status = GetAttributes(GetFiles(), argument_, attributes);
+  if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
+  if (!status) return Reply(msg::FtpMdtmFailed, status);
+  const std::string time = FormatFactTime(attributes.modifyTime);
+  Reply(time.empty() ? msg::FtpMdtmInvalid : msg::FtpModifyTime, time);
+}
+
+void FtpCommandProcessor::ProcessMlst() {
+  const VString path = argument_.IsEmpty() ? "." : argument_;
+  SftpAttrib attributes(kAttributeVersion);
+  const Status status = GetAttributes(GetFiles(), path, attributes);
+  if (!status) return Reply(msg::FtpMlstFailed, status);
+  const VString fullPath = path == "." ? GetFullyQualifiedPath(GetFiles(), path) : path;
+  ReplyLines(msg::FtpFacts, {VString(" ") + FormatFactEntry(facts_, attributes, fullPath, path)});
+}
+
+void FtpCommandProcessor::ProcessMff() {
+  const auto facts = ParseFacts(argument_);
+  if (!facts || facts->present != (facts->valid & fact::kModifiable)) {
+    return Reply(msg::FtpFactsInvalid);
+  }
+  ModifyFacts(*facts);
+}
+
+void FtpCommandProcessor::ProcessMfmt() {
+  std::string_view path = argument_;
+  const auto time = ParseFactTime(TakeUpTo(path, ' ').value_or(""));
+  if (!time) return Reply(msg::FtpFactsInvalid);
+  ParsedFacts facts;
+  facts.valid = fact::kModify;
+  facts.modifyTime = *time;
+  facts.path = VString(path);
+  ModifyFacts(facts);
+}
+
+void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
+  SftpAttrib attributes(kAttributeVersion);
+  if (facts.valid & fact::kModify) attributes.SetModifyTime(facts.modifyTime);
+  if (facts.modifyTime.nanoseconds != 0) attributes.flags |= sftp_attr::kSubsecondTimes;
+  if (facts.valid & fact::kUnixMode) attributes.SetPermissions(facts.mode);
+
+  VirtualFileSystem& files = GetFiles();
+  VString path = facts.path;
+  Status status = files.MakeAbsoluteClientPath(path);
+  if (status) status = WaitFor([&](auto done) { files.SetStat(path, attributes, done); });
+  if (status) status = GetAttributes(files, path, attributes);
+  if (!status) return Reply(msg::FtpFactsNotModified, status);
+  Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path, path));
+}

@@ -1,0 +1,209 @@
+#include "ftpsd/control/FtpCommandProcessor.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/log/VersionText.h"
+#include "ftpsd/protocol/FtpMessages.h"
+#include "ftpsd/protocol/Words.h"
+#include "server/interfaces/LogTopics.h"
+
+FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
+                                         const IClientSession& session,
+                                         IFtpCommandProcessorSink& sink)
+    : settings_(settings),
+      session_(session),
+      sink_(sink),
+      control_(MakeObject<ControlConnection>(socket, static_cast<Owner&>(*this), traffic_)),
+      data_(*this, session, traffic_, settings.encryption == EncryptionLevel::All) {}
+
+// ---- The connection. ----
+
+void FtpCommandProcessor::Start(bool isRefused) {
+  isRefused_ = isRefused;
+  verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";
+  if (!settings_.isImplicit) return SendGreeting();
+  if (settings_.certificate) {
+    return control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
+  }
+  Log(topic::kError, VReportMessageParams(msg::FtpNoControlCertificate));
+  RequestClose();
+}
+
+void FtpCommandProcessor::SendGreeting() {
+  isGreeted_ = true;
+  if (isRefused_) {
+    Reply(msg::FtpServiceNotAvailable);
+    return RequestClose();
+  }
+  const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;
+  if (configured.IsEmpty()) {
+    Reply(msg::FtpGreeting, VUnicodeString(FormatVersionText(kProductVersion)));
+  } else {
+    Reply(msg::FtpConfiguredGreeting, configured);
+  }
+  control_->Resume();
+}
+
+void FtpCommandProcessor::OnNegotiated(SocketStatus status) {
+  if (status != 0) {
+    VReportMessageParams failure(msg::FtpControlNegotiationFailed);
+    failure.AddFormattedInsert(L"%1!0X!", status);
+    AddInsert(failure, Status(status));
+    Log(topic::kError, failure);
+    Reply(msg::FtpNegotiationFailed);
+    return RequestClose(status);
+  }
+  hasUsedTls_ = true;
+  ISslSocket& tls = *control_->GetTlsSocket();
+  sink_.ReportTlsNegotiation(tls);
+  Log(topic::kConnection, VReportMessageParams(msg::FtpControlProtected));
+  if (settings_.clientCertificates == ClientCertificateMode::Required &&
+      !tls.GetCredentials().GetPeerCertificate()) {
+    Log(topic::kError, VReportMessageParams(msg::FtpClientCertificateMissing));
+    return RequestClose();
+  }
+  if (!isGreeted_) SendGreeting();
+}
+
+void FtpCommandProcessor::OnProtectionDropped() {
+  Log(topic::kConnection, VReportMessageParams(msg::FtpControlCleared));
+}
+
+// The next user finds no connection that this one has prepared.
+void FtpCommandProcessor::Logout() {
+  data_.Abort();
+  data_.Detach();
+  sink_.Logout();
+}
+
+void FtpCommandProcessor::OnTimeout() {
+  if (control_->IsClosing()) return;
+  data_.Abort();
+  verb_ = argument_ = "";
+  Reply(msg::FtpTimeout);
+  RequestClose();
+}
+
+void FtpCommandProcessor::RequestClose(uint32_t error) {
+  Logout();
+  control_->CloseWhenIdle(error);
+}
+
+void FtpCommandProcessor::Close() {
+  control_->Close(0);
+  data_.Close();
+}
+
+// A client that is killed closes both connections: the end of his data is not the end of his file.
+void FtpCommandProcessor::OnClientLeft() {
+  data_.Abort();
+}
+
+void FtpCommandProcessor::OnClosed(uint32_t error) {
+  data_.Close();
+  sink_.OnCommandProcessorClosed(error);
+}
+
+// ---- Commands. ----
+
+void FtpCommandProcessor::OnCommand(const CommandLine& line) {
+  const bool interrupts = data_.HasTransfer();
+  data_.Abort();  // its reply is logged with the transfer's command
+  TakeCommand(line);
+  if (interrupts) {
+    currentCommand_ = {};
+    return Reply(IsWord(verb_, "ABOR") ? msg::FtpInterrupted : msg::FtpCommandDuringTransfer);
+  }
+  if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
+
+  const auto table = GetCommandTable();
+  const auto entry = std::ranges::find_if(
+      table, [&line](const FtpCommandEntry& known) { return IsWord(line.verb, known.verb); });
+  if (const uint32_t refusal = FindRefusal(entry == table.end() ? nullptr : &*entry)) {
+    return Reply(refusal);
+  }
+  previousCommand_ = std::exchange(currentCommand_, entry->verb);
+  if (line.MayHoldPassword()) password_ = line.argument;
+  (this->*entry->handle)();
+}
+
+void FtpCommandProcessor::TakeCommand(const CommandLine& line) {
+  const bool isSecret = line.MayHoldPassword();
+  verb_ = isSecret ? "PASS" : encoding_.Decode(line.verb);
+  argument_ = isSecret ? "***" : encoding_.Decode(line.argument);
+}
+
+uint32_t FtpCommandProcessor::FindRefusal(const FtpCommandEntry* entry) const {
+  if (!entry) return IsLoggedIn() ? msg::FtpCommandInvalid : msg::FtpNotLoggedIn;
+  if (entry->needs & kLogin && !IsLoggedIn()) return msg::FtpNotLoggedIn;
+  const bool needsTls =
+      (settings_.encryption == EncryptionLevel::All && entry->needs & kTlsIfAll) ||
+      (settings_.encryption == EncryptionLevel::Login && entry->needs & kTlsIfLogin);
+  return needsTls && !control_->IsProtected() ? msg::FtpCommandNeedsProtection : 0;
+}
+
+// ---- Replies. ----
+
+void FtpCommandProcessor::AddInsert(VReportMessageParams& message, std::string_view utf8) {
+  message.AddInsert(ToWide(utf8));
+}
+
+void FtpCommandProcessor::AddInsert(VReportMessageParams& message, const VUnicodeString& text) {
+  message.AddInsert(text);
+}
+
+void FtpCommandProcessor::AddInsert(VReportMessageParams& message, const Status& status) {
+  message.AddInsert(status.GetReport().GetSingleLineTextTrimmed());
+}
+
+void FtpCommandProcessor::ReplyOutcome(const Status& status, uint32_t success, uint32_t failure) {
+  status ? Reply(success) : Reply(failure, status);
+}
+
+void FtpCommandProcessor::ReplyLines(uint32_t id, const std::vector<VString>& lines) {
+  const VReportMessageParams reply = VReportMessageParams(id).With(L"");
+  control_->Send(encoding_.FormatReply(reply, lines));
+  LogReply(reply);
+}
+
+void FtpCommandProcessor::SendReply(const VReportMessageParams& reply, bool isOfTransfer) {
+  control_->Send(encoding_.FormatReply(reply));
+  LogReply(reply, isOfTransfer);
+}
+
+// ---- The log. ----
+
+// The second digit of a reply's code tells what it is about.
+void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfTransfer) const {
+  const auto code = static_cast<int32_t>(wcstol(reply.GetSingleLineTextTrimmed(), nullptr, 10));
+  const int32_t about = code / 10 % 10;
+  VLogEvent event = MakeCommandEvent(about == 2   ? topic::kConnection
+                                     : about == 3 ? topic::kAuthentication
+                                                  : topic::kSftp,
+                                     reply);
+  event.SetStatus(code);
+  data_.SetLogEventInfo(event, /*withAddresses=*/isOfTransfer);
+  PostLogEvent(event);
+}
+
+void FtpCommandProcessor::LogCommandEvent(const VReportMessageParams& message) const {
+  PostLogEvent(MakeCommandEvent(topic::kDebug, message));
+}
+
+VLogEvent FtpCommandProcessor::MakeCommandEvent(int32_t topic,
+                                                const VReportMessageParams& message) const {
+  VLogEvent event(topic);
+  session_.SetLogEventInfo(event);
+  event.SetReportMessage(message);
+  event.SetMethod(ToWide(verb_).c_str());
+  event.SetUriStem(ToWide(argument_).c_str());
+  return event;
+}
+
+void FtpCommandProcessor::Log(int32_t topic, const VReportMessageParams& message) const {
+  VLogEvent event(topic);
+  session_.SetLogEventInfo(event);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}

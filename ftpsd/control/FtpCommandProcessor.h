@@ -1,0 +1,169 @@
+#pragma once
+
+#include <span>
+
+#include "ftpsd/control/ControlConnection.h"
+#include "ftpsd/control/IFtpCommandProcessorSink.h"
+#include "ftpsd/data/FtpDataProcessor.h"
+#include "ftpsd/protocol/ClientEncoding.h"
+#include "ftpsd/protocol/Facts.h"
+
+// Speaks FTP on one control connection: looks each command up in the table, checks that the client
+// may give it, and runs its handler, which replies. One command runs at a time; any that comes
+// during a transfer aborts it instead. Every reply is logged.
+class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
+ public:
+  // Session and sink outlive it. It must live until the sink has heard of the end.
+  FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
+                      const IClientSession& session, IFtpCommandProcessorSink& sink);
+
+  void Start(bool isRefused);  // greets the client, or tells him that he isn't served
+  // `status` has no identifier when the user is logged in. `detail` is for the client.
+  void OnLoginComplete(const VReportMessageParams& status,
+                       const VReportMessageParams& detail = VReportMessageParams());
+  void OnTimeout();
+  void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
+  void Close();                           // at once
+
+  const Traffic& GetTraffic() const { return traffic_; }
+  bool HasUsedTls() const { return hasUsedTls_; }
+
+ private:
+  enum Needs : uint8_t {
+    kLogin = 0x1,
+    kTlsIfAll = 0x2,    // where everything must be protected
+    kTlsIfLogin = 0x4,  // where log-ins must
+  };
+  struct FtpCommandEntry {
+    const char* verb;
+    uint8_t needs;
+    void (FtpCommandProcessor::*handle)();
+    const char* features = nullptr;  // lines of FEAT
+  };
+  static std::span<const FtpCommandEntry> GetCommandTable();
+  enum class LoginKind { Password, Certificate };
+
+  // ---- The connection. ----
+  void SendGreeting();
+  void OnNegotiated(SocketStatus status) override;
+  void OnProtectionDropped() override;
+  void OnClientLeft() override;
+  void OnClosed(uint32_t error) override;
+  void Logout();
+  bool IsLoggedIn() const { return sink_.GetVirtualFileSystem() != nullptr; }
+  VirtualFileSystem& GetFiles() const { return *sink_.GetVirtualFileSystem(); }
+
+  // ---- Commands. ----
+  void OnCommand(const CommandLine& line) override;
+  void TakeCommand(const CommandLine& line);
+  uint32_t FindRefusal(const FtpCommandEntry* entry) const;
+
+  // ---- Replies, and the log. ----
+  template <class... Inserts>
+  void Reply(uint32_t id, const Inserts&... inserts) {
+    VReportMessageParams reply(id);
+    (AddInsert(reply, inserts), ...);
+    SendReply(reply);
+  }
+  static void AddInsert(VReportMessageParams& message, std::string_view utf8);
+  static void AddInsert(VReportMessageParams& message, const VUnicodeString& text);
+  static void AddInsert(VReportMessageParams& message, const Status& status);
+  void ReplyOutcome(const Status& status, uint32_t success, uint32_t failure);
+  void ReplyLines(uint32_t id, const std::vector<VString>& lines);
+  void SendReply(const VReportMessageParams& reply, bool isOfTransfer = false);
+  void LogReply(const VReportMessageParams& reply, bool isOfTransfer = false) const;
+  void Log(int32_t topic, const VReportMessageParams& message) const;
+  void LogCommandEvent(const VReportMessageParams& message) const;
+  VLogEvent MakeCommandEvent(int32_t topic, const VReportMessageParams& message) const;
+
+  // ---- LoginCommands.cpp: log-in and protection. ----
+  void ProcessUser();
+  void ProcessPass();
+  void BeginLogin(LoginKind kind);
+  void RefuseLogin(const VReportMessageParams& status, const VReportMessageParams& detail);
+  void ProcessQuit();
+  void ProcessAuth();
+  void ProcessPbsz();
+  void ProcessProt();
+  void ProcessCcc();
+
+  // ---- SettingCommands.cpp: parameters and information. ----
+  void ProcessType();
+  void ProcessStru();
+  void ProcessMode();
+  void ProcessRest();
+  void ProcessLang();
+  void ProcessOpts();
+  void SetUtf8(std::string_view option, std::string_view value);
+  void SetUtf8ForNlst(std::string_view option, std::string_view value);
+  void SetMlstFacts(std::string_view option, std::string_view names);
+  void ProcessSyst();
+  void ProcessNoop();
+  void ProcessHelp();
+  void ProcessFeat();
+
+  // ---- FileCommands.cpp. ----
+  void ProcessPwd();
+  void ProcessCwd();
+  void ProcessCdup();
+  void ChangeDirectory(const VString& given);
+  void ProcessMkd();
+  void ProcessRmd();
+  void ProcessDele();
+  void ProcessRnfr();
+  void ProcessRnto();
+  void ProcessSize();
+  void ProcessMdtm();
+  void ProcessMlst();
+  void ProcessMff();
+  void ProcessMfmt();
+  void ModifyFacts(const ParsedFacts& facts);
+
+  // ---- TransferCommands.cpp. ----
+  void ProcessPasv();
+  AddressPointer FindAnnouncedAddress(const AddressPointer& listening) const;
+  void ProcessEpsv();
+  AddressPointer OpenPassiveListener(uint32_t failureReply);
+  void ProcessPort();
+  void ProcessEprt();
+  void SetActiveTarget(const AddressPointer& address, uint32_t reply);
+  template <TransferKind kind>
+  void ProcessTransfer() {
+    RunTransferCommand(kind);
+  }
+  void ProcessMlsd();
+  void RunTransferCommand(TransferKind kind);
+  void ProcessAbor();
+  // IFtpDataProcessorSink
+  void StartDataTls(Channel& channel) override;
+  void ReportTlsNegotiation(ISslSocket& socket) override { sink_.ReportTlsNegotiation(socket); }
+  VUnknownPointer<IWrapperSocket> CreateThrottle() override { return sink_.CreateThrottle(); }
+  void LogDataFailure(const VReportMessageParams& failure) override { LogCommandEvent(failure); }
+  void OnTransferComplete(uint32_t reply) override;
+
+  const FtpsListenSocketInfo settings_;
+  const IClientSession& session_;
+  IFtpCommandProcessorSink& sink_;
+  Traffic traffic_;
+  const VUnknownPointer<ControlConnection> control_;
+  FtpDataProcessor data_;
+  bool isRefused_ = false;
+  bool isGreeted_ = false;
+  bool hasUsedTls_ = false;
+
+  // The command that is being answered.
+  VString verb_, argument_;                            // in UTF-8; nothing of a password is in them
+  VString password_;                                   // during PASS, as it came
+  std::string_view currentCommand_, previousCommand_;  // of those that ran, as the table has them
+
+  // What commands have set.
+  VUnicodeString userName_;
+  LoginKind loginKind_ = LoginKind::Password;
+  ClientEncoding encoding_;
+  uint32_t facts_ = fact::kAllShown;
+  bool isText_ = true;
+  bool hasBufferSize_ = false;  // PBSZ has come, and no PROT since
+  bool isEpsvAll_ = false;
+  uint64_t restartOffset_ = 0;
+  VString renameFrom_;
+};

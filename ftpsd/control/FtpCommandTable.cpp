@@ -1,0 +1,56 @@
+#include "ftpsd/control/FtpCommandProcessor.h"
+
+// HELP and FEAT keep this order.
+std::span<const FtpCommandProcessor::FtpCommandEntry> FtpCommandProcessor::GetCommandTable() {
+  using P = FtpCommandProcessor;
+  constexpr uint8_t kUsual = kLogin | kTlsIfAll;
+  static constexpr FtpCommandEntry kTable[] = {
+      {"USER", kTlsIfAll | kTlsIfLogin, &P::ProcessUser},
+      {"PASS", kTlsIfAll | kTlsIfLogin, &P::ProcessPass},
+      {"QUIT", 0, &P::ProcessQuit},
+      {"AUTH", 0, &P::ProcessAuth, "AUTH TLS\nAUTH SSL"},
+      {"PBSZ", 0, &P::ProcessPbsz, "PBSZ"},
+      {"PROT", kTlsIfAll, &P::ProcessProt, "PROT"},
+      {"CCC", kLogin, &P::ProcessCcc},
+      {"PASV", kUsual, &P::ProcessPasv},
+      {"EPSV", kUsual, &P::ProcessEpsv},
+      {"PORT", kUsual, &P::ProcessPort},
+      {"EPRT", kUsual, &P::ProcessEprt},
+      {"TYPE", kUsual, &P::ProcessType},
+      {"PWD", kUsual, &P::ProcessPwd},
+      {"XPWD", kUsual, &P::ProcessPwd},
+      {"CWD", kUsual, &P::ProcessCwd},
+      {"XCWD", kUsual, &P::ProcessCwd},
+      {"CDUP", kUsual, &P::ProcessCdup},
+      {"XCUP", kUsual, &P::ProcessCdup},
+      {"DELE", kUsual, &P::ProcessDele},
+      {"RMD", kUsual, &P::ProcessRmd},
+      {"XRMD", kUsual, &P::ProcessRmd},
+      {"MKD", kUsual, &P::ProcessMkd},
+      {"XMKD", kUsual, &P::ProcessMkd},
+      {"RNFR", kUsual, &P::ProcessRnfr},
+      {"RNTO", kUsual, &P::ProcessRnto},
+      {"SYST", kUsual, &P::ProcessSyst},
+      {"NOOP", kUsual, &P::ProcessNoop},
+      {"HELP", kUsual, &P::ProcessHelp},
+      {"STRU", kUsual, &P::ProcessStru},
+      {"MODE", kUsual, &P::ProcessMode},
+      {"SIZE", kUsual, &P::ProcessSize, "SIZE"},
+      {"REST", kUsual, &P::ProcessRest, "REST STREAM"},
+      {"FEAT", kUsual, &P::ProcessFeat},
+      {"OPTS", kUsual, &P::ProcessOpts},
+      {"LANG", kTlsIfAll, &P::ProcessLang, "LANG $(LANG)"},
+      {"MLST", kUsual, &P::ProcessMlst, "MLST $(MLST)"},
+      {"MLSD", kUsual, &P::ProcessMlsd},
+      {"LIST", kUsual, &P::ProcessTransfer<TransferKind::List>},
+      {"NLST", kUsual, &P::ProcessTransfer<TransferKind::Nlst>},
+      {"RETR", kUsual, &P::ProcessTransfer<TransferKind::Retr>},
+      {"STOR", kUsual, &P::ProcessTransfer<TransferKind::Stor>},
+      {"APPE", kUsual, &P::ProcessTransfer<TransferKind::Appe>},
+      {"MFF", kUsual, &P::ProcessMff, "MFF $(MFF)"},
+      {"MFMT", kUsual, &P::ProcessMfmt, "MFMT"},
+      {"MDTM", kUsual, &P::ProcessMdtm, "MDTM"},
+      {"ABOR", kUsual, &P::ProcessAbor},
+  };
+  return kTable;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Library/VUtils/net/IWrapperSocket.h"
+#include "OpenSSL/ISocketCredentials.h"
+#include "OpenSSL/ISslSocket.h"
+
+class VirtualFileSystem;
+
+enum class EncryptionLevel { None, Login, All };  // what must be protected
+enum class ClientCertificateMode { None, Requested, Required };
+
+// How an address serves. A session keeps what held when it began.
+struct FtpsListenSocketInfo {
+  bool isImplicit = false;  // TLS begins with the connection, not with AUTH
+  EncryptionLevel encryption = EncryptionLevel::All;
+  ClientCertificateMode clientCertificates = ClientCertificateMode::None;
+  CertificatePointer certificate;  // null: TLS can't begin
+  uint32_t tlsVersions = 0;
+
+  uint32_t GetControlTlsFlags() const {
+    const bool asks = clientCertificates != ClientCertificateMode::None;
+    return tlsVersions | (asks ? tls_flag::kRequestClientCertificate : 0);
+  }
+  // Clients that only upload never read tickets, and their close would then reset the connection.
+  uint32_t GetDataTlsFlags() const { return tlsVersions | tls_flag::kNoSessionTickets; }
+};
+
+// What the protocol needs of its session, beyond what IClientSession has.
+class IFtpCommandProcessorSink {
+ public:
+  // Each ends in the processor's OnLoginComplete, or with the end of the connection.
+  virtual void Login(const VUnicodeString& user, const VString& password) = 0;
+  virtual void LoginWithCertificate(const VUnicodeString& user,
+                                    const PeerCertificateStatus& certificate) = 0;
+  virtual bool OnLoginFailed() = 0;  // counts it; true when the client has had his last try
+  virtual void Logout() = 0;
+  // The user's; null unless somebody is logged in.
+  virtual VirtualFileSystem* GetVirtualFileSystem() const = 0;
+
+  virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit
+  virtual void ReportTlsNegotiation(ISslSocket& socket) = 0;
+  virtual void OnCommandProcessorClosed(uint32_t error) = 0;  // once; 0 for a normal end
+
+ protected:
+  ~IFtpCommandProcessorSink() = default;
+};

@@ -1,0 +1,149 @@
+// The commands that prepare a data connection, and those that use it.
+
+#include "Library/VUtils/net/InternetAddress.h"
+#include "ftpsd/control/FtpCommandProcessor.h"
+#include "ftpsd/data/DirectoryListing.h"
+#include "ftpsd/data/FileTransfers.h"
+#include "ftpsd/protocol/DataAddress.h"
+#include "ftpsd/protocol/FtpMessages.h"
+#include "ftpsd/protocol/Words.h"
+
+// As RFC 2428 numbers them.
+static const char* ListFamilies() {
+  return IsIPv6Supported() ? "1,2" : "1";
+}
+
+// ---- Passive. ----
+
+void FtpCommandProcessor::ProcessPasv() {
+  data_.Detach();
+  if (isEpsvAll_) return Reply(msg::FtpPasvAfterEpsvAll);
+  const AddressPointer listening = OpenPassiveListener(msg::FtpPasvFailed);
+  if (!listening) return;
+  const AddressPointer address = FindAnnouncedAddress(listening);
+  if (address->GetFamily() != AF_INET) {
+    data_.Detach();
+    return Reply(msg::FtpPasvOverIPv6);
+  }
+  const void* host = nullptr;
+  int size = 0;
+  address->GetRawAddress(&host, &size);
+  VReportMessageParams reply(msg::FtpPassiveMode);
+  for (const uint8_t byte : std::span(static_cast<const uint8_t*>(host), size)) {
+    reply.With(std::to_string(byte));
+  }
+  const uint16_t port = listening->GetPort();
+  SendReply(reply.With(std::to_string(port >> 8)).With(std::to_string(port & 0xFF)));
+}
+
+AddressPointer FtpCommandProcessor::FindAnnouncedAddress(const AddressPointer& listening) const {
+  const auto config = GetServerConfig();
+  const VUnicodeString text = config->FTPSAlternatePASVAddress;
+  if (!config->FTPSUseAlternatePASVAddress || text.IsEmpty()) return listening;
+  const AddressPointer address = CreateInternetAddressFromText(text.c_str(), listening->GetPort());
+  if (address && address->GetFamily() == AF_INET) return address;
+  Log(topic::kWarning, VReportMessageParams(address ? msg::FtpAlternateAddressNotIPv4
+                                                    : msg::FtpAlternateAddressInvalid)
+                           .With(text));
+  return listening;
+}
+
+void FtpCommandProcessor::ProcessEpsv() {
+  data_.Detach();
+  if (IsWord(argument_, "ALL")) {
+    isEpsvAll_ = true;
+    return Reply(msg::FtpEpsvAllOkay);
+  }
+  if (!argument_.IsEmpty()) {
+    const bool wantsIPv6 = argument_ == "2" && IsIPv6Supported();
+    if (!wantsIPv6 && argument_ != "1") return Reply(msg::FtpEpsvFamilyUnknown, ListFamilies());
+    if (session_.GetServerAddress()->GetFamily() != (wantsIPv6 ? AF_INET6 : AF_INET)) {
+      return Reply(msg::FtpEpsvFamilyDiffers);
+    }
+  }
+  if (const AddressPointer listening = OpenPassiveListener(msg::FtpEpsvFailed)) {
+    Reply(msg::FtpExtendedPassiveMode, std::to_string(listening->GetPort()));
+  }
+}
+
+AddressPointer FtpCommandProcessor::OpenPassiveListener(uint32_t failureReply) {
+  VReportMessageParams error;
+  const AddressPointer listening = data_.Listen(error);
+  if (!listening) {
+    LogCommandEvent(error);
+    Reply(failureReply);
+  }
+  return listening;
+}
+
+// ---- Active. ----
+
+void FtpCommandProcessor::ProcessPort() {
+  data_.Detach();
+  const auto parsed = ParsePortArgument(argument_);
+  const AddressPointer address = parsed ? parsed->Create() : AddressPointer();
+  if (!address) return Reply(msg::FtpPortSyntaxInvalid);
+  if (session_.GetServerAddress()->GetFamily() != AF_INET) return Reply(msg::FtpPortOverIPv6);
+  SetActiveTarget(address, msg::FtpPortOkay);
+}
+
+void FtpCommandProcessor::ProcessEprt() {
+  data_.Detach();
+  const auto parsed = ParseEprtArgument(argument_);
+  if (!parsed) return Reply(msg::FtpEprtSyntaxInvalid);
+  const AddressPointer address = parsed->Create();
+  if (!address) return Reply(msg::FtpEprtFamilyUnknown, ListFamilies());
+  if (address->GetFamily() != session_.GetServerAddress()->GetFamily()) {
+    return Reply(msg::FtpEprtFamilyDiffers);
+  }
+  SetActiveTarget(address, msg::FtpEprtOkay);
+}
+
+// Nobody has the server connect to a third host.
+void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_t reply) {
+  const AddressPointer client = session_.GetClientAddress();
+  if (!IsSameHost(*address, *client)) return Reply(msg::FtpDataAddressDiffers);
+  data_.SetTarget(WithPort(*client, address->GetPort()));
+  Reply(reply);
+}
+
+// ---- Transfers. ----
+
+void FtpCommandProcessor::ProcessMlsd() {
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  const Status status =
+      GetAttributes(GetFiles(), argument_.IsEmpty() ? "." : argument_, attributes);
+  if (!status) return Reply(msg::FtpMlsdFailed, status);
+  if (attributes.type != SSH2::SftpFileType::Directory) return Reply(msg::FtpNotADirectory);
+  RunTransferCommand(TransferKind::Mlsd);
+}
+
+void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
+  if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
+  const TransferRequest request{kind, argument_, previousCommand_ == "REST" ? restartOffset_ : 0,
+                                isText_, facts_};
+  std::unique_ptr<Transfer> transfer;
+  if (request.IsListing()) {
+    transfer = std::make_unique<DirectoryListing>(GetFiles(), request, encoding_);
+  } else if (request.IsUpload()) {
+    transfer = std::make_unique<Upload>(GetFiles(), request);
+  } else {
+    transfer = std::make_unique<Download>(GetFiles(), request);
+  }
+  SendReply(data_.PrepareTransfer(std::move(transfer), request.IsUpload()),
+            /*isOfTransfer=*/true);
+  if (data_.HasTransfer()) data_.StartTransfer();
+}
+
+void FtpCommandProcessor::StartDataTls(Channel& channel) {
+  channel.StartTls(*settings_.certificate, settings_.GetDataTlsFlags(), control_->GetTlsSocket());
+}
+
+void FtpCommandProcessor::OnTransferComplete(uint32_t reply) {
+  SendReply(VReportMessageParams(reply), /*isOfTransfer=*/true);
+}
+
+// During a transfer it doesn't get here.
+void FtpCommandProcessor::ProcessAbor() {
+  Reply(msg::FtpInterrupted);
+}

@@ -1,0 +1,39 @@
+#include "ftpsd/data/Channel.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+#include "OpenSSL/CreateSslSocket.h"
+#include "OpenSSL/ISocketCredentials.h"
+
+Channel::Channel(ISocket& socket) : plain_(SocketPointer::Retain(&socket)), top_(plain_) {
+  plain_->SetSink(this);
+  // Replies, handshakes and close alerts are small, and the client waits for each.
+  const int on = 1;
+  plain_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
+}
+
+void Channel::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags, ISslSocket* resumable) {
+  if (!tls_) tls_ = CreateSslServerSocket(plain_.Get(), &certificate, flags);
+  SetThrottle(nullptr);
+  tls_->SetSslSink(this);
+  if (const auto cache = resumable ? resumable->GetCredentials().GetSessionCache()
+                                   : ISocketCredentials::SessionCachePointer()) {
+    tls_->GetCredentials().UseSessionCache(*cache);
+  }
+  tls_->Negotiate(nullptr);
+}
+
+void Channel::SetThrottle(IWrapperSocket* throttle) {
+  top_ = tls_ ? tls_.Get() : plain_.Get();
+  if (!throttle) return top_->SetSink(this);
+  ISocket* socket = top_.Detach();
+  throttle->Wrap(&socket, this);
+  top_ = SocketPointer(socket);
+}
+
+void Channel::CloseSockets() {
+  plain_->Close();
+  top_->Close();
+  top_->SetSink(nullptr);  // what a throttle still holds back is not wanted
+}

@@ -1,0 +1,43 @@
+#include "ftpsd/data/DataConnection.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+
+void DataConnection::Read(IBuffer& block) {
+  isReading_ = true;
+  GetSocket().Read(nullptr, &block);
+}
+
+void DataConnection::OnConnect(void*, SocketStatus status) {
+  if (owner_) owner_->OnConnected(status);
+}
+
+void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
+  isReading_ = false;
+  if (owner_) return owner_->OnRead(status, *block);
+  if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
+  CloseWhenDone();
+}
+
+void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+  if (owner_) owner_->OnWritten(status, bytes);
+}
+
+void DataConnection::Finish() {
+  owner_ = nullptr;
+  if (GetSocket().Shutdown(SHUT_WR) != msg::IoPending) OnShutdown(0);
+}
+
+void DataConnection::OnShutdown(SocketStatus) {
+  isShutDown_ = true;
+  CloseWhenDone();
+}
+
+void DataConnection::CloseWhenDone() {
+  if (isShutDown_ && !isReading_) Abort();
+}
+
+void DataConnection::Abort() {
+  const auto self = VUnknownPointer<DataConnection>::Retain(this);
+  owner_ = nullptr;
+  if (!std::exchange(isClosed_, true)) CloseSockets();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "ftpsd/data/Channel.h"
+
+// One data connection. Its owner hears nothing more once he has ended it.
+class DataConnection final : public Channel {
+ public:
+  class Owner {
+   public:
+    virtual void OnConnected(SocketStatus status) = 0;  // Connect or StartTls has ended
+    virtual void OnRead(SocketStatus status, IBuffer& block) = 0;
+    virtual void OnWritten(SocketStatus status, uint64_t bytes) = 0;
+
+   protected:
+    ~Owner() = default;
+  };
+
+  DataConnection(ISocket& socket, Owner& owner) : Channel(socket), owner_(&owner) {}
+
+  void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
+  void Read(IBuffer& block);
+  void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
+
+  // Tells the client that he has all the data. The socket stays until he has closed his side, or
+  // until Abort: closed under what he still sends, it would drop what the system hasn't sent yet.
+  void Finish();
+  void Abort();
+
+ private:
+  void OnConnect(void*, SocketStatus status) override;
+  void OnRead(void*, SocketStatus status, IBuffer* block) override;
+  void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
+  void OnShutdown(SocketStatus) override;
+  void CloseWhenDone();
+
+  Owner* owner_;
+  bool isReading_ = false;
+  bool isShutDown_ = false;
+  bool isClosed_ = false;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "ftpsd/data/FileCalls.h"
+#include "ftpsd/data/Transfer.h"
+#include "ftpsd/protocol/ClientEncoding.h"
+
+// The lines of LIST, NLST or MLSD: of a directory, of its names that match a pattern, or of one
+// file. It is read as the client takes it.
+class DirectoryListing final : public Transfer {
+ public:
+  DirectoryListing(VirtualFileSystem& files, const TransferRequest& request,
+                   ClientEncoding encoding)
+      : files_(files), request_(request), encoding_(encoding) {}
+
+  Status Open() override;
+  Status Move(IBuffer& block) override;
+  Status Close(uint32_t reason) override;
+
+ private:
+  Status OpenList(std::string_view path);
+  void ReadEntries();
+  void AddLine(const VString& name, const SSH2::SftpAttrib& attributes);
+
+  VirtualFileSystem& files_;
+  const TransferRequest request_;
+  const ClientEncoding encoding_;
+  VUnknownPointer<IDirectoryHandle> directory_;  // null for one file
+  VString fullPath_;
+  VUnicodeString pattern_;
+  std::string lines_;  // not sent yet
+  Status end_;         // a failure once there are no more entries
+};

@@ -1,0 +1,133 @@
+#include "ftpsd/data/FileTransfers.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ftpsd/protocol/FtpMessages.h"
+
+static constexpr size_t kTextBlockSize = 32 * 1024;
+
+// From the start of the file, as far as `limit` bytes on the network go. msg::EndOfFile when there
+// are fewer.
+static Status MeasureFile(IFileHandle& file, uint64_t limit, TextLength& length) {
+  const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
+  while (length.network < limit) {
+    const Status status = ReadBlock(file, length.local, IFileHandle::Counting::None, *block);
+    if (!status) return status;
+    const TextLength taken = MeasureNetworkText(AsText(*block), limit - length.network);
+    length.local += taken.local;
+    length.network += taken.network;
+    if (taken.local < block->GetDataLength()) break;
+  }
+  return {};
+}
+
+static Status GetAttributes(IFileHandle& file, SSH2::SftpAttrib& attributes) {
+  return WaitFor(attributes, [&](auto done) { file.Stat(SSH2::sftp_attr::kSize, done); });
+}
+
+static void CloseUnrecorded(IFileHandle& file) {
+  file.SuppressAccessLog();
+  (void)file.Close(0);  // nothing was written
+}
+
+Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
+  FilePointer file;
+  const Status opened = OpenFile(files, path, open_flag::kOpenExisting, file_access::kRead, file);
+  if (!opened) return opened;
+  TextLength length;
+  const Status status = MeasureFile(*file, UINT64_MAX, length);
+  CloseUnrecorded(*file);
+  size = length.network;
+  return status.GetId() == msg::EndOfFile ? Status() : status;
+}
+
+// ---- Opening. ----
+
+Status FileTransferBase::Open() {
+  Status status = request_.path.IsEmpty() ? Status(ENOENT) : CheckOffset();
+  if (status) status = OpenHandle();
+  if (status) status = FindPosition();
+  if (status) return status;
+  if (file_) CloseUnrecorded(*file_);
+  files_.FireFileTrigger(request_.IsUpload(), request_.path, status.GetId());
+  return status;
+}
+
+Status FileTransferBase::CheckOffset() const {
+  if (request_.offset == 0) return {};
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  const Status status = GetAttributes(files_, request_.path, attributes);
+  const bool isInvalid = status ? !request_.isText && request_.offset > attributes.size
+                                : request_.IsUpload() && status.GetId() == ENOENT;
+  return isInvalid ? Status(msg::FtpOffsetInvalid) : status;
+}
+
+Status FileTransferBase::OpenHandle() {
+  if (!request_.IsUpload()) {
+    const Status status =
+        OpenFile(files_, request_.path, open_flag::kOpenExisting, file_access::kRead, file_);
+    // A directory opens too, and would fail only after the client was told that data is coming.
+    SSH2::SftpAttrib attributes(kAttributeVersion);
+    const bool isDirectory = status && GetAttributes(*file_, attributes) &&
+                             attributes.type == SSH2::SftpFileType::Directory;
+    return isDirectory ? Status(EISDIR) : status;
+  }
+  const bool replaces = request_.kind == TransferKind::Stor && request_.offset == 0;
+  const bool countsLines = request_.isText && request_.offset != 0;
+  return OpenFile(files_, request_.path,
+                  replaces ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate,
+                  file_access::kWrite | (countsLines ? +file_access::kRead : 0), file_);
+}
+
+Status FileTransferBase::FindPosition() {
+  position_ = request_.offset;
+  if (request_.offset == 0 && request_.kind == TransferKind::Appe) {
+    // The open file tells its size also to somebody who may not look into the folder.
+    SSH2::SftpAttrib attributes(kAttributeVersion);
+    const Status status = GetAttributes(*file_, attributes);
+    position_ = attributes.size;
+    return status;
+  }
+  if (!request_.isText || request_.offset == 0) return {};
+  TextLength length;
+  if (!MeasureFile(*file_, request_.offset, length)) return Status(msg::FtpOffsetInvalid);
+  position_ = length.local;
+  isCrSent_ = length.network < request_.offset;
+  return {};
+}
+
+// ---- Data. ----
+
+Status Download::Move(IBuffer& block) {
+  if (request_.isText && !text_) text_ = MakeObject<VBasicBuffer>(kTextBlockSize);
+  IBuffer& read = request_.isText ? *text_ : block;
+  const Status status = ReadBlock(*file_, position_, IFileHandle::Counting::Transfer, read);
+  position_ += read.GetDataLength();
+  if (!status || !request_.isText) return status;
+
+  std::string_view text = AsText(read);
+  block.SetDataLength(0);
+  if (std::exchange(isCrSent_, false) && text.starts_with('\n')) {
+    block.Append("\n", 1);
+    text.remove_prefix(1);
+  }
+  ConvertToNetworkText(text, block);
+  return {};
+}
+
+Status Upload::Move(IBuffer& block) {
+  auto data = VUnknownPointer<IBuffer>::Retain(&block);
+  if (request_.isText) {
+    data = MakeObject<VBasicBuffer>(0);
+    converter_.Convert(AsText(block), *data);
+  }
+  const Status status = Write(*data);
+  return status && block.GetDataLength() == 0 ? Status(msg::EndOfFile) : status;
+}
+
+Status Upload::Write(IBuffer& data) {
+  const std::span bytes(static_cast<const uint8_t*>(data.GetData()), data.GetDataLength());
+  if (bytes.empty()) return {};
+  const uint64_t offset = std::exchange(position_, position_ + bytes.size());
+  return WaitFor([&](auto done) { file_->Write(bytes, &data, offset, done); });
+}

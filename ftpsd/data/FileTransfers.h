@@ -1,0 +1,50 @@
+#pragma once
+
+#include "ftpsd/data/FileCalls.h"
+#include "ftpsd/data/Transfer.h"
+#include "ftpsd/protocol/LineEnds.h"
+
+// What downloads and uploads share: the open file, and where in it the transfer begins.
+class FileTransferBase : public Transfer {
+ public:
+  FileTransferBase(VirtualFileSystem& files, const TransferRequest& request)
+      : files_(files), request_(request) {}
+
+  Status Open() final;
+  Status Close(uint32_t reason) final { return file_->Close(reason); }
+
+ protected:
+  VirtualFileSystem& files_;
+  const TransferRequest request_;
+  FilePointer file_;
+  uint64_t position_ = 0;
+  bool isCrSent_ = false;  // the restart falls between a CR and the LF at the position
+
+ private:
+  Status CheckOffset() const;
+  Status OpenHandle();
+  Status FindPosition();
+};
+
+class Download final : public FileTransferBase {
+ public:
+  using FileTransferBase::FileTransferBase;
+  Status Move(IBuffer& block) override;
+
+ private:
+  VUnknownPointer<IBuffer> text_;  // as the file has it
+};
+
+class Upload final : public FileTransferBase {
+ public:
+  using FileTransferBase::FileTransferBase;
+  Status Move(IBuffer& block) override;
+
+ private:
+  Status Write(IBuffer& data);
+
+  LocalTextConverter converter_;
+};
+
+// How many bytes a download in TYPE A would send. That is no download for the log or triggers.
+Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size);

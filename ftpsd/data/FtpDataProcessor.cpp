@@ -1,0 +1,219 @@
+#include "ftpsd/data/FtpDataProcessor.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/ProcessNetwork.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ftpsd/protocol/DataAddress.h"
+#include "ftpsd/protocol/FtpMessages.h"
+
+static constexpr size_t kBlockSize = 256 * 1024;
+static constexpr size_t kThrottledBlockSize = 32 * 1024;  // a throttle holds back whole blocks
+static constexpr size_t kDiscardSize = 1024;
+
+FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session,
+                                   Traffic& traffic, bool needsProtection)
+    : sink_(sink),
+      session_(session),
+      traffic_(traffic),
+      needsProtection_(needsProtection),
+      listener_(MakeObject<PassiveListener>(std::bind_front(&FtpDataProcessor::Accept, this))) {}
+
+void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) const {
+  event.SetBytesReceived(bytesReceived_);
+  event.SetBytesSent(bytesSent_);
+  if (!withAddresses || !peer_) return;
+  event.SetClientAddress(peer_.Get());
+  event.SetServerAddress(local_.Get());
+}
+
+// ---- Preparing. ----
+
+void FtpDataProcessor::SetProtected(bool isProtected) {
+  if (std::exchange(isProtected_, isProtected) == isProtected || !connection_) return;
+  // The client has connected already, and would be served as he no longer wants it.
+  if (connection_->GetTlsSocket()) return FailConnection(msg::FtpDataConnectionFailed);
+  OnConnectionEstablished();
+}
+
+void FtpDataProcessor::Detach() {
+  CloseConnection(/*isOrderly=*/false);
+  target_.Release();
+  failureReply_ = 0;
+  local_.Release();
+  peer_.Release();
+  bytesSent_ = bytesReceived_ = 0;
+}
+
+AddressPointer FtpDataProcessor::Listen(VReportMessageParams& error) {
+  const AddressPointer address = listener_->Open(*session_.GetServerAddress(), error);
+  isPassive_ = static_cast<bool>(address);
+  return address;
+}
+
+uint32_t FtpDataProcessor::GetRefusal() const {
+  if (failureReply_ != 0) return failureReply_;
+  return isPassive_ || target_ ? 0 : msg::FtpPortOrPasvFirst;
+}
+
+// ---- Connecting. ----
+
+void FtpDataProcessor::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
+                              IInternetAddress* peer) {
+  if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
+  if (!IsSameHost(*peer, *session_.GetClientAddress())) {
+    socket->Close();
+    return FailConnection(msg::FtpDataAddressDiffers);
+  }
+  local_ = local;
+  peer_ = peer;
+  connection_ = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
+  OnConnectionEstablished();
+}
+
+static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPointer& socket) {
+  socket = CreateServerSocket();
+  if (const SocketStatus status = socket->Create(address.Get())) return status;
+  const int on = 1;  // all sessions connect from the same port
+  socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);
+  return socket->Bind(nullptr, address.Get());
+}
+
+void FtpDataProcessor::Connect() {
+  const AddressPointer control = session_.GetServerAddress();
+  SocketPointer socket;
+  SocketStatus status = CreateBoundSocket(WithPort(*control, control->GetPort() - 1), socket);
+  if (status != 0) status = CreateBoundSocket(WithPort(*control, /*any*/ 0), socket);
+  if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
+  state_ = State::Connecting;
+  const auto connection = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
+  connection_ = connection;
+  connection->Connect(*AddressPointer(target_));  // which may fail at once, and drop both
+}
+
+void FtpDataProcessor::OnConnected(SocketStatus status) {
+  if (state_ == State::Connecting) {
+    if (status != 0) return FailConnection(msg::FtpDataConnectionFailed, status);
+    return OnConnectionEstablished();
+  }
+  if (status != 0) return FailConnection(msg::FtpDataNegotiationFailed, status);
+  sink_.ReportTlsNegotiation(*connection_->GetTlsSocket());
+  state_ = State::Ready;
+  if (transfer_) MoveData();
+}
+
+void FtpDataProcessor::OnConnectionEstablished() {
+  if (isProtected_) {
+    state_ = State::Negotiating;
+    return sink_.StartDataTls(*VUnknownPointer(connection_));
+  }
+  if (needsProtection_) return FailConnection(msg::FtpDataNeedsProtection);
+  state_ = State::Ready;
+  if (transfer_) MoveData();
+}
+
+void FtpDataProcessor::CloseConnection(bool isOrderly) {
+  listener_->Close();
+  isPassive_ = false;
+  const bool wasReady = std::exchange(state_, State::None) == State::Ready;
+  const auto connection = std::exchange(connection_, {});
+  if (!connection) return;
+  if (!isOrderly || !wasReady) return connection->Abort();
+  if (finishing_) finishing_->Abort();
+  finishing_ = connection;
+  connection->Finish();
+}
+
+// ---- Transfers. ----
+
+VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer> transfer,
+                                                       bool isUpload) {
+  if (needsProtection_ && !isProtected_) {
+    CloseConnection(/*isOrderly=*/true);
+    return VReportMessageParams(msg::FtpDataNeedsProtection);
+  }
+  if (const Status status = transfer->Open(); !status) {
+    CloseConnection(/*isOrderly=*/true);
+    const VReportMessageParams& error = status.GetReport();
+    sink_.LogDataFailure(error);
+    return VReportMessageParams(msg::FtpFileUnavailable).With(error.GetSingleLineTextTrimmed());
+  }
+  transfer_ = std::move(transfer);
+  isUpload_ = isUpload;
+  return VReportMessageParams(state_ == State::Ready ? msg::FtpTransferStarting
+                                                     : msg::FtpOpeningDataConnection);
+}
+
+void FtpDataProcessor::StartTransfer() {
+  if (state_ == State::Ready) return MoveData();
+  if (target_) Connect();
+}
+
+void FtpDataProcessor::MoveData() {
+  const auto throttle = sink_.CreateThrottle();
+  connection_->SetThrottle(throttle.Get());
+  block_ = MakeObject<VBasicBuffer>(throttle ? kThrottledBlockSize : kBlockSize);
+  if (isUpload_) return connection_->Read(*block_);
+  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // tells of a reset
+  SendNextBlock();
+}
+
+void FtpDataProcessor::SendNextBlock() {
+  const Status status = transfer_->Move(*block_);
+  status ? connection_->Write(*block_) : EndData(status);
+}
+
+void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
+  traffic_.Count(bytes, 0);
+  bytesSent_ += bytes;
+  status == 0 ? SendNextBlock() : EndData(Status(status));
+}
+
+void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
+  if (status != 0) return EndData(Status(status));
+  traffic_.Count(0, block.GetDataLength());
+  bytesReceived_ += block.GetDataLength();
+  if (isUpload_) {
+    if (const Status stored = transfer_->Move(block); !stored) return EndData(stored);
+  }
+  // A client that has closed his sending side may still read. If he doesn't, a write fails.
+  if (block.GetDataLength() > 0) connection_->Read(block);
+}
+
+// ---- The end. ----
+
+void FtpDataProcessor::EndData(const Status& status) {
+  if (status.GetId() == msg::EndOfFile) return FinishTransfer(msg::FtpTransferComplete, {});
+  FinishTransfer(msg::FtpTransferFailed, status);
+}
+
+void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
+  FinishTransfer(reply, Status(cause));
+  failureReply_ = reply;
+}
+
+void FtpDataProcessor::Abort() {
+  if (transfer_) FinishTransfer(msg::FtpTransferAborted, {});
+}
+
+void FtpDataProcessor::Close() {
+  Abort();
+  Detach();
+  if (finishing_) finishing_->Abort();
+}
+
+void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
+  const bool isComplete = reply == msg::FtpTransferComplete;
+  CloseConnection(/*isOrderly=*/isComplete);
+  const auto transfer = std::move(transfer_);
+  if (transfer && isComplete) {
+    // Before the reply: some file systems tell only now that data is lost.
+    failure = transfer->Close(0);
+    if (!failure) reply = msg::FtpTransferFailed;
+  } else if (transfer) {
+    (void)transfer->Close(failure ? msg::FtpFileClosedAbnormally : failure.GetId());
+  }
+  block_.Release();
+  if (!failure) sink_.LogDataFailure(failure.GetReport());
+  if (transfer) sink_.OnTransferComplete(reply);
+  Detach();
+}

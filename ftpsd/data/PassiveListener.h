@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Library/VUtils/net/VListenSocket.h"
+#include "Library/VUtils/reports/VReportMessageParams.h"
+
+// The port that a client is told by PASV or EPSV. It takes one connection.
+class PassiveListener final : public VUnknown<IListenSocketSink> {
+ public:
+  using Accepted = std::function<void(SocketStatus status, ISocket* socket, IInternetAddress* local,
+                                      IInternetAddress* peer)>;
+
+  explicit PassiveListener(Accepted accepted) : accepted_(std::move(accepted)) {}
+
+  // On the next free port of the configured range, or on any. The address that it listens on; null
+  // with the reason in `error`.
+  AddressPointer Open(const IInternetAddress& host, VReportMessageParams& error);
+  void Close();
+
+ private:
+  AddressPointer Listen(const IInternetAddress& host, uint16_t port, VReportMessageParams& error);
+  void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
+                IInternetAddress* peer) override;
+
+  const Accepted accepted_;
+  VUnknownPointer<VListenSocket> socket_;
+};

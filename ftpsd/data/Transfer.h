@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Library/VUtils/objects/IBuffer.h"
+#include "server/vfs/Status.h"
+
+enum class TransferKind { List, Retr, Stor, Mlsd, Nlst, Appe };
+
+struct TransferRequest {
+  TransferKind kind;
+  VString path;
+  uint64_t offset = 0;  // of REST: in bytes as they are on the network
+  bool isText = false;  // TYPE A
+  uint32_t facts = 0;   // for MLSD
+
+  bool IsUpload() const { return kind == TransferKind::Stor || kind == TransferKind::Appe; }
+  bool IsListing() const { return !IsUpload() && kind != TransferKind::Retr; }
+};
+
+// The file system's side of a transfer: where its data comes from, or goes to.
+class Transfer {
+ public:
+  virtual ~Transfer() = default;
+
+  virtual Status Open() = 0;  // nothing is left to close after a failure
+  // A download or a listing fills the block, which may grow; an upload stores it. msg::EndOfFile
+  // when all is done, which for an upload is after an empty block.
+  virtual Status Move(IBuffer& block) = 0;
+  // `reason` is 0 for a transfer that is complete. The log and triggers hear of it.
+  virtual Status Close(uint32_t reason) = 0;
+};

@@ -1,0 +1,43 @@
+#include "ftpsd/protocol/CommandReader.h"
+
+#include <utility>
+
+#include "ftpsd/protocol/Words.h"
+
+bool CommandLine::MayHoldPassword() const {
+  return BeginsWithWord(SkipSpace(verb), "PASS");
+}
+
+std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
+  while (!input.empty()) {
+    const char byte = input.front();
+    input.remove_prefix(1);
+    if (IsTelnet(byte)) continue;
+    if (line_.length() == kLongestLine) isTooLong_ = true;
+    if (!isTooLong_) line_.Append(byte);
+    const bool endsLine = std::exchange(isAfterCr_, byte == '\r') && byte == '\n';
+    if (!endsLine) continue;
+    if (auto line = TakeLine()) return line;
+  }
+  return {};
+}
+
+// IAC and the byte behind it; two IACs stand for one byte of that value.
+bool CommandReader::IsTelnet(char byte) {
+  const bool isIac = byte == '\xFF';
+  if (std::exchange(isAfterIac_, false)) return !isIac;
+  isAfterIac_ = isIac;
+  return isIac;
+}
+
+std::optional<CommandLine> CommandReader::TakeLine() {
+  const VString whole = std::move(line_);
+  line_.MakeSecure();
+  if (std::exchange(isTooLong_, false)) return CommandLine{{}, {}, /*isTooLong=*/true};
+
+  std::string_view text(whole.c_str(), whole.length() - 2);
+  if (text.empty()) return {};
+  const auto verb = text.starts_with(' ') ? std::nullopt : TakeUpTo(text, ' ');
+  if (!verb) return CommandLine{VString(text, StringMode::Secure), {}};
+  return CommandLine{VString(*verb), VString(text, StringMode::Secure)};
+}

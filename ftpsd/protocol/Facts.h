@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "ssh/sftp/SftpAttrib.h"
+
+// What MLST, MLSD and MFF say about a file (RFC 3659): «Type=file;Size=12; a.txt».
+
+namespace fact {
+enum : uint32_t {
+  kType = 0x10,
+  kSize = 0x20,
+  kModify = 0x40,
+  kUnixMode = 0x100,
+  kOwner = 0x200,
+  kGroup = 0x400,
+  kOther = 0x800,
+  kAllShown = kType | kSize | kModify | kUnixMode,
+  kModifiable = kModify | kUnixMode,
+  // No facts, but how they are written.
+  kInListing = 0x1,
+  kMilliseconds = 0x2,
+};
+}  // namespace fact
+
+// The facts that the server shows, in the order that it shows them in.
+struct FactInfo {
+  uint32_t flag;
+  const char* name;
+};
+inline constexpr FactInfo kFactTable[] = {{fact::kType, "Type"},
+                                          {fact::kSize, "Size"},
+                                          {fact::kModify, "Modify"},
+                                          {fact::kUnixMode, "Unix.mode"}};
+std::string ListFactNames(uint32_t facts);  // «Type;Size;»
+
+// Those of `facts` that the attributes have, a blank and the name; `fullPath` in place of ".".
+VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& fullPath,
+                        const VString& name);
+
+// «20240201030405», in UTC. Empty outside the years 1000 to 9999.
+std::string FormatFactTime(SSH2::SftpAttribTime time, bool withMilliseconds = false);
+std::optional<SSH2::SftpAttribTime> ParseFactTime(std::string_view text);
+
+struct ParsedFacts {
+  uint32_t present = 0, valid = 0;
+  SSH2::SftpFileType type = SSH2::SftpFileType::NotSet;
+  uint64_t size = 0;
+  SSH2::SftpAttribTime modifyTime;
+  uint32_t mode = 0;
+  std::string owner, group;
+  VString path;
+};
+// Nothing when the text isn't made of facts, a blank and a path. A value that can't be read leaves
+// its fact present but not valid, as any unknown fact is.
+std::optional<ParsedFacts> ParseFacts(std::string_view text);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "Library/VUtils/objects/IBuffer.h"
+
+// TYPE A: lines end with LF in files and with CR LF on the network.
+
+// Appends the text with a CR before every LF, also before one that has a CR already: so an upload
+// of the download gives the same file.
+void ConvertToNetworkText(std::string_view text, IBuffer& out);
+
+// How much of the text is sent in at most `limit` bytes. An LF isn't, when only its CR would be.
+struct TextLength {
+  uint64_t local = 0, network = 0;
+};
+TextLength MeasureNetworkText(std::string_view text, uint64_t limit);
+
+// CR LF becomes LF, also when a block ends between them; any other CR stays.
+class LocalTextConverter {
+ public:
+  void Convert(std::string_view text, IBuffer& out);  // appends; empty text is the end
+
+ private:
+  bool holdsCr_ = false;
+};
+
+inline std::string_view AsText(const IBuffer& buffer) {
+  return {static_cast<const char*>(buffer.GetData()), buffer.GetDataLength()};
+}

@@ -1,0 +1,171 @@
+#include "httpsd/HttpsClientSession.h"
+
+#include "httpsd/HttpsdMessages.h"
+#include "httpsd/engine/HttpProcessor_CalDav.h"
+#include "httpsd/engine/HttpProcessor_Redirect.h"
+#include "httpsd/engine/HttpProcessor_VFS.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/session/SessionMessages.h"
+#include "server/tls/ServerTls.h"
+#include "server/users/VUserUnix.h"
+
+// A browser keeps connections that it may never use again; its log-in outlives them.
+static constexpr uint32_t kBrowserIdleSeconds = 120;
+
+HttpsClientSession::HttpsClientSession(TokenManager& tokens)
+    : CommonClientSession(CreateUser, /*number=*/0), tokens_(tokens) {}
+
+// ---- The beginning. ----
+
+void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAddress* local,
+                               IInternetAddress* client) {
+  const auto& entry = *static_cast<const HttpListenEntry*>(listenContext);
+  SetSocket(socket);
+  SetConnectionAddresses(client, local);
+  if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
+  processor_ = CreateProcessor(entry, socket);
+}
+
+std::unique_ptr<HttpProcessor> HttpsClientSession::CreateProcessor(const HttpListenEntry& entry,
+                                                                   ISocket* socket) {
+  IHttpProcessorSink& sink = *this;
+  switch (entry.kind) {
+    case HttpListenerKind::CalDav:
+      return std::make_unique<HttpProcessor_CalDav>(sink, socket);
+    case HttpListenerKind::Redirect:
+      return std::make_unique<HttpProcessor_Redirect>(sink, socket, entry.redirectHost,
+                                                      entry.httpsPort);
+    case HttpListenerKind::Files:
+      break;
+  }
+  return std::make_unique<HttpProcessor_VFS>(sink, socket, tokens_);
+}
+
+void HttpsClientSession::StartProtocol() {
+  StartProcessor(HttpProcessor::Mode::Serve);
+}
+
+void HttpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams& message) {
+  if (hasEnded_) return;
+  LogReport(topic::kConnection, message);
+  StartProcessor(HttpProcessor::Mode::Refuse);
+}
+
+void HttpsClientSession::StartProcessor(HttpProcessor::Mode mode) {
+  ReleaseSocket();
+  StartIdleTimer();  // which also bounds the handshake
+  processor_->Start(mode, tls_);
+}
+
+void HttpsClientSession::LogTlsNegotiation(ISocketCredentials& credentials) {
+  ::LogTlsNegotiation(*this, credentials, tls_->flags);
+}
+
+// ---- Logging in. ----
+
+void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString& password,
+                                       VerdictCompletion done) {
+  const LoginResult result = LogInWithPassword(name, password, kHttpsLogin);
+  if (result.outcome != LoginOutcome::Allowed) {
+    LogRefusal(result);
+    const bool isFinal =
+        result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
+    if (isFinal) return done(Verdict::RefusedForGood);
+    return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);
+  }
+  SetSessionId(tokens_.NextSessionNumber());
+  FireLoginTriggers();
+  onUserAllowed_ = [this, done = std::move(done)] {
+    RecordLoginSuccess("password");
+    done(Verdict::Accepted);
+  };
+  CheckUserFilters();
+}
+
+void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) {
+  if (GetSessionId() != 0 && GetSessionId() != login.sessionNumber) {
+    VReportMessageParams message(msg::SessionNumberCorrected);
+    InsertSessionId(message);
+    message.AddFormattedInsert(L"%1!05d!", login.sessionNumber);
+    LogReport(topic::kAuthentication, message);
+  }
+  SetSessionId(login.sessionNumber);
+  LoginResult result =
+      AdoptLogin(VUnicodeString(Str::ToText(login.userName)), login.umask, kHttpsLogin);
+  // The user database has changed, and the name is another's now.
+  if (GetUser()->IsInternalUser() != login.isInternalUser) result = {LoginOutcome::LoginDenied};
+  if (result.outcome != LoginOutcome::Allowed) {
+    LogRefusal(result);
+    return done(Verdict::Refused);
+  }
+  onUserAllowed_ = [done = std::move(done)] { done(Verdict::Accepted); };
+  CheckUserFilters();
+}
+
+void HttpsClientSession::LogRefusal(const LoginResult& result) const {
+  constexpr int32_t kTopic = topic::kAuthentication;
+  switch (result.outcome) {
+    case LoginOutcome::WrongPassword:
+      return Log(kTopic, msg::SessionError,
+                 VReportMessageParams::GetMessageTextForId(msg::WebPasswordRejected));
+    case LoginOutcome::AccountRefused:
+      return LogReport(kTopic, result.report);
+    case LoginOutcome::ServiceDenied:
+      return Log(kTopic, msg::HttpsAccessDenied, GetUser()->GetDisplayName());
+    default:
+      return Log(kTopic, msg::WebLoginDenied, GetUser()->GetDisplayName());
+  }
+}
+
+void HttpsClientSession::OnConnectionAllowed() {
+  if (hasEnded_) return;  // while a name was looked up
+  if (!onUserAllowed_) return CommonClientSession::OnConnectionAllowed();
+  StartIdleTimer();  // he may have a limit of his own
+  std::exchange(onUserAllowed_, nullptr)();
+}
+
+void HttpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
+  if (!hasEnded_) processor_->AbortResponse();
+}
+
+void HttpsClientSession::ClearLoggedOn() {
+  LogOff();
+  StartIdleTimer();
+}
+
+// ---- Time-outs and the end. ----
+
+CommonClientSession::IdleLimit HttpsClientSession::GetIdleLimit() const {
+  if (processor_->IsBrowser()) return {kBrowserIdleSeconds, msg::BrowserConnectionIdle};
+  return {processor_->GetIdleTimeout().value_or(0), msg::SessionIdle};
+}
+
+void HttpsClientSession::Terminate(const VReportMessageParams&) {
+  if (GetSocket()) return EndSession();  // the processor hasn't started
+  processor_->Disconnect();
+}
+
+void HttpsClientSession::OnConnectionEnded(uint32_t status) {
+  VReportMessageParams message(status == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
+  if (status != 0) message.AddMessageInsert(status);
+  LogReport(topic::kConnection, message);
+  EndSession();
+}
+
+void HttpsClientSession::EndSession() {
+  hasEnded_ = true;
+  StopTimers();
+  CloseSocket();
+  GetServer()->RequestStop(0);
+}
+
+void HttpsClientSession::Shutdown() {
+  onUserAllowed_ = nullptr;
+  processor_.reset();
+  CommonClientSession::Shutdown();
+}
+
+void HttpsClientSession::SetLogEventInfo(VLogEvent& event) const {
+  CommonClientSession::SetLogEventInfo(event);
+  if (processor_) processor_->AdjustLogEvent(event);
+}

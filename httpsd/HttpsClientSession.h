@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+
+#include "httpsd/HttpListenEntry.h"
+#include "httpsd/engine/HttpProcessor.h"
+#include "httpsd/logins/TokenManager.h"
+#include "server/session/CommonClientSession.h"
+
+inline constexpr LoginService kHttpsLogin = {L"tervox-httpsd", access_type::kHttps};
+
+// One HTTP connection: it owns the processor for its listen address, and logs users in for it. Its
+// number is 0 until then, and afterwards that of the web log-in, which connections may share.
+class HttpsClientSession final : public CommonClientSession, private IHttpProcessorSink {
+ public:
+  explicit HttpsClientSession(TokenManager& tokens);
+
+  void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
+             IInternetAddress* client) override;
+  void Terminate(const VReportMessageParams& reason) override;
+  void Shutdown() override;
+
+  void SetLogEventInfo(VLogEvent& event) const override;
+  uint64_t GetBytesSent() const override { return processor_->GetBytesSent(); }
+  uint64_t GetBytesReceived() const override { return processor_->GetBytesReceived(); }
+  VUnicodeString GetProtocolNames() const override { return tls_ ? L"HTTPS" : L"HTTP"; }
+
+ private:
+  // CommonClientSession
+  void StartProtocol() override;
+  void OnConnectionAllowed() override;
+  void EndSession() override;
+  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void DisconnectFilteredUser(const VReportMessageParams& message) override;
+  uint64_t GetIdleSeconds() const override { return processor_->GetIdleSeconds(); }
+  IdleLimit GetIdleLimit() const override;
+
+  // IHttpProcessorSink
+  IClientSession& GetClientSession() override { return *this; }
+  int GetDebugLevel() const override { return CommonClientSession::GetDebugLevel(); }
+  void LogTlsNegotiation(ISocketCredentials& credentials) override;
+  void OnIdleLimitChanged() override { StartIdleTimer(); }
+  void OnConnectionEnded(uint32_t status) override;
+  void PasswordLogin(const VUnicodeString& name, const VString& password,
+                     VerdictCompletion done) override;
+  void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) override;
+  void ClearLoggedOn() override;
+  SocketPointer LimitBandwidth(ISocket* socket) override { return CreateThrottle(socket); }
+
+  std::unique_ptr<HttpProcessor> CreateProcessor(const HttpListenEntry& entry, ISocket* socket);
+  void StartProcessor(HttpProcessor::Mode mode);
+  void LogRefusal(const LoginResult& result) const;
+
+  TokenManager& tokens_;
+  std::optional<HttpProcessor::Tls> tls_;
+  std::unique_ptr<HttpProcessor> processor_;  // from Start to Shutdown
+  bool hasEnded_ = false;
+  std::function<void()> onUserAllowed_;  // while his filters are checked
+};

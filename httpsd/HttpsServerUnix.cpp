@@ -1,0 +1,128 @@
+#include "httpsd/HttpsServerUnix.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/ProcessEnvironment.h"
+#include "OpenSSL/CreateSslSocket.h"
+#include "httpsd/HttpsClientSession.h"
+#include "httpsd/HttpsdMessages.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/logging/LogSettings.h"
+#include "server/tls/ServerTls.h"
+#include "server/users/PamSession.h"
+
+namespace {
+
+// Ends expired tokens, every second. In the master alone: a session's process has new timers.
+class TokenSweeper final : public VUnknown<ITimer> {
+ public:
+  explicit TokenSweeper(TokenManager& tokens) : tokens_(tokens) {}
+
+  void OnTimer(IUnknown* entry, void*) override {
+    tokens_.Sweep();
+    GetTimerQueue()->SetTimerSeconds(static_cast<VTimerQueue::TimerEntry*>(entry), 1);
+  }
+
+ private:
+  TokenManager& tokens_;
+};
+
+}  // namespace
+
+VUnicodeString HttpsServerUnix::GetPidFilename() const {
+  return GetServerConfig()->HTTPSPidFilename;
+}
+
+void HttpsServerUnix::AddLogTopics(const KovelConfig& config,
+                                   VReportMessageDestination& destination) const {
+  if (config.LogTopicHTTPS) AddPaddedTopic(destination, topic::kHttps, L"https");
+}
+
+uint32_t HttpsServerUnix::RegisterServices() {
+  VReportMessageParams error;
+  if (!tokens_.Create(error)) ReportMessage(topic::kError, error);
+  return error.GetMessageId();
+}
+
+uint32_t HttpsServerUnix::PrepareDaemon() {
+  LoadAccountModules(VString(kHttpsLogin.pamService));
+  sweepTimer_ =
+      GetTimerQueue()->CreateTimerSeconds(1, MakeObject<TokenSweeper>(tokens_).Get(), nullptr);
+  return 0;
+}
+
+void HttpsServerUnix::OnStop() {
+  if (sweepTimer_) GetTimerQueue()->CancelTimer(&sweepTimer_);
+}
+
+VUnknownPointer<CommonClientSession> HttpsServerUnix::CreateClientSession(
+    const VReportMessageParams&) {
+  return MakeObject<HttpsClientSession>(tokens_);
+}
+
+// ---- Addresses. ----
+
+// To the first HTTPS address on the same host address.
+static std::optional<HttpListenEntry> FindRedirect(const KovelConfig& config,
+                                                   const VUnicodeString& address) {
+  const AddressPointer plain = ParseInternetAddress(address.c_str());
+  if (!plain) return {};
+  plain->SetPort(0);
+  for (const ListenAddress& candidate : config.HTTPSListenAddresses.GetValue()) {
+    const AddressPointer secure = ParseInternetAddress(candidate.address.c_str());
+    if (!secure || !plain->IsEqual(secure.Get())) continue;
+    const VUnicodeString& host = config.HTTPSRedirectHostname;
+    return HttpListenEntry{.kind = HttpListenerKind::Redirect,
+                           .httpsAddress = VString(candidate.address),
+                           .redirectHost = host.IsEmpty() ? VGetHostName() : host,
+                           .httpsPort = secure->GetPort()};
+  }
+  return {};
+}
+
+// HTTPS first: a redirect is opened only when its target listens.
+std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& config) {
+  std::vector<ListenEntry> entries;
+  const auto add = [&entries](const ListenAddress& where, const HttpListenEntry& what) {
+    entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what)});
+  };
+  for (const ListenAddress& address : config.HTTPSListenAddresses.GetValue()) {
+    CertificatePointer certificate;
+    if (!LoadListenCertificate(address, msg::HttpsAddressIgnored, certificate)) continue;
+    if (certificate) PrepareSslServer(*certificate, GetEnabledTlsVersions());
+    add(address, {.isTls = true, .certificate = certificate});
+  }
+  for (const ListenAddress& address : config.HTTPListenAddresses.GetValue()) {
+    if (!config.HTTPListenAddresses->redirectToHttps) {
+      add(address, {});
+    } else if (const auto redirect = FindRedirect(config, address.address)) {
+      add(address, *redirect);
+    } else {
+      Report(topic::kError, msg::RedirectHasNoTarget, address.address);
+    }
+  }
+  return entries;
+}
+
+static const HttpListenEntry* AsRedirect(const ListenEntry& entry) {
+  const auto* const service = static_cast<const HttpListenEntry*>(entry.context.get());
+  return service->kind == HttpListenerKind::Redirect ? service : nullptr;
+}
+
+bool HttpsServerUnix::AcceptListenAddress(const ListenEntry& entry) {
+  const HttpListenEntry* const redirect = AsRedirect(entry);
+  if (!redirect || listenSockets_.IsListeningOn(redirect->httpsAddress)) return true;
+  Report(topic::kError, msg::AddressNotListening, entry.address,
+         VReportMessageParams::GetMessageTextForId(msg::RedirectTargetNotListening));
+  return false;
+}
+
+void HttpsServerUnix::OnListening(const ListenEntry& entry, IInternetAddress& local) {
+  const HttpListenEntry* const redirect = AsRedirect(entry);
+  if (!redirect) return VServerUnix::OnListening(entry, local);
+  VReportMessageParams message(msg::RedirectListening);
+  AddListenAddressInserts(message.With(GetProductTitle()), local);
+  message.With(std::to_string(redirect->httpsPort)).With(redirect->redirectHost);
+  ReportListenAddress(topic::kInformation, local, message);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "httpsd/logins/TokenManager.h"
+#include "server/daemon/VServerUnix.h"
+
+// The HTTPS daemon: its addresses, the web log-ins of all its processes, and an HttpsClientSession
+// for every connection. Addresses and certificates stay as they were at the start.
+class HttpsServerUnix final : public VServerUnix {
+ public:
+  VUnicodeString GetProductTitle() const override { return L"Tervox HTTPS"; }
+  VUnicodeString GetPidFilename() const override;
+  void AddLogTopics(const KovelConfig& config,
+                    VReportMessageDestination& destination) const override;
+
+ private:
+  uint32_t RegisterServices() override;
+  uint32_t PrepareDaemon() override;
+  void OnStop() override;
+  void OnSettingsApplied() override { ReportNormalMode(); }
+  // A browser opens many connections for one page.
+  bool IsConnectionLimitReached(size_t) const override { return false; }
+
+  std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
+  bool AcceptListenAddress(const ListenEntry& entry) override;
+  void OnListening(const ListenEntry& entry, IInternetAddress& local) override;
+
+  VUnknownPointer<CommonClientSession> CreateClientSession(const VReportMessageParams&) override;
+  void OnSessionProcessEnded(pid_t pid) override { tokens_.OnProcessEnded(pid); }
+
+  TokenManager tokens_;
+  VTimerQueue::TimerEntry* sweepTimer_ = nullptr;
+};

@@ -1,0 +1,139 @@
+#include "httpsd/engine/HttpConnection.h"
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "OpenSSL/CreateSslSocket.h"
+
+static constexpr uint32_t kDisconnectSeconds = 10, kLingerSeconds = 2;
+static constexpr size_t kDiscardSize = 64 * 1024;
+
+HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
+    : owner_(&owner), plain_(SocketPointer::Retain(socket)), stream_(plain_), socket_(plain_) {}
+
+void HttpConnection::Abandon() {
+  owner_ = nullptr;
+  Close();
+}
+
+void HttpConnection::Start() {
+  socket_->SetSink(this);
+  OnConnect(nullptr, 0);
+}
+
+void HttpConnection::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags) {
+  tls_ = CreateSslServerSocket(plain_.Get(), &certificate, flags);
+  socket_ = stream_ = tls_.Get();
+  tls_->SetSink(this);
+  tls_->Negotiate(nullptr);
+}
+
+void HttpConnection::OnConnect(void*, SocketStatus status) {
+  if (state_ != State::Connecting) return;
+  if (status != 0) return Close(status);
+  state_ = State::Open;
+  owner_->OnConnected(tls_ ? &tls_->GetCredentials() : nullptr);
+}
+
+// ---- Reading and writing. ----
+
+void HttpConnection::Read(IBuffer* buffer) {
+  if (!IsOpen()) return;
+  isReading_ = true;
+  socket_->Read(nullptr, buffer);
+}
+
+void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
+  isReading_ = false;
+  if (status != 0) return Close(status == msg::OperationAborted ? status : 0);
+  bytesReceived_ += buffer->GetDataLength();
+  hasInputEnded_ = buffer->GetDataLength() == 0;
+  if (state_ == State::Lingering) return Linger();
+  if (!IsOpen()) return;
+  hasInputEnded_ ? CloseAfterWrites() : owner_->OnReceived(*buffer);
+}
+
+void HttpConnection::Write(IBuffer* buffer) {
+  if (!IsOpen()) return;
+  ++writes_;
+  socket_->Write(nullptr, buffer);
+}
+
+void HttpConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+  --writes_;
+  bytesSent_ += bytes;
+  if (status != 0) return Close(status);
+  if (state_ == State::Closed) return;
+  if (isLimitOutdated_ && IsOpen()) UpdateBandwidthLimit();
+  owner_->OnWritten();
+  if (state_ == State::Writing && writes_ == 0) ShutDown();
+}
+
+void HttpConnection::UpdateBandwidthLimit() {
+  // Nothing may overtake the writes that the previous user's throttle holds back.
+  isLimitOutdated_ = socket_.Get() != stream_.Get() && writes_ != 0;
+  if (isLimitOutdated_ || !IsOpen()) return;
+  const SocketPointer throttle = owner_->LimitBandwidth(stream_.Get());
+  socket_ = throttle ? throttle : stream_;
+  socket_->SetSink(this);
+}
+
+// ---- The end. ----
+
+void HttpConnection::CloseAfterWrites() {
+  if (state_ == State::Connecting) return Close();
+  if (!IsOpen()) return;
+  state_ = State::Writing;
+  if (writes_ == 0) ShutDown();
+}
+
+void HttpConnection::Disconnect(uint32_t status) {
+  if (state_ == State::Closed) return;
+  if (closeStatus_ == 0) closeStatus_ = status;
+  if (!closeTimer_) CloseWithin(kDisconnectSeconds);
+  CloseAfterWrites();
+}
+
+void HttpConnection::ShutDown() {
+  state_ = State::ShuttingDown;
+  const SocketStatus status = socket_->Shutdown(SHUT_WR);
+  if (status != msg::IoPending) OnShutdown(status);
+}
+
+void HttpConnection::OnShutdown(SocketStatus status) {
+  if (state_ != State::ShuttingDown) return;
+  if (status != 0) return Close();
+  state_ = State::Lingering;
+  CloseWithin(kLingerSeconds);
+  Linger();
+}
+
+// Closing with unread input resets the connection, and the client may lose the last answer.
+void HttpConnection::Linger() {
+  if (hasInputEnded_) return Close();
+  if (std::exchange(isReading_, true)) return;
+  if (!discarded_) discarded_ = MakeObject<VBasicBuffer>(kDiscardSize);
+  socket_->Read(nullptr, discarded_.Get());
+}
+
+void HttpConnection::CloseWithin(uint32_t seconds) {
+  GetTimerQueue()->CancelTimer(&closeTimer_);
+  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
+}
+
+void HttpConnection::OnTimer(IUnknown*, void*) {
+  Close();
+}
+
+void HttpConnection::Close(uint32_t status) {
+  if (std::exchange(state_, State::Closed) == State::Closed) return;
+  const auto self = VUnknownPointer<HttpConnection>::Retain(this);
+  if (closeStatus_ == 0) closeStatus_ = status;
+  GetTimerQueue()->CancelTimer(&closeTimer_);
+  socket_->Close();
+  plain_->Close();  // TLS would wait for a client who reads nothing
+  if (!owner_) return;
+  GetDeferredProcedureDispatcher()->QueueCall([self] {
+    if (self->owner_) self->owner_->OnClosed(self->closeStatus_);
+  });
+}

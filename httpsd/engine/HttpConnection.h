@@ -1,0 +1,79 @@
+#pragma once
+
+#include <functional>
+
+#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/net/IWrapperSocket.h"
+#include "OpenSSL/ISslSocket.h"
+#include "OpenSSL/VCertificate.h"
+
+class IHttpConnectionSink {
+ public:
+  virtual void OnConnected(ISocketCredentials* credentials) = 0;  // null without TLS
+  virtual void OnReceived(const IBuffer& buffer) = 0;
+  virtual void OnWritten() = 0;
+  virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: there is no limit
+  virtual void OnClosed(uint32_t status) = 0;  // once, and last; never inside a call of the owner
+
+ protected:
+  ~IHttpConnectionSink() = default;
+};
+
+namespace Interface {
+class HttpConnection : public ISocketSink, public IShutdownSocketSink, public ITimer {};
+}  // namespace Interface
+
+// The bytes of one connection, with or without TLS, and its orderly end: what was sent is written,
+// then the TLS alert, and the client gets a moment to close his side.
+class HttpConnection final : public VUnknown<Interface::HttpConnection> {
+ public:
+  HttpConnection(IHttpConnectionSink& owner, ISocket* socket);
+  void Abandon();  // the owner goes away
+
+  void Start();
+  void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
+  bool IsOpen() const { return state_ == State::Open; }
+
+  // These do nothing unless it is open. There is one read at a time.
+  bool IsReading() const { return isReading_; }
+  void Read(IBuffer* buffer);
+  void Write(IBuffer* buffer);
+  size_t GetWritesInFlight() const { return writes_; }
+  void UpdateBandwidthLimit();
+
+  void CloseAfterWrites();
+  void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read
+
+  uint64_t GetBytesSent() const { return bytesSent_; }
+  uint64_t GetBytesReceived() const { return bytesReceived_; }
+
+ private:
+  enum class State { Connecting, Open, Writing, ShuttingDown, Lingering, Closed };
+
+  void OnConnect(void* context, SocketStatus status) override;
+  void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
+  void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
+  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
+  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
+  void OnShutdown(SocketStatus status) override;
+  void OnTimer(IUnknown* entry, void* data) override;
+
+  void ShutDown();
+  void Linger();
+  void CloseWithin(uint32_t seconds);
+  void Close(uint32_t status = 0);
+
+  IHttpConnectionSink* owner_;
+  const SocketPointer plain_;
+  SslSocketPointer tls_;
+  SocketPointer stream_;  // the upper one of these two
+  SocketPointer socket_;  // that, or a throttle over it
+
+  State state_ = State::Connecting;
+  uint32_t closeStatus_ = 0;
+  bool isReading_ = false, hasInputEnded_ = false, isLimitOutdated_ = false;
+  size_t writes_ = 0;
+  uint64_t bytesSent_ = 0, bytesReceived_ = 0;
+  VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers
+  VTimerQueue::TimerEntry* closeTimer_ = nullptr;
+};

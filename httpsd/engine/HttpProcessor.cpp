@@ -1,0 +1,242 @@
+#include "httpsd/engine/HttpProcessor.h"
+
+#include <algorithm>
+
+#include "Library/VUtils/log/Report.h"
+#include "httpsd/message/ErrorResponse.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Methods.h"
+
+// So much of a head, or of a stranger's body, counts as activity. A client who sends a byte now and
+// then would else hold his process for ever.
+static constexpr size_t kBytesOfProgress = 4096;
+// Of a body that its reader leaves where it is. The largest that one may wait for is half of this.
+static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
+static constexpr int kLevelOfDataTrace = 9;
+
+HttpProcessor::HttpProcessor(IHttpProcessorSink& session, ISocket* socket)
+    : session_(session),
+      connection_(MakeObject<HttpConnection>(static_cast<IHttpConnectionSink&>(*this), socket)),
+      lastActivity_(VTime::Now().GetTime()) {}
+
+HttpProcessor::~HttpProcessor() {
+  connection_->Abandon();
+}
+
+// ---- The connection. ----
+
+void HttpProcessor::Start(Mode mode, const std::optional<Tls>& tls) {
+  mode_ = mode;
+  isSecure_ = tls.has_value();
+  if (!tls) return connection_->Start();
+  if (!tls->certificate) return connection_->CloseAfterWrites();
+  connection_->StartTls(*tls->certificate, tls->flags);
+}
+
+void HttpProcessor::OnConnected(ISocketCredentials* credentials) {
+  if (credentials) session_.LogTlsNegotiation(*credentials);
+  if (mode_ == Mode::Serve) return ProcessLoop();
+  isLastRequest_ = true;
+  SendError(MakeMessage(msg::HttpServiceUnavailable), "Service is not currently available.");
+  connection_->Disconnect(msg::HttpServiceUnavailable);
+}
+
+void HttpProcessor::OnReceived(const IBuffer& buffer) {
+  trickledBytes_ += buffer.GetDataLength();
+  const bool isUsersBody = phase_ == Phase::Response && IsLoggedOn();
+  if (isUsersBody || !IsRequestUnderWay() || trickledBytes_ >= kBytesOfProgress) Touch();
+  Trace("RECV", buffer);
+  data_.AddData(buffer);
+  hasNewInput_ = true;
+  ProcessLoop();
+}
+
+void HttpProcessor::OnWritten() {
+  Touch();
+  hasNewRoom_ = true;
+  ProcessLoop();
+}
+
+void HttpProcessor::Disconnect() {
+  isLastRequest_ = true;
+  if (connection_->IsOpen() && !isResponseBegun_ && AnswersTimeout(IsRequestUnderWay())) {
+    SendError(MakeMessage(msg::RequestTimedOut), "Request timeout");
+  }
+  connection_->Disconnect(msg::RequestTimedOut);
+}
+
+void HttpProcessor::OnClosed(uint32_t status) {
+  ResponseComplete();
+  OnConnectionClosed();
+  session_.OnConnectionEnded(status);
+}
+
+void HttpProcessor::Touch() {
+  lastActivity_ = VTime::Now().GetTime();
+  trickledBytes_ = 0;
+}
+
+uint64_t HttpProcessor::GetIdleSeconds() const {
+  return static_cast<uint64_t>(std::max<time_t>(0, VTime::Now().GetTime() - lastActivity_));
+}
+
+std::optional<uint32_t> HttpProcessor::GetIdleTimeout() {
+  const auto seconds = session_.GetClientSession().GetConfig()->HTTPSIdleTimeout.GetValue();
+  return seconds == 0 ? std::nullopt : std::optional(static_cast<uint32_t>(seconds));
+}
+
+// ---- Requests. ----
+
+void HttpProcessor::EndAsync() {
+  if (--holds_ == 0) ProcessLoop();
+}
+
+void HttpProcessor::ProcessLoop() {
+  if (std::exchange(isProcessing_, true)) return;  // the loop further up goes on
+  const auto mayGoOn = [this] { return holds_ == 0 && connection_->IsOpen(); };
+  while (mayGoOn() && ProcessRequest()) continue;
+  isProcessing_ = false;
+  if (mayGoOn() && !connection_->IsReading() && NeedsInput()) {
+    connection_->Read(data_.GetReadBuffer().Get());
+  }
+}
+
+bool HttpProcessor::ProcessRequest() {
+  if (phase_ == Phase::RequestLine) return HasRoomToWrite() && ReadRequestLine();
+  if (phase_ == Phase::Headers) return ReadHeaders();
+  return isResponseComplete_ ? FinishRequest() : ContinueResponse();
+}
+
+bool HttpProcessor::NeedsInput() const {
+  if (phase_ == Phase::RequestLine) return HasRoomToWrite();
+  if (phase_ == Phase::Headers) return true;
+  return !data_.IsBodyReceived() && data_.GetBufferedCount() < kMostBufferedBytes;
+}
+
+bool HttpProcessor::IsRequestUnderWay() const {
+  return phase_ != Phase::RequestLine || data_.HasData();
+}
+
+bool HttpProcessor::ReadRequestLine() {
+  const std::optional<std::string> line = data_.ReadRequestLine();
+  if (!line) return false;
+  phase_ = Phase::Headers;
+  request_ = RequestLine::Parse(*line, *this).value_or(RequestLine());
+  Log(topic::kHttps, msg::HttpLine, *line);
+  return true;
+}
+
+static bool AsksToClose(const HttpHeaders& headers) {
+  const std::string* const options = headers.Find("Connection");
+  return options && std::ranges::any_of(Str::Split(*options, ','), [](std::string_view option) {
+           return Str::EqualsNoCase(Str::Trim(option), "close");
+         });
+}
+
+bool HttpProcessor::ReadHeaders() {
+  data_.Skip(headers_.Read(data_.Peek()));
+  if (!headers_.IsComplete()) return false;
+  phase_ = Phase::Response;
+  hasNewInput_ = true;
+  isLastRequest_ = AsksToClose(headers_);
+  const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
+  if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
+  headers_.TraceReceived();
+  if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
+  return true;
+}
+
+bool HttpProcessor::ContinueResponse() {
+  if (std::exchange(hasNewInput_, false)) {
+    Dispatch();
+  } else if (std::exchange(hasNewRoom_, false)) {
+    OnWriteCompleted();
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void HttpProcessor::Dispatch() {
+  if (!IsMethodEnabled(request_.method, *GetServerConfig())) {
+    Log(topic::kHttps, msg::HttpMethodDisabledForLog, request_.method);
+    return SendErrorResponse(ErrorResponse::DisabledMethod(request_.method));
+  }
+  if (!OnRequest(request_, data_)) RefuseMethod(AfterError::Close);
+}
+
+void HttpProcessor::RefuseMethod(AfterError after) {
+  LogSendErrorResponse(MakeMessage(msg::HttpMethodUnsupported, request_.method),
+                       "Unsupported HTTP request", after);
+}
+
+bool HttpProcessor::FinishRequest() {
+  if (isLastRequest_ || data_.IsNextRequestInDoubt()) {
+    connection_->CloseAfterWrites();
+    return false;
+  }
+  if (!data_.DiscardBody()) return false;
+  OnRequestFinished();
+  phase_ = Phase::RequestLine;
+  request_ = {};
+  headers_.Clear();
+  data_.Reset();
+  isResponseBegun_ = isResponseComplete_ = false;
+  return true;
+}
+
+// ---- Responses. ----
+
+void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
+  if (packet.GetStatus().code != http_status::kContinue.code) {
+    isResponseBegun_ = true;
+    if (data_.IsNextRequestInDoubt()) isLastRequest_ = true;
+    if (isLastRequest_) packet.SetConnectionClose();
+  }
+  packet.Trace(*this);
+  const VUnknownPointer<IBuffer> buffer = packet.ToBuffer(more.size());
+  if (!more.empty()) buffer->Append(more.data(), more.size());
+  Write(buffer.Get());
+}
+
+void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
+  if (isResponseComplete_) return;
+  // In the middle of another answer, only the connection's end can tell of the failure.
+  const bool isTooLate = isResponseBegun_;
+  if (!isTooLate) SendResponse(response.GetPacket(*this));
+  ResponseComplete();
+  if (isTooLate || response.IsCloseRequested()) connection_->CloseAfterWrites();
+}
+
+void HttpProcessor::Write(IBuffer* buffer) {
+  Trace("SEND", *buffer);
+  connection_->Write(buffer);
+}
+
+bool HttpProcessor::HasRoomToWrite() const {
+  return connection_->IsOpen() &&
+         connection_->GetWritesInFlight() < IRequestProcessorSink::kMostWritesInFlight;
+}
+
+void HttpProcessor::ResponseComplete() {
+  if (std::exchange(isResponseComplete_, true)) return;
+  OnResponseComplete();
+  Touch();  // its work may have taken longer than the idle time
+}
+
+// ---- The log. ----
+
+void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic) {
+  VLogEvent event(topic);
+  session_.GetClientSession().SetLogEventInfo(event);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
+}
+
+// Never the bytes: they hold passwords and tokens.
+void HttpProcessor::Trace(const char* direction, const IBuffer& buffer) {
+  if (GetDebugLevel() < kLevelOfDataTrace) return;
+  Log(topic::kDebug, msg::HttpDebug,
+      MakeMessage(msg::HttpDataTrace, direction,
+                  std::to_string(buffer.GetDataLength()) + " bytes"));
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "httpsd/engine/HttpConnection.h"
+#include "httpsd/engine/IHttpProcessorSink.h"
+#include "httpsd/engine/RequestLine.h"
+#include "httpsd/message/HttpData.h"
+#include "httpsd/message/HttpPacket.h"
+
+// The requests of one HTTP/1.1 connection, one after the other: line, headers, the answer, and the
+// rest of the body. A derived class gives the answers.
+//
+// The socket is read only when the request at hand needs more, and no request begins while earlier
+// answers pile up: whatever a client sends or fails to read, memory stays flat.
+class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink {
+ public:
+  HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
+  virtual ~HttpProcessor();
+
+  enum class Mode { Serve, Refuse };  // Refuse: 503, whatever the client asks
+  struct Tls {
+    CertificatePointer certificate;  // without one the connection is closed
+    uint32_t flags;
+  };
+  void Start(Mode mode, const std::optional<Tls>& tls);
+  void Disconnect();  // for a time-out: a request that is under way gets 408
+  void AbortResponse() { connection_->CloseAfterWrites(); }
+
+  uint64_t GetIdleSeconds() const;
+  virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
+  virtual void AdjustLogEvent(VLogEvent&) const {}
+  uint64_t GetBytesSent() const { return connection_->GetBytesSent(); }
+  uint64_t GetBytesReceived() const { return connection_->GetBytesReceived(); }
+
+  // IReportingSink
+  bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
+  bool IsBrowser() const override { return isBrowser_; }  // until the next request says otherwise
+  bool IsSecure() const override { return isSecure_; }
+  std::optional<std::string> ReadIndexPage() override { return {}; }
+  uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }
+  int GetDebugLevel() const override { return session_.GetDebugLevel(); }
+  void LogReport(const IReportMessageParams& message, int32_t topic) override;
+  void SendErrorResponse(const ErrorResponse& response) override;
+
+ protected:
+  // ---- What a derived class adds. ----
+  virtual void OnRequestHead() {}
+  // Called again whenever more of the body has come, until the response is complete. False: the
+  // method is unknown.
+  virtual bool OnRequest(const RequestLine& request, HttpData& data) = 0;
+  virtual void OnWriteCompleted() {}
+  virtual void OnResponseComplete() {}  // also for one that the connection's end cuts short
+  virtual void OnRequestFinished() {}   // its body has come too
+  virtual void OnConnectionClosed() {}
+  virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
+  virtual bool IsLoggedOn() const { return false; }
+
+  // ---- What it uses. See IRequestProcessorSink. ----
+  const RequestLine& GetRequest() const { return request_; }
+  const HttpHeaders& GetHeaders() const { return headers_; }
+  void SendResponse(HttpPacket packet, std::string_view more = {});
+  void Write(IBuffer* buffer);
+  bool HasRoomToWrite() const;
+  void ResponseComplete();
+  void BeginAsync() { ++holds_; }
+  void EndAsync();
+  void UpdateBandwidthLimit() { connection_->UpdateBandwidthLimit(); }
+  void RefuseMethod(AfterError after);
+
+  IHttpProcessorSink& session_;
+
+ private:
+  enum class Phase { RequestLine, Headers, Response };
+
+  // IHttpConnectionSink
+  void OnConnected(ISocketCredentials* credentials) override;
+  void OnReceived(const IBuffer& buffer) override;
+  void OnWritten() override;
+  SocketPointer LimitBandwidth(ISocket* socket) override { return session_.LimitBandwidth(socket); }
+  void OnClosed(uint32_t status) override;
+
+  // Each step returns whether another may follow at once.
+  void ProcessLoop();
+  bool ProcessRequest();
+  bool ReadRequestLine();
+  bool ReadHeaders();
+  bool ContinueResponse();
+  bool FinishRequest();
+  void Dispatch();
+  bool NeedsInput() const;
+  bool IsRequestUnderWay() const;
+
+  void Touch();
+  void Trace(const char* direction, const IBuffer& buffer);
+
+  const VUnknownPointer<HttpConnection> connection_;
+  Mode mode_ = Mode::Serve;
+  bool isSecure_ = false, isBrowser_ = false;
+  time_t lastActivity_;
+  size_t trickledBytes_ = 0;  // since then
+
+  size_t holds_ = 0;
+  bool isProcessing_ = false;
+  bool hasNewInput_ = false, hasNewRoom_ = false;  // of which the derived class is still to hear
+
+  Phase phase_ = Phase::RequestLine;
+  RequestLine request_;
+  HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
+  HttpData data_{*this, headers_};
+  bool isResponseBegun_ = false, isResponseComplete_ = false;
+  bool isLastRequest_ = false;
+};

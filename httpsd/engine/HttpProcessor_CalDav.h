@@ -1,0 +1,15 @@
+#pragma once
+
+#include "httpsd/engine/HttpProcessor.h"
+
+// For an address of the CalDAV kind: one fixed discovery document and one fixed page. Other paths
+// get no answer.
+class HttpProcessor_CalDav final : public HttpProcessor {
+ public:
+  using HttpProcessor::HttpProcessor;
+
+ private:
+  bool OnRequest(const RequestLine& request, HttpData& data) override;
+  bool AnswersTimeout(bool) const override { return false; }
+  void SendLastResponse(HttpPacket packet, std::string_view type, std::string body);
+};

@@ -1,0 +1,29 @@
+#include "httpsd/engine/HttpProcessor_Redirect.h"
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/text/XmlWriter.h"
+
+bool HttpProcessor_Redirect::OnRequest(const RequestLine& request, HttpData&) {
+  const AddressPointer local = session_.GetClientSession().GetServerAddress();
+  LogReport(MakeMessage(msg::HttpRedirected, std::to_string(local->GetPort()),
+                        local->ToString(/*withPort=*/false), port_, host_),
+            topic::kHttps);
+
+  const std::string host = host_.find(':') == host_.npos ? host_ : "[" + host_ + "]";
+  // Any other target, such as "*", would become a part of the port.
+  const std::string path = request.target.path.starts_with('/') ? request.target.path : "/";
+  const std::string location = "https://" + host + ":" + port_ + PercentEncode(path);
+
+  HttpPacket packet(http_status::kFound, /*secure=*/false);
+  packet.SetHeader(HttpPacket::Group::General, "Location", location);
+  packet.SetConnectionClose();
+  packet.SetContent(R"(<!DOCTYPE HTML PUBLIC "-//IETF//DTD HTML 2.0//EN">)"
+                    "<html><head><title>302 Found</title></head><body><h1>Found</h1>"
+                    R"(<p>The Tervox server is located <a href=")" +
+                        EscapeXml(location) + R"(">here</a>.</p></body></html>)",
+                    IsBodyAllowed());
+  SendResponse(std::move(packet));
+  ResponseComplete();
+  AbortResponse();
+  return true;
+}

@@ -1,0 +1,178 @@
+#include "httpsd/engine/HttpProcessor_VFS.h"
+
+#include "httpsd/forms/PostProcessor.h"
+#include "httpsd/message/ErrorResponse.h"
+#include "httpsd/methods/Methods.h"
+#include "server/session/SessionMessages.h"
+#include "server/vfs/VfsMessages.h"
+
+using Verdict = IHttpProcessorSink::Verdict;
+
+HttpProcessor_VFS::HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socket,
+                                     TokenManager& tokens)
+    : HttpProcessor(session, socket),
+      tokens_(tokens),
+      authorization_(*this, *this, session.GetClientSession(), tokens) {
+  const auto config = session.GetClientSession().GetConfig();
+  for (const VirtualRoot& root : config->SFTPVirtualDirectories.GetValue()) {
+    if (root.protocol != VirtualRoot::Protocol::AnonymousFile) continue;
+    anonymousFiles_.AddFolder(Str::ToUtf8(root.alias), Str::ToUtf8(root.directory));
+  }
+}
+
+// ---- Requests. ----
+
+void HttpProcessor_VFS::OnRequestHead() {
+  authorization_.ParseAuthorization(GetRequest().method, GetHeaders());
+}
+
+bool HttpProcessor_VFS::OnRequest(const RequestLine& request, HttpData& data) {
+  if (!processor_) {
+    IRequestProcessorSink& sink = *this;
+    processor_ = request.method == "POST" ? ProcessorPointer(new PostProcessor(sink, *this))
+                                          : CreateRequestProcessor(request.method, sink);
+  }
+  const ProcessorPointer processor = processor_;
+  if (processor) processor->Process(request.target.path, data);
+  return static_cast<bool>(processor);
+}
+
+void HttpProcessor_VFS::OnWriteCompleted() {
+  if (const ProcessorPointer processor = processor_) processor->ContinueResponse();
+}
+
+void HttpProcessor_VFS::OnResponseComplete() {
+  if (const ProcessorPointer processor = std::move(processor_)) processor->End();
+}
+
+// The browser client's own files would drown the transfers in the log.
+void HttpProcessor_VFS::AdjustLogEvent(VLogEvent& event) const {
+  const auto& [method, target] = GetRequest();
+  if (event.GetTopic() == topic::kHttps && method == "GET" && target.query != "data" &&
+      AnonymousFileSystem::IsConfigPath(target.path)) {
+    event.SetTopic(topic::kDebug);
+  }
+}
+
+std::optional<uint32_t> HttpProcessor_VFS::GetIdleTimeout() {
+  const SuperSession* const login = tokens_.GetSuperSession();
+  if (!login) return HttpProcessor::GetIdleTimeout();
+  return login->idleSeconds == 0 ? std::nullopt : std::optional(login->idleSeconds);
+}
+
+// ---- Who asks. ----
+
+// A log-in may wait for a name look-up, or for a remote root.
+HttpProcessor_VFS::Done HttpProcessor_VFS::HoldUntil(Done done) {
+  BeginAsync();
+  return [this, done = std::move(done)](bool result) {
+    done(result);
+    EndAsync();
+  };
+}
+
+void HttpProcessor_VFS::ValidateAuthorization(Done done) {
+  authorization_.ValidateAuthorization(AuthorizationProcessor::Refusal::Answered,
+                                       HoldUntil(std::move(done)));
+}
+
+void HttpProcessor_VFS::Authorize(Done done) {
+  authorization_.ValidateAuthorization(AuthorizationProcessor::Refusal::Quiet,
+                                       HoldUntil(std::move(done)));
+}
+
+void HttpProcessor_VFS::Login(const std::string& userName, const VString& password, Done done) {
+  authorization_.Login(userName, password, HoldUntil(std::move(done)));
+}
+
+void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VString& password,
+                                          Done done) {
+  session_.PasswordLogin(VUnicodeString(Str::ToText(userName)), password,
+                         [this, done = std::move(done)](Verdict verdict) {
+                           if (verdict == Verdict::Accepted) return InitializeFileSystem(done);
+                           RefuseLogin(verdict);
+                           done(false);
+                         });
+}
+
+void HttpProcessor_VFS::RefuseLogin(Verdict verdict) {
+  if (verdict == Verdict::TooManyRetries) {
+    const VUnicodeString name = session_.GetClientSession().GetUser()->GetUserName();
+    return authorization_.RefusePassword(AfterError::Close, MakeMessage(msg::TooManyRetries, name));
+  }
+  authorization_.RefusePassword(verdict == Verdict::Refused ? AfterError::KeepOpen
+                                                            : AfterError::Close);
+}
+
+void HttpProcessor_VFS::SetLoggedOnUser(const SuperSession& login,
+                                        std::function<void(Adoption)> done) {
+  session_.AttachLoggedOnUser(login, [this, done = std::move(done)](Verdict verdict) {
+    if (verdict != Verdict::Accepted) return done(Adoption::Refused);
+    InitializeFileSystem(
+        [done](bool isReady) { done(isReady ? Adoption::LoggedOn : Adoption::Answered); });
+  });
+}
+
+void HttpProcessor_VFS::OnTokenIssued(const std::string& token) {
+  if (processor_) processor_->SetAuthenticationCookies(token, GetHomeDirectory());
+}
+
+void HttpProcessor_VFS::ClearLoggedOn() {
+  files_.Release();
+  session_.ClearLoggedOn();
+}
+
+// ---- His files. ----
+
+VirtualFileSystem& HttpProcessor_VFS::GetVirtualFileSystem() {
+  using Protocol = VirtualFileSystem::Protocol;
+  if (!files_) {
+    files_ = MakeObject<VirtualFileSystem>(session_.GetClientSession(),
+                                           IsSecure() ? Protocol::Https : Protocol::Http);
+  }
+  return *files_;
+}
+
+std::optional<std::string> HttpProcessor_VFS::ReadIndexPage() {
+  return anonymousFiles_.ReadIndexPage(GetVirtualFileSystem());
+}
+
+std::string HttpProcessor_VFS::GetHomeDirectory() const {
+  VString path;
+  return files_->GetDefaultDirectory(path) ? path.c_str() : "/";
+}
+
+void HttpProcessor_VFS::InitializeFileSystem(Done done) {
+  UpdateBandwidthLimit();
+  const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
+  files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
+    status ? ReserveConfigRoot() : ReportRootFailure(status);
+    done(status.Succeeded());
+  });
+}
+
+// Nobody may read or change the browser client's files as files of his own.
+void HttpProcessor_VFS::ReserveConfigRoot() {
+  const auto& roots = files_->GetRoots();
+  if (!roots.empty() && roots.front().virtualPath == "/") return;  // it leaves no place for another
+  VirtualRoot root;
+  root.alias = AnonymousFileSystem::kConfigFolder;
+  root.directory = AnonymousFileSystem::kConfigDirectory;
+  root.accessList.AddDenyEntry("*", /*isGroup=*/false, root_right::kAll);
+  VReportMessageParams error;
+  root.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
+  files_->AddVirtualDirectory(root);
+}
+
+void HttpProcessor_VFS::ReportRootFailure(const Status& status) {
+  const bool isNoneGranted = status.GetId() == msg::NoRootsGrantedForClient;
+  if (!isNoneGranted && status.GetId() != msg::NoRootsAvailableForClient) {
+    return SendError(status.GetReport(), "Error Configuring Virtual Roots");
+  }
+  SendErrorResponse(ErrorResponse(
+      http_status::kTervoxError,
+      MakeMessage(isNoneGranted ? msg::WebUserHasNoRoots : msg::WebUserHasNoAvailableRoots,
+                  session_.GetClientSession().GetUser()->GetUserName()),
+      Str::ToUtf8(VReportMessageParams::GetMessageTextForId(msg::NoVirtualRootsTitle)),
+      AfterError::Close));
+}

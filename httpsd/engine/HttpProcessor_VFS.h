@@ -1,0 +1,77 @@
+#pragma once
+
+#include "httpsd/engine/HttpProcessor.h"
+#include "httpsd/forms/IWebLogin.h"
+#include "httpsd/logins/AuthorizationProcessor.h"
+#include "httpsd/methods/AnonymousFileSystem.h"
+#include "httpsd/methods/RequestProcessor.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// The file service: gives each request to the processor of its method, and keeps the log-in and the
+// files of whoever is logged on. Each user begins with a file system of his own.
+class HttpProcessor_VFS final : public HttpProcessor,
+                                private IRequestProcessorSink,
+                                private IAuthorizationProcessorOwnerSink,
+                                private IWebLogin {
+ public:
+  HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socket, TokenManager& tokens);
+
+  std::optional<uint32_t> GetIdleTimeout() override;
+  void AdjustLogEvent(VLogEvent& event) const override;
+  std::optional<std::string> ReadIndexPage() override;
+
+ private:
+  // HttpProcessor
+  void OnRequestHead() override;
+  bool OnRequest(const RequestLine& request, HttpData& data) override;
+  void OnWriteCompleted() override;
+  void OnResponseComplete() override;
+  void OnRequestFinished() override { authorization_.ResetForRequest(); }
+  void OnConnectionClosed() override { tokens_.RemoveConnection(); }
+  bool AnswersTimeout(bool isRequestUnderWay) const override { return isRequestUnderWay; }
+  bool IsLoggedOn() const override { return authorization_.IsLoggedOn(); }
+
+  // IRequestProcessorSink
+  const HttpHeaders& GetRequestHeaders() const override { return GetHeaders(); }
+  const std::string& GetRequestQuery() const override { return GetRequest().target.query; }
+  void ValidateAuthorization(Done done) override;
+  bool IsTokenInvalid() override { return authorization_.IsTokenInvalid(); }
+  VirtualFileSystem& GetVirtualFileSystem() override;
+  AnonymousFileSystem& GetAnonymousFileSystem() override { return anonymousFiles_; }
+  void SendResponseHeader(HttpPacket packet, std::string_view more) override {
+    SendResponse(std::move(packet), more);
+  }
+  void SendBuffer(IBuffer* buffer) override { Write(buffer); }
+  bool CanSend() const override { return HasRoomToWrite(); }
+  void AbortResponse() override { HttpProcessor::AbortResponse(); }
+  void RequestFinished() override { ResponseComplete(); }
+  void HoldInput() override { BeginAsync(); }
+  void ReleaseInput() override { EndAsync(); }
+
+  // IWebLogin
+  bool CheckUser() const override { return IsLoggedOn(); }
+  bool IsTokenCacheFull() override { return tokens_.IsFull(); }
+  void Authorize(Done done) override;
+  void Login(const std::string& userName, const VString& password, Done done) override;
+  void Logout() override { authorization_.Logout(); }
+  std::string GetHomeDirectory() const override;
+  std::string GetRootDirectory() const override { return files_->IsRestrictedToHome() ? "" : "/"; }
+
+  // IAuthorizationProcessorOwnerSink
+  void LogInWithPassword(const std::string& userName, const VString& password, Done done) override;
+  void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) override;
+  void ClearLoggedOn() override;
+  void OnTokenIssued(const std::string& token) override;
+
+  Done HoldUntil(Done done);
+  void RefuseLogin(IHttpProcessorSink::Verdict verdict);
+  void InitializeFileSystem(Done done);
+  void ReserveConfigRoot();
+  void ReportRootFailure(const Status& status);
+
+  TokenManager& tokens_;
+  AuthorizationProcessor authorization_;
+  AnonymousFileSystem anonymousFiles_;
+  VUnknownPointer<VirtualFileSystem> files_;  // made when it is first needed
+  ProcessorPointer processor_;
+};

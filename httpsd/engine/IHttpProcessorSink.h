@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+
+#include "Library/VUtils/net/ISocket.h"
+#include "httpsd/logins/SuperSession.h"
+#include "server/interfaces/IClientSession.h"
+
+class ISocketCredentials;
+
+// The session, as the processor of its connection sees it. It outlives the processor.
+class IHttpProcessorSink {
+ public:
+  virtual IClientSession& GetClientSession() = 0;
+  virtual int GetDebugLevel() const = 0;
+  virtual void LogTlsNegotiation(ISocketCredentials& credentials) = 0;
+  virtual void OnIdleLimitChanged() = 0;
+  virtual void OnConnectionEnded(uint32_t status) = 0;
+
+  // A refusal has been logged. When the user's own filters refuse the connection, it is closed and
+  // no verdict comes.
+  enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries };
+  using VerdictCompletion = std::function<void(Verdict)>;
+  virtual void PasswordLogin(const VUnicodeString& name, const VString& password,
+                             VerdictCompletion done) = 0;
+  // For a user who has logged in on another connection, if he still may.
+  virtual void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) = 0;
+  virtual void ClearLoggedOn() = 0;
+  virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: the user has no limit
+
+ protected:
+  ~IHttpProcessorSink() = default;
+};

@@ -1,0 +1,48 @@
+#include "httpsd/engine/RequestLine.h"
+
+#include "httpsd/message/HttpMessages.h"
+
+static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
+
+static std::string_view TakeToken(std::string_view& line) {
+  constexpr std::string_view kBlanks = " \t";
+  line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
+  const std::string_view token = line.substr(0, line.find_first_of(kBlanks));
+  line.remove_prefix(token.size());
+  return token;
+}
+
+static std::optional<uint64_t> ReadVersionNumber(std::string_view text) {
+  const std::optional<uint64_t> number = Str::ToNumber(text);
+  return number && *number <= UINT16_MAX ? number : std::nullopt;
+}
+
+static bool CheckVersion(std::string_view version, IReportingSink& sink) {
+  constexpr std::string_view kPrefix = "HTTP/";
+  const std::string_view numbers =
+      version.starts_with(kPrefix) ? version.substr(kPrefix.size()) : "";
+  const auto [before, after] = Str::Cut(numbers, '.');
+  const auto major = ReadVersionNumber(before), minor = ReadVersionNumber(after.value_or(""));
+  if (major && minor && *major != 1) {
+    sink.LogSendErrorResponse(MakeMessage(msg::HttpVersionUnsupported, numbers),
+                              "HTTP Version Not Supported", AfterError::Close);
+    return false;
+  }
+  if (major && minor && *minor != 0) return true;
+  sink.LogSendErrorResponse(MakeMessage(msg::HttpVersionRequired), kMalformedTitle,
+                            AfterError::Close);
+  return false;
+}
+
+std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingSink& sink) {
+  const std::string_view method = TakeToken(line);
+  const std::string_view target = TakeToken(line);
+  const std::string_view version = TakeToken(line);
+  if (version.empty() || !TakeToken(line).empty()) {
+    sink.LogSendErrorResponse(MakeMessage(msg::RequestLineMalformed), kMalformedTitle,
+                              AfterError::Close);
+    return {};
+  }
+  if (!CheckVersion(version, sink)) return {};
+  return RequestLine{std::string(method), SplitRequestTarget(target)};
+}

@@ -1,0 +1,28 @@
+#include "httpsd/forms/FormFieldMap.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "httpsd/text/UrlText.h"
+
+static void Wipe(std::string& text) {
+  explicit_bzero(text.data(), text.size());
+}
+
+FormFieldMap::FormFieldMap(std::string body) {
+  std::ranges::replace(body, '+', ' ');
+  for (const std::string_view piece : Str::Split(body, '&')) {
+    const auto [name, value] = Str::Cut(piece, '=');
+    fields_[std::string(name)] = PercentDecode(value.value_or(""));
+  }
+  Wipe(body);
+}
+
+FormFieldMap::~FormFieldMap() {
+  for (auto& [name, value] : fields_) Wipe(value);
+}
+
+const std::string* FormFieldMap::Find(std::string_view name) const {
+  const auto found = fields_.find(name);
+  return found == fields_.end() ? nullptr : &found->second;
+}

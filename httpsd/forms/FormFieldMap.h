@@ -1,0 +1,20 @@
+#pragma once
+
+#include <map>
+
+#include "httpsd/text/AsciiText.h"
+
+// The fields of a url-encoded body. Names match in any case, and the last of each counts. Values
+// are decoded and may hold NUL. They are wiped in the end: one may be a password.
+class FormFieldMap {
+ public:
+  explicit FormFieldMap(std::string body);
+  ~FormFieldMap();
+  FormFieldMap(const FormFieldMap&) = delete;
+  FormFieldMap& operator=(const FormFieldMap&) = delete;
+
+  const std::string* Find(std::string_view name) const;  // null when it is absent
+
+ private:
+  std::map<std::string, std::string, Str::less_NoCase> fields_;
+};

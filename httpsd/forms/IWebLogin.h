@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// The log-in of a connection, as the browser client's actions see it.
+class IWebLogin {
+ public:
+  virtual bool CheckUser() const = 0;  // somebody is logged on, and his token is live
+  virtual bool IsTokenCacheFull() = 0;
+  // As ValidateAuthorization, but a browser without credentials and a token that is refused get no
+  // answer.
+  virtual void Authorize(std::function<void(bool)> done) = 0;
+  // The password is UTF-8. False was answered; with true the processor has its cookies.
+  virtual void Login(const std::string& userName, const VString& password,
+                     std::function<void(bool)> done) = 0;
+  virtual void Logout() = 0;  // also ends the token that the request brought
+
+  virtual std::string GetHomeDirectory() const = 0;
+  virtual std::string GetRootDirectory() const = 0;
+
+ protected:
+  ~IWebLogin() = default;
+};

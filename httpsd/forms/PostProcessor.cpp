@@ -1,0 +1,86 @@
+#include "httpsd/forms/PostProcessor.h"
+
+#include "httpsd/forms/FileActions.h"
+#include "httpsd/forms/FormMessages.h"
+#include "httpsd/forms/LoginActions.h"
+#include "httpsd/forms/PostProcessor_Upload.h"
+
+static constexpr char kMalformedTitle[] = "The request was malformed.";
+
+template <class Action>
+static ProcessorPointer Create(const FormRequest& request) {
+  return MakeObject<Action>(request);
+}
+
+static constexpr struct {
+  const char* name;
+  ProcessorPointer (*create)(const FormRequest&);
+} kActions[] = {
+    {"login", Create<PostProcessor_Login>},        {"logout", Create<PostProcessor_Logout>},
+    {"auth-info", Create<PostProcessor_AuthInfo>}, {"create_dir", Create<PostProcessor_CreateDir>},
+    {"delete", Create<PostProcessor_Delete>},      {"rename", Create<PostProcessor_Rename>},
+};
+
+void PostProcessor::SetAuthenticationCookies(const std::string& token,
+                                             const std::string& homeDirectory) {
+  if (action_) action_->SetAuthenticationCookies(token, homeDirectory);
+}
+
+void PostProcessor::End() {
+  if (action_) action_->End();
+  RequestProcessor::End();
+}
+
+void PostProcessor::ProcessData(HttpData& data) {
+  if (!action_) ChooseAction(data);
+  if (action_) action_->Process(path_, data);
+}
+
+void PostProcessor::ChooseAction(HttpData& data) {
+  const std::string* const field = sink_.GetRequestHeaders().Find("Content-Type");
+  const std::string_view type = field ? std::string_view(*field) : "";
+  if (Str::StartsWithNoCase(type, "multipart/form-data;")) return StartUpload(data);
+  if (type.starts_with("application/x-www-form-urlencoded; charset=UTF-8")) {
+    return DispatchFormRequest(data);
+  }
+  Refuse(MakeMessage(msg::PostContentTypeUnexpected, type), kMalformedTitle);
+}
+
+void PostProcessor::StartUpload(HttpData& data) {
+  const std::string boundary =
+      sink_.GetRequestHeaders().GetHeaderParameter("Content-Type", "boundary").value_or("");
+  if (boundary.empty()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoBoundary));
+  if (!data.HasBody()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoBody));
+  sink_.Log(topic::kDebug, msg::PostRequestType, "upload");
+  action_ = MakeObject<PostProcessor_Upload>(sink_, boundary);
+}
+
+void PostProcessor::DispatchFormRequest(HttpData& data) {
+  if (!data.HasBody()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoBody));
+  SendContinue(data);
+  std::optional<std::string> body = data.ReadBody();
+  if (!body) return;
+  if (body->empty()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoFields, *body));
+
+  const std::string* const name = fields_.emplace(std::move(*body)).Find("request");
+  if (!name) return RefuseAsMalformed(MakeMessage(msg::PostHasNoAction));
+  sink_.Log(topic::kDebug, msg::PostRequestType, *name);
+  for (const auto& action : kActions) {
+    if (!Str::EqualsNoCase(*name, action.name)) continue;
+    action_ = action.create({sink_, login_, *fields_});
+    return;
+  }
+  Refuse(MakeMessage(msg::PostUnsupported, *name), "Unsupported POST request");
+}
+
+void PostProcessor::RefuseAsMalformed(const IReportMessageParams& cause) {
+  Refuse(MakeMessage(msg::PostMalformed, cause), kMalformedTitle);
+}
+
+// Who isn't authorized is told that, and nothing about his form.
+void PostProcessor::Refuse(const VReportMessageParams& message, const char* title) {
+  sink_.ValidateAuthorization(
+      [self = VUnknownPointer<PostProcessor>::Retain(this), message, title](bool isAuthorized) {
+        if (isAuthorized) self->sink_.LogSendErrorResponse(message, title);
+      });
+}

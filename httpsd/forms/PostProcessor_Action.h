@@ -1,0 +1,36 @@
+#pragma once
+
+#include "httpsd/forms/FormFieldMap.h"
+#include "httpsd/forms/IWebLogin.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/RequestProcessor.h"
+
+// What an action of a url-encoded form is made of. All of it outlives the action.
+struct FormRequest {
+  IRequestProcessorSink& sink;
+  IWebLogin& login;
+  const FormFieldMap& fields;
+};
+
+// What the browser client asks for with a POST. It answers the request by itself.
+class PostProcessor_Action : public RequestProcessor {
+ protected:
+  PostProcessor_Action(IRequestProcessorSink& sink, const char* name)
+      : RequestProcessor(sink), name_(name) {}
+
+  void ReportMalformedRequest(const IReportMessageParams& cause) {
+    sink_.LogSendErrorResponse(MakeMessage(msg::PostActionMalformed, name_, cause),
+                               "Malformed Protocol Request");
+  }
+
+  // Null was answered with the message.
+  const std::string* RequireField(const FormFieldMap& fields, std::string_view name,
+                                  uint32_t missing) {
+    const std::string* const value = fields.Find(name);
+    if (!value) ReportMalformedRequest(VReportMessageParams(missing));
+    return value;
+  }
+
+ private:
+  const char* const name_;
+};

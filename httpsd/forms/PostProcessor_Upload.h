@@ -1,0 +1,36 @@
+#pragma once
+
+#include "httpsd/forms/MultipartFormDataProcessor.h"
+#include "httpsd/forms/PostProcessor_Action.h"
+#include "httpsd/methods/ContentRange.h"
+
+// One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
+// Missing folders are made. With "Content-Range" the request carries one piece of the file.
+class PostProcessor_Upload final : public PostProcessor_Action {
+ public:
+  PostProcessor_Upload(IRequestProcessorSink& sink, std::string_view boundary)
+      : PostProcessor_Action(sink, "upload"), parser_(sink, boundary) {}
+
+ private:
+  enum class Part { Request, TargetDirectory, Upload };
+
+  void ProcessData(HttpData& data) override;
+  void BeginPart();
+  void ReadText(HttpData& data, size_t length);
+  void EndPart();
+
+  void BeginFile();
+  std::optional<std::string> GetFileName();
+  Status OpenFile();
+  Status MakeTargetDirectory();
+  void WriteToFile(HttpData& data, size_t length);
+  void Complete();
+  void Fail(uint32_t logMessage, const IReportMessageParams& cause, std::string_view title);
+
+  MultipartFormDataProcessor parser_;
+  Part part_ = Part::Request;
+  std::string text_, targetDirectory_;
+  std::string fileName_, filePath_;
+  ContentRange range_;
+  uint64_t firstOffset_ = 0, offset_ = 0;
+};

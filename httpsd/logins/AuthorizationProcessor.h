@@ -1,0 +1,70 @@
+#pragma once
+
+#include <functional>
+
+#include "httpsd/logins/Credentials.h"
+#include "httpsd/logins/TokenManager.h"
+#include "httpsd/message/HttpMessages.h"
+
+// The connection, as its authorization sees it. Completions may run inside the call, or never when
+// the connection ends first.
+class IAuthorizationProcessorOwnerSink {
+ public:
+  // True: the user is logged on, and has his files. False was answered.
+  using Done = std::function<void(bool)>;
+  virtual void LogInWithPassword(const std::string& userName, const VString& password,
+                                 Done done) = 0;
+  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: with another failure
+  virtual void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) = 0;
+  virtual void ClearLoggedOn() = 0;
+  virtual void OnTokenIssued(const std::string& token) = 0;
+
+ protected:
+  ~IAuthorizationProcessorOwnerSink() = default;
+};
+
+// Decides for each request of a connection who asks. A connection is logged on as long as it holds
+// a live token: one that it was issued for a password, or one that a request brought.
+class AuthorizationProcessor {
+ public:
+  using Done = IAuthorizationProcessorOwnerSink::Done;
+
+  AuthorizationProcessor(IAuthorizationProcessorOwnerSink& owner, IReportingSink& sink,
+                         IClientSession& session, TokenManager& tokens)
+      : owner_(owner), sink_(sink), session_(session), tokens_(tokens) {}
+
+  // When the head is complete. Logs the connection off if its token has ended in any process, and
+  // answers a header that can't be read.
+  void ParseAuthorization(std::string_view method, const HttpHeaders& headers);
+  void ResetForRequest();
+
+  // Quiet leaves it to the caller to answer a browser without credentials, and a refused token.
+  enum class Refusal { Answered, Quiet };
+  void ValidateAuthorization(Refusal refusal, Done done);
+  bool IsTokenInvalid();  // of the cookie
+
+  bool IsLoggedOn() const { return isLoggedOn_; }
+  void Login(const std::string& userName, const VString& password, Done done);
+  void Logout();  // ends the connection's token, and the one that the request brought
+  void LogOff();  // of this connection alone
+  // With a challenge, and without the log-in page, where a browser has just been.
+  void RefusePassword(AfterError after = AfterError::KeepOpen,
+                      const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
+
+ private:
+  void AuthorizeBasic(Done done);
+  void ValidateMarvossToken(Refusal refusal, Done done);
+  void RefuseAnonymous(Refusal refusal);
+  void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);
+
+  IAuthorizationProcessorOwnerSink& owner_;
+  IReportingSink& sink_;
+  IClientSession& session_;
+  TokenManager& tokens_;
+
+  Credentials request_;
+  bool isGet_ = false;
+  std::optional<bool> verdict_;
+  bool isLoggedOn_ = false;
+  std::optional<Credentials> basicLogin_;  // with which the connection was logged on
+};

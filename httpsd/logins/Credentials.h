@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Library/VUtils/text/VBasicString.h"
+#include "httpsd/message/HttpHeaders.h"
+
+enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Negotiate };
+
+// What a request presents, in its token cookie and its "Authorization" header. The cookie outranks
+// Basic; a token in the header replaces the cookie's.
+struct Credentials {
+  AuthorizationScheme scheme = AuthorizationScheme::NoCredentials;
+  std::string token;
+  std::string userName;
+  VString password{"", StringMode::Secure};
+
+  // Of a header that can't be read: the message, and as much of the header as the log may show.
+  uint32_t error = 0;
+  std::string errorText;
+
+  static Credentials Parse(const HttpHeaders& headers);
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+
+// Why a web log-in has ended.
+enum class TokenEnd : uint32_t {
+  Unknown = 0,  // also of a token that nobody remembers
+  Logout = 2,
+  Idle = 3,
+  HardExpiry = 4,
+  Killed = 5,
+  NewAddress = 6,
+};
+
+// What a web token stands for: one log-in of one user, over any number of connections. Each
+// connection is a process of its own, so this lies in shared memory and holds no pointer.
+struct SuperSession {
+  static constexpr size_t kAddressSize = 72;
+
+  char userName[256] = {};  // UTF-8
+  bool isInternalUser = false;
+  uint32_t umask = 0;
+  uint32_t sessionNumber = 0;
+
+  char clientAddress[kAddressSize] = {};  // the only one that may present the token; without port
+  char serverAddress[kAddressSize] = {};
+  uint16_t clientPort = 0, serverPort = 0;
+
+  // A browser comes back with its cookie; any other client's log-in ends with its last connection.
+  bool outlivesConnections = false;
+  uint32_t idleSeconds = 0;  // 0: no limit
+  time_t lastActivity = 0;
+  time_t hardExpiry = 0;
+};
+
+struct EndedSession {
+  SuperSession session;
+  TokenEnd reason;
+};

@@ -1,0 +1,158 @@
+#include "httpsd/logins/TokenManager.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "CommonCrypto/RandomSource.h"
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/text/Hex.h"
+#include "httpsd/logins/TokenEnd.h"
+#include "httpsd/logins/WebLoginMessages.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/text/AsciiText.h"
+#include "server/actions/Trigger.h"
+#include "server/actions/TriggerFileTransferredList.h"
+#include "server/users/VUserUnix.h"
+
+// 32 random bytes as «0a:ff:…». Empty without a random source: nothing else is hard to guess.
+static std::string GenerateToken() {
+  uint8_t bytes[32];
+  const auto random = GetRandomSource();
+  if (!random || !random->GenerateBlock(bytes, sizeof bytes)) return {};
+  return VString(VBytesToHex(bytes, sizeof bytes)).c_str();
+}
+
+// False when it doesn't fit: a name that is cut could be another user's.
+template <size_t kSize>
+static bool Store(char (&field)[kSize], std::string_view text) {
+  if (text.size() >= kSize) return false;
+  field[text.copy(field, kSize)] = '\0';
+  return true;
+}
+
+static std::optional<SuperSession> DescribeLogin(const IClientSession& session, bool isBrowser) {
+  constexpr time_t kMinute = 60;
+  const UserPointer user = session.GetUser();
+  const AddressPointer server = session.GetServerAddress();
+  SuperSession login;
+  if (!Store(login.userName, Str::ToUtf8(user->GetUserName())) ||
+      !Store(login.clientAddress, session.GetClientAddressText()) ||
+      !Store(login.serverAddress, server->ToNarrowString(/*withPort=*/false))) {
+    return {};
+  }
+  login.isInternalUser = user->IsInternalUser();
+  login.umask = user->GetUmask();
+  login.sessionNumber = session.GetSessionId();
+  login.clientPort = session.GetClientPort();
+  login.serverPort = server->GetPort();
+  login.outlivesConnections = isBrowser;
+  login.idleSeconds = static_cast<uint32_t>(session.GetConfig()->HTTPSIdleTimeout);
+  login.lastActivity = VTime::Now().GetTime();
+  login.hardExpiry = login.lastActivity + GetServerConfig()->HTTPSHardExpireTimeout * kMinute;
+  return login;
+}
+
+uint32_t TokenManager::IssueToken(IClientSession& session, bool isBrowser) {
+  session_ = &session;
+  const std::string token = GenerateToken();
+  if (token.empty()) return msg::RandomSourceFailed;
+  const std::optional<SuperSession> login = DescribeLogin(session, isBrowser);
+  if (!login) return ENAMETOOLONG;
+  hold_ = cache_.AddToken(token, *login, getpid(), ended_);
+  if (hold_) token_ = token;
+  ReportEnded();
+  return hold_ ? 0 : msg::WebLoginsExhausted;
+}
+
+std::optional<TokenEnd> TokenManager::ValidateToken(const std::string& token,
+                                                    IClientSession& session) {
+  session_ = &session;
+  TokenEnd reason;
+  hold_ = cache_.JoinToken(token, session.GetClientAddressText(), getpid(), reason, ended_);
+  ReportEnded();
+  if (!hold_) return reason;
+  token_ = token;
+  return {};
+}
+
+std::optional<TokenEnd> TokenManager::BeginRequest() {
+  if (!hold_) return {};
+  const std::optional<TokenEnd> reason = cache_.BeginRequest(*hold_, ended_);
+  ReportEnded();
+  return reason;
+}
+
+void TokenManager::EndRequest() {
+  if (hold_) cache_.EndRequest(*hold_);
+}
+
+void TokenManager::RemoveConnection() {
+  if (!hold_) return;
+  OnProcessEnded(getpid());
+  hold_.reset();
+  token_.clear();
+}
+
+void TokenManager::EndToken(std::string_view token, TokenEnd reason, IClientSession& session) {
+  session_ = &session;
+  cache_.EndToken(token, reason, ended_);
+  ReportEnded();
+}
+
+void TokenManager::Sweep() {
+  cache_.Sweep(ended_);
+  ReportEnded();
+}
+
+void TokenManager::OnProcessEnded(pid_t process) {
+  cache_.RemoveConnection(process, ended_);
+  ReportEnded();
+}
+
+// ---- Telling of the end. ----
+
+void TokenManager::ReportEnded() {
+  for (const EndedSession& ended : std::exchange(ended_, {})) ReportEnd(ended);
+}
+
+// From the record alone: the process may serve another user, or nobody.
+void TokenManager::ReportEnd(const EndedSession& ended) {
+  const SuperSession& login = ended.session;
+  const UserPointer user = CreateUser(login.sessionNumber);
+  const VUnicodeString name(Str::ToText(login.userName));
+  const AddressPointer client =
+      CreateInternetAddressFromText(login.clientAddress, login.clientPort);
+
+  VReportMessageParams message(msg::WebSessionEnded);
+  user->InsertSessionId(message);
+  message.With(name).AddMessageInsert(GetTokenEndTexts(ended.reason).words);
+  VLogEvent record(topic::kConnection);
+  user->InsertSessionId(record);
+  record.SetUserName(name.c_str());
+  record.SetClientAddress(client.Get());
+  record.SetServerAddress(
+      CreateInternetAddressFromText(login.serverAddress, login.serverPort).Get());
+  record.SetReportMessage(message);
+  PostLogEvent(record);
+
+  const auto config = GetServerConfig();
+  const TriggerGroup triggers = config->GetTriggers(TriggerEvent::Logout);
+  if (triggers.empty()) return;
+  user->SetUserName(name, /*checkDeniedUsers=*/false);
+  // A process knows of the transfers on its own connection only.
+  const bool isOwn = hold_ && hold_->session.sessionNumber == login.sessionNumber;
+  TriggerSubstitutions substitutions;
+  substitutions.SetTimeNow();
+  substitutions.SetSource(client.Get());
+  substitutions.SetUser(*user, *config);
+  substitutions.SetTransferredFiles(
+      isOwn ? session_->GetTransferredFiles() : TriggerFileTransferredList(), *config);
+  record.SetTopic(topic::kAuthentication);
+  for (const TriggerInfo& trigger : triggers) {
+    Trigger::Fire(TriggerEvent::Logout, trigger,
+                  session_ ? session_->GetTriggerQueue() : *triggerQueue_, record, substitutions);
+  }
+}

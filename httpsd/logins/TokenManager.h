@@ -1,0 +1,46 @@
+#pragma once
+
+#include "httpsd/logins/VGlobalTokenCache.h"
+#include "server/actions/TriggerQueue.h"
+#include "server/interfaces/IClientSession.h"
+
+// Issues and ends web tokens. Each process has its copy of this object, and all share the table. A
+// session process holds the token of its connection here; the master looks after the tokens that no
+// process attends to. Whoever ends a token logs that and fires the Logout triggers.
+class TokenManager {
+ public:
+  bool Create(IReportMessageParams& error) { return cache_.Create(error); }
+  uint32_t NextSessionNumber() { return cache_.NextSessionNumber(); }
+  bool IsFull() { return cache_.IsFull(); }
+
+  // ---- In a session process, during a request, while it holds no token. ----
+  // For the user who has logged in. Returns 0 or the message of the failure.
+  uint32_t IssueToken(IClientSession& session, bool isBrowser);
+  // Returns why the token is refused, if it is.
+  std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
+
+  // ---- The token that it holds. ----
+  const std::string& GetToken() const { return token_; }  // empty: none
+  const SuperSession* GetSuperSession() const { return hold_ ? &hold_->session : nullptr; }
+  std::optional<TokenEnd> BeginRequest();  // why it has ended meanwhile, if it has
+  void EndRequest();
+  void RemoveConnection();
+
+  void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
+
+  // ---- In the master. ----
+  void Sweep();
+  void OnProcessEnded(pid_t process);
+
+ private:
+  void ReportEnded();
+  void ReportEnd(const EndedSession& ended);
+
+  VGlobalTokenCache cache_;
+  VGlobalTokenCache::EndedList ended_;  // not reported yet
+  const VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();  // the master's
+
+  std::string token_;
+  std::optional<VGlobalTokenCache::Hold> hold_;
+  IClientSession* session_ = nullptr;  // of this process; it outlives all calls
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "httpsd/message/HttpPacket.h"
+#include "httpsd/message/IReportingSink.h"
+
+// The answer to a request that failed: a title and a message in XML, or for a browser the client's
+// page, which shows the log-in.
+class ErrorResponse {
+ public:
+  // With the status that the message has, or with another.
+  ErrorResponse(const IReportMessageParams& message, std::string_view title,
+                AfterError after = AfterError::KeepOpen);
+  ErrorResponse(HttpStatus status, const IReportMessageParams& message, std::string_view title,
+                AfterError after = AfterError::KeepOpen);
+
+  // With a challenge, and takes the token cookie away. The title is "Authorization Required" for
+  // 401, else the status's reason.
+  enum class Page { ForBrowsers, Never };
+  static ErrorResponse AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
+                                   const IReportMessageParams& message,
+                                   AfterError after = AfterError::KeepOpen,
+                                   Page page = Page::ForBrowsers);
+  static ErrorResponse DisabledMethod(std::string_view method);
+
+  void AttachIndexPage() { hasIndexPage_ = true; }
+  void AddHeader(HttpPacket::Group group, std::string name, std::string value);
+
+  bool IsCloseRequested() const { return after_ == AfterError::Close; }
+  HttpPacket GetPacket(IErrorResponseSink& sink) const;
+
+ private:
+  struct Field {
+    HttpPacket::Group group;
+    std::string name, value;
+  };
+
+  HttpStatus status_;
+  std::string title_, text_;
+  AfterError after_;
+  bool hasIndexPage_ = false;
+  std::vector<Field> fields_;
+};

@@ -1,0 +1,232 @@
+#include "httpsd/message/HttpData.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/packets/VBufferSlice.h"
+#include "httpsd/message/HttpMessages.h"
+
+static constexpr size_t kUsualRead = 32 * 1024;
+static constexpr size_t kBodyRead = 256 * 1024;  // few calls for an upload, and still in the cache
+static constexpr std::string_view kLineEnd = "\r\n";
+static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
+static constexpr char kChunkTitle[] = "Malformed Chunked Encoding";
+
+// Passwords pass through here.
+static VUnknownPointer<IBuffer> MakeStorage(size_t capacity) {
+  return MakeObject<VBasicBuffer>(capacity, true);
+}
+
+HttpData::HttpData(IReportingSink& owner, const HttpHeaders& headers)
+    : owner_(owner),
+      headers_(headers),
+      trailer_(owner, HttpHeaders::Kind::Trailer),
+      storage_(MakeStorage(kUsualRead)) {}
+
+// ---- From the socket. ----
+
+char* HttpData::GetStorage() const {
+  return static_cast<char*>(storage_->GetData());
+}
+
+std::string_view HttpData::GetUndecoded() const {
+  return {GetStorage() + undecoded_, end_ - undecoded_};
+}
+
+// What is left moves to the front; that is little, for readers take what they can.
+void HttpData::MakeRoom(size_t count) {
+  const std::string_view body(GetStorage() + begin_, bodyEnd_ - begin_), rest = GetUndecoded();
+  const size_t left = body.size() + rest.size();
+  const VUnknownPointer<IBuffer> old = storage_;
+  if (left + count > old->GetCapacity()) storage_ = MakeStorage(2 * left + count);
+
+  if (body.data() != GetStorage()) memmove(GetStorage(), body.data(), body.size());
+  if (rest.data() != GetStorage() + body.size()) {
+    memmove(GetStorage() + body.size(), rest.data(), rest.size());
+  }
+  begin_ = 0;
+  bodyEnd_ = undecoded_ = body.size();
+  end_ = left;
+}
+
+VUnknownPointer<IBuffer> HttpData::GetReadBuffer() {
+  const size_t size = missing_ > kUsualRead ? kBodyRead : kUsualRead;
+  MakeRoom(size);
+  auto room = MakeObject<VBufferSlice>(storage_.Get(), end_,
+                                       std::min(storage_->GetCapacity() - end_, kBodyRead));
+  room->SetDataLength(0);
+  return room;
+}
+
+void HttpData::AddData(const IBuffer& buffer) {
+  AddData({static_cast<const char*>(buffer.GetData()), buffer.GetDataLength()});
+}
+
+void HttpData::AddData(std::string_view bytes) {
+  if (bytes.empty()) return;
+  if (bytes.data() != GetStorage() + end_) {
+    MakeRoom(bytes.size());
+    memcpy(GetStorage() + end_, bytes.data(), bytes.size());
+  }
+  end_ += bytes.size();
+  Decode();
+}
+
+// ---- To readers. ----
+
+std::string_view HttpData::Peek() const {
+  if (state_ == State::Head) return GetUndecoded();
+  return {GetStorage() + begin_, bodyEnd_ - begin_};
+}
+
+void HttpData::Skip(size_t count) {
+  (state_ == State::Head ? undecoded_ : begin_) += std::min(count, Peek().size());
+}
+
+std::optional<std::string> HttpData::ReadRequestLine() {
+  const std::string_view input = Peek();
+  const size_t length = input.find(kLineEnd);
+  if (std::min(length, input.size()) > kLargestHead) {
+    Refuse(MakeMessage(msg::RequestHeadTooLarge), kMalformedTitle);
+    return std::nullopt;
+  }
+  if (length == input.npos) return std::nullopt;
+  Skip(length + kLineEnd.size());
+  return std::string(input.substr(0, length));
+}
+
+bool HttpData::Refuse(const IReportMessageParams& message, std::string_view title) {
+  state_ = State::Malformed;
+  begin_ = bodyEnd_;
+  owner_.LogSendErrorResponse(message, title, AfterError::Close);
+  return false;
+}
+
+// ---- The body. ----
+
+bool HttpData::PrepareBody() {
+  if (!ChooseFraming()) return false;
+  const std::string* const expected = headers_.Find("Expect");
+  isContinueAwaited_ = expected && Str::EqualsNoCase(*expected, "100-continue");
+  Decode();
+  if (state_ == State::Malformed) return false;
+
+  const std::string* const coding = headers_.Find("Content-Encoding");
+  if (!coding || Str::EqualsNoCase(*coding, "identity")) return true;
+  owner_.LogSendErrorResponse(MakeMessage(msg::ContentEncodingUnsupported, *coding),
+                              "Unsupported Content-Encoding");
+  return false;
+}
+
+bool HttpData::ChooseFraming() {
+  const std::string* const coding = headers_.Find("Transfer-Encoding");
+  if (coding && !Str::EqualsNoCase(*coding, "chunked")) {
+    return Refuse(MakeMessage(msg::TransferEncodingUnsupported, *coding),
+                  "Unsupported Transfer-Encoding");
+  }
+  if (const std::string* const length = headers_.Find("Content-Length")) {
+    // Of two lengths, a proxy before this server might believe the other one.
+    const auto number = Str::ToNumber(*length);
+    if (!number || coding) {
+      return Refuse(MakeMessage(msg::ContentLengthInvalid, *length), kMalformedTitle);
+    }
+    missing_ = *number;
+  }
+  hasBody_ = coding || missing_ > 0;
+  state_ = coding ? State::ChunkSize : hasBody_ ? State::Counted : State::Received;
+  return true;
+}
+
+void HttpData::Decode() {
+  while (undecoded_ < end_ && DecodeNext()) {
+    isContinueAwaited_ = false;  // the client didn't wait
+  }
+}
+
+// False when there is nothing to do until more has come.
+bool HttpData::DecodeNext() {
+  const std::string_view input = GetUndecoded();
+  switch (state_) {
+    case State::Counted:
+    case State::ChunkData:
+      TakeBodyBytes();
+      if (missing_ == 0) state_ = state_ == State::Counted ? State::Received : State::ChunkEnd;
+      return true;
+    case State::ChunkSize:
+      return ReadChunkSize();
+    case State::ChunkEnd:
+      if (input.size() < kLineEnd.size()) return false;
+      if (!input.starts_with(kLineEnd))
+        return Refuse(MakeMessage(msg::ChunkMalformed), kChunkTitle);
+      undecoded_ += kLineEnd.size();
+      state_ = State::ChunkSize;
+      return true;
+    case State::Trailer:
+      undecoded_ += trailer_.Read(input);
+      if (trailer_.IsMalformed()) state_ = State::Malformed;
+      if (trailer_.IsComplete()) state_ = State::Received;
+      return false;
+    default:
+      return false;
+  }
+}
+
+// Only a chunk that follows one which is still there has to move.
+void HttpData::TakeBodyBytes() {
+  const size_t count = std::min<uint64_t>(missing_, end_ - undecoded_);
+  if (begin_ == bodyEnd_) begin_ = bodyEnd_ = undecoded_;
+  if (bodyEnd_ != undecoded_) memmove(GetStorage() + bodyEnd_, GetStorage() + undecoded_, count);
+  bodyEnd_ += count;
+  undecoded_ += count;
+  missing_ -= count;
+}
+
+bool HttpData::ReadChunkSize() {
+  const std::string_view input = GetUndecoded();
+  const size_t length = input.find(kLineEnd);
+  if (std::min(length, input.size()) > kLargestHead) {
+    return Refuse(MakeMessage(msg::RequestHeadTooLarge), kChunkTitle);
+  }
+  if (length == input.npos) return false;
+
+  const auto size = Str::ToNumber(Str::Cut(input.substr(0, length), ';').before, 16);
+  if (!size) return Refuse(MakeMessage(msg::ChunkMalformed), kChunkTitle);
+  undecoded_ += length + kLineEnd.size();
+  missing_ = *size;
+  state_ = missing_ > 0 ? State::ChunkData : State::Trailer;
+  return true;
+}
+
+bool HttpData::HasBody() const {
+  return hasBody_;
+}
+
+bool HttpData::IsBodyReceived() const {
+  return state_ == State::Received;
+}
+
+std::optional<std::string> HttpData::ReadBody() {
+  const std::string_view body = Peek();
+  if (state_ == State::Malformed) return std::nullopt;
+  if (body.size() > kLargestText || missing_ > kLargestText - body.size()) {
+    Refuse(MakeMessage(msg::RequestBodyTooLarge), "Request Too Large");
+    return std::nullopt;
+  }
+  if (!IsBodyReceived()) return std::nullopt;
+  Skip(body.size());
+  return std::string(body);
+}
+
+bool HttpData::DiscardBody() {
+  begin_ = bodyEnd_;
+  return IsBodyReceived();
+}
+
+void HttpData::Reset() {
+  begin_ = bodyEnd_;
+  state_ = State::Head;
+  missing_ = 0;
+  hasBody_ = isContinueAwaited_ = false;
+  trailer_.Clear();
+}

@@ -1,0 +1,194 @@
+#include "httpsd/message/HttpHeaders.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "Library/VUtils/text/Tokenize.h"
+#include "httpsd/message/ContentDisposition.h"
+#include "httpsd/message/HttpMessages.h"
+
+static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
+
+// ---- Reading a block. ----
+
+size_t HttpHeaders::Read(std::string_view input) {
+  const size_t largest = kind_ == Kind::Part ? kLargestText : kLargestHead;
+  size_t taken = 0;
+  while (state_ == State::Reading) {
+    const std::string_view rest = input.substr(taken);
+    const size_t length = rest.find("\r\n");
+    if (size_ + std::min(length, rest.size()) > largest) RefuseSize();
+    if (length == rest.npos || IsMalformed()) break;
+    taken += length + 2;
+    size_ += length + 2;
+    ParseLine(rest.substr(0, length));
+  }
+  return taken;
+}
+
+void HttpHeaders::RefuseSize() {
+  state_ = State::Malformed;
+  const uint32_t id = kind_ == Kind::Part ? msg::RequestBodyTooLarge : msg::RequestHeadTooLarge;
+  owner_.LogSendErrorResponse(MakeMessage(id), kMalformedTitle, AfterError::Close);
+}
+
+// A line that was meant to carry credentials may still do so.
+static std::string_view WithoutCredentials(std::string_view line) {
+  for (const std::string_view name : {"Authorization", "Cookie"}) {
+    if (Str::StartsWithNoCase(line, name)) return line.substr(0, name.size());
+  }
+  return line;
+}
+
+void HttpHeaders::ParseLine(std::string_view line) {
+  if (line.empty()) {
+    state_ = State::Complete;
+    if (kind_ == Kind::Request) Validate();
+    return;
+  }
+  if (Str::kWhiteSpace.find(line.front()) != std::string_view::npos) {
+    if (!lastValue_) lastValue_ = &fields_[""];
+    lastValue_->append(" ").append(Str::Trim(line));
+    return;
+  }
+
+  const auto [name, value] = Str::Cut(line, ':');
+  if (!value) {
+    state_ = State::Malformed;
+    return owner_.LogSendErrorResponse(
+        MakeMessage(msg::HeaderColonMissing, WithoutCredentials(line)), kMalformedTitle,
+        AfterError::Close);
+  }
+  const auto [field, isNew] = fields_.try_emplace(std::string(name));
+  lastValue_ = &field->second;
+  lastValue_->append(isNew ? "" : ", ").append(Str::Trim(*value));
+}
+
+static bool HasWeight(std::string_view parameters) {
+  const size_t at = parameters.find("q=");
+  if (at == parameters.npos) return true;
+  const std::string_view number = Str::Trim(parameters.substr(at + 2, sizeof "0.001" - 1));
+  double weight = 0;
+  std::from_chars(number.data(), number.data() + number.size(), weight);
+  return weight > 0;
+}
+
+static bool AcceptsPlainContent(std::string_view codings) {
+  bool acceptsAny = true;
+  for (const std::string_view element : Str::Split(codings, ',')) {
+    const auto [name, parameters] = Str::Cut(element, ';');
+    if (Str::EqualsNoCase(Str::Trim(name), "identity")) return HasWeight(parameters.value_or(""));
+    if (Str::Trim(name) == "*") acceptsAny = HasWeight(parameters.value_or(""));
+  }
+  return acceptsAny;
+}
+
+void HttpHeaders::Validate() {
+  if (!Find("Host")) {
+    return owner_.LogSendErrorResponse(MakeMessage(msg::HostHeaderMissing), "Host Header Required",
+                                       AfterError::Close);
+  }
+  const std::string* const codings = Find("Accept-Encoding");
+  if (codings && !AcceptsPlainContent(*codings)) {
+    owner_.LogSendErrorResponse(MakeMessage(msg::NoAcceptableCoding, *codings),
+                                "No Acceptable Content Codings");
+  }
+}
+
+void HttpHeaders::Clear() {
+  state_ = State::Reading;
+  size_ = 0;
+  fields_.clear();
+  lastValue_ = nullptr;
+}
+
+void HttpHeaders::TraceReceived() const {
+  if (!owner_.TracesHeaders()) return;
+  for (const auto& [name, value] : fields_) owner_.TraceHeader("RECV", name, value);
+  if (const std::string* types = Find("Accept")) {
+    owner_.Log(topic::kDebug, msg::AcceptIgnored, *types);
+  }
+}
+
+// ---- Fields. ----
+
+const std::string* HttpHeaders::Find(std::string_view name) const {
+  const auto field = fields_.find(name);
+  return field == fields_.end() ? nullptr : &field->second;
+}
+
+bool HttpHeaders::IsBrowser() const {
+  static constexpr const char* kBrowsers[] = {"Mozilla/", "Opera/", "LogicMonitor"};
+  const std::string* const agent = Find("User-Agent");
+  return agent && std::ranges::any_of(kBrowsers, [agent](const char* word) {
+           return agent->find(word) != agent->npos;
+         });
+}
+
+static std::optional<HttpByteRange> ParseRange(std::string_view from, std::string_view to) {
+  const auto first = Str::ToNumber(from);
+  const auto last = to.empty() && first ? UINT64_MAX : Str::ToNumber(to);
+  if (!last) return std::nullopt;
+  if (from.empty()) return HttpByteRange{*last, 0, true};
+  if (!first || *last < *first) return std::nullopt;
+  return HttpByteRange{*first, *last, false};
+}
+
+std::optional<std::vector<HttpByteRange>> HttpHeaders::GetRanges() const {
+  constexpr std::string_view kUnit = "bytes=";
+  std::vector<HttpByteRange> ranges;
+  const std::string* const value = Find("Range");
+  if (!value) return ranges;
+  if (!value->starts_with(kUnit)) return std::nullopt;
+
+  for (const auto element : Str::Split(std::string_view(*value).substr(kUnit.size()), ',')) {
+    const auto [from, to] = Str::Cut(Str::Trim(element), '-');
+    if (!to) return std::nullopt;
+    if (const auto range = ParseRange(from, *to)) ranges.push_back(*range);
+  }
+  if (ranges.empty()) return std::nullopt;
+  return ranges;
+}
+
+std::map<std::string, std::string> HttpHeaders::GetCookies() const {
+  std::map<std::string, std::string> cookies;
+  const std::string* const field = Find("Cookie");
+  if (!field) return cookies;
+  for (const std::string_view element : Str::Split(*field, ';')) {
+    const auto [name, value] = Str::Cut(Str::Trim(element), '=');
+    if (value) {
+      cookies[std::string(name)] = *value;
+    } else {
+      owner_.Log(topic::kDebug, msg::CookieMalformed, MaskCredentials({}));  // it may be a token
+    }
+  }
+  return cookies;
+}
+
+std::optional<std::string> HttpHeaders::GetHeaderParameter(std::string_view field,
+                                                           std::string_view parameter) const {
+  const std::string* const list = Find(field);
+  std::vector<std::string> elements;
+  if (!list || !VTokenizeStdString(*list, elements, {";"}, {"\"\""}, false, true)) {
+    return std::nullopt;
+  }
+  for (const std::string& element : elements) {
+    const auto [name, value] = Str::Cut(element, '=');
+    if (Str::EqualsNoCase(value ? Str::Trim(name) : name, parameter)) {
+      return std::string(value.value_or(""));
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> HttpHeaders::GetContentDispositionParameter(
+    const std::string& name) const {
+  const std::string* const value = Find("Content-Disposition");
+  const auto disposition = value ? ContentDisposition::Parse(*value) : std::nullopt;
+  if (!disposition) return std::nullopt;
+  for (const std::string& form : {name + "*", name}) {
+    const auto found = disposition->parameters.find(form);
+    if (found != disposition->parameters.end()) return found->second;
+  }
+  return std::nullopt;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "httpsd/message/IReportingSink.h"
+
+// How much a client may send before anybody knows who he is.
+inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block of headers
+inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
+
+// One element of "Range": first to last, or the last `first` bytes.
+struct HttpByteRange {
+  uint64_t first, last;
+  bool suffix;
+  bool operator==(const HttpByteRange&) const = default;
+};
+
+// One block of header fields. Names match in any case; values are the bytes that came, those of
+// repeated and folded lines joined.
+class HttpHeaders {
+ public:
+  enum class Kind { Request, Trailer, Part };  // Part: of a multipart body
+
+  HttpHeaders(IReportingSink& owner, Kind kind) : owner_(owner), kind_(kind) {}
+
+  // Takes the whole lines at the start of `input`, up to the end of the block, and answers how many
+  // bytes they were. A block that is malformed or too large is answered with an error that closes
+  // the connection, and never completes. A request without "Host", or one that accepts no plain
+  // content, is answered too, but is complete.
+  size_t Read(std::string_view input);
+  bool IsComplete() const { return state_ == State::Complete; }
+  bool IsMalformed() const { return state_ == State::Malformed; }
+  void Clear();
+  void TraceReceived() const;
+
+  const std::string* Find(std::string_view name) const;  // null when it is absent
+
+  bool IsBrowser() const;
+  // Empty without the field; nothing for one that is invalid.
+  std::optional<std::vector<HttpByteRange>> GetRanges() const;
+  std::map<std::string, std::string> GetCookies() const;
+  // Such as the boundary of "Content-Type", without quotes.
+  std::optional<std::string> GetHeaderParameter(std::string_view field,
+                                                std::string_view parameter) const;
+  // Its extended form, «filename*», comes first. In UTF-8 where the client names a character set.
+  std::optional<std::string> GetContentDispositionParameter(const std::string& name) const;
+
+ private:
+  enum class State { Reading, Complete, Malformed };
+
+  void ParseLine(std::string_view line);
+  void Validate();
+  void RefuseSize();
+
+  IReportingSink& owner_;
+  const Kind kind_;
+  State state_ = State::Reading;
+  size_t size_ = 0;
+  std::map<std::string, std::string, Str::less_NoCase> fields_;
+  std::string* lastValue_ = nullptr;  // which a folded line continues
+};

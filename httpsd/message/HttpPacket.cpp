@@ -1,0 +1,93 @@
+#include "httpsd/message/HttpPacket.h"
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/message/IReportingSink.h"
+#include "httpsd/text/HttpDate.h"
+
+std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure) {
+  return std::string(name).append("=").append(value).append("; Path=/; SameSite=strict; HttpOnly") +
+         (secure ? "; Secure" : "");
+}
+
+static std::string BuildSecurityPolicy(bool secure, bool allowInline) {
+  std::string policy = allowInline ? "default-src 'self' 'unsafe-inline'" : "default-src 'self'";
+  policy +=
+      "; script-src 'self' 'unsafe-inline'; img-src 'self'; connect-src 'self'"
+      "; frame-ancestors 'none'";
+  if (secure) policy += "; upgrade-insecure-requests";
+  return policy;
+}
+
+HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : status_(status) {
+  AddHeader(Group::General, "Date", FormatHttpDate(VTime::Now().GetTime()));
+  AddHeader(Group::Response, "Cache-Control", "private, no-cache");
+  AddHeader(Group::Response, "Content-Security-Policy", BuildSecurityPolicy(secure, allowInline));
+  AddHeader(Group::Response, "Permissions-Policy",
+            "bluetooth=(), camera=(), display-capture=(), microphone=()");
+  AddHeader(Group::Response, "Referrer-Policy", "no-referrer");
+  AddHeader(Group::Response, "X-Content-Type-Options", "nosniff");
+  if (secure) {
+    AddHeader(Group::Response, "strict-transport-security", "max-age=31536000; includeSubDomains");
+  }
+}
+
+void HttpPacket::AddHeader(Group group, std::string_view name, std::string value) {
+  // A folder's name may hold a line end, and must not begin a field of its own.
+  std::erase_if(value, [](char ch) { return ch == '\r' || ch == '\n'; });
+  fields_.emplace(std::pair(group, std::string(name)), std::move(value));
+}
+
+void HttpPacket::SetHeader(Group group, std::string_view name, std::string value) {
+  fields_.erase({group, std::string(name)});
+  AddHeader(group, name, std::move(value));
+}
+
+void HttpPacket::SetConnectionClose() {
+  SetHeader(Group::General, "Connection", "close");
+}
+
+void HttpPacket::SetContentLength(uint64_t length) {
+  SetHeader(Group::Entity, "Content-Length", std::to_string(length));
+}
+
+void HttpPacket::SetContentRange(uint64_t first, uint64_t last, uint64_t total) {
+  SetHeader(
+      Group::Entity, "Content-Range",
+      "bytes " + std::to_string(first) + "-" + std::to_string(last) + "/" + std::to_string(total));
+}
+
+void HttpPacket::SetContentType(std::string_view type) {
+  SetHeader(Group::Entity, "Content-Type", std::string(type));
+}
+
+void HttpPacket::SetLastModified(int64_t time) {
+  SetHeader(Group::Entity, "Last-Modified", FormatHttpDate(time));
+}
+
+void HttpPacket::SetContent(std::string body, bool writeBody) {
+  SetContentLength(body.size());
+  if (writeBody) body_ = std::move(body);
+}
+
+VUnknownPointer<IBuffer> HttpPacket::ToBuffer(size_t room) const {
+  constexpr size_t kUsualSize = 1024;
+  std::string head;
+  head.reserve(kUsualSize);
+  head.append(FormatStatusLine(status_)).append("\r\n");
+  for (const auto& [key, value] : fields_) {
+    head.append(key.second).append(": ").append(value).append("\r\n");
+  }
+  head += "\r\n";
+
+  auto buffer = MakeObject<VBasicBuffer>(head.size() + body_.size() + room);
+  buffer->Append(head.data(), head.size());
+  buffer->Append(body_.data(), body_.size());
+  return buffer;
+}
+
+void HttpPacket::Trace(IReportingSink& sink) const {
+  sink.Log(topic::kDebug, msg::HttpLine, FormatStatusLine(status_));
+  if (!sink.TracesHeaders()) return;
+  for (const auto& [key, value] : fields_) sink.TraceHeader("SEND", key.second, value);
+}

@@ -1,0 +1,81 @@
+#include "httpsd/message/HttpStatus.h"
+
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "server/vfs/VfsMessages.h"
+
+using namespace http_status;
+
+static constexpr HttpStatus kConflict = {409, "Conflict"};
+static constexpr HttpStatus kUnsupportedMedia = {415, "Unsupported Media Type"};
+static constexpr HttpStatus kRangeNotSatisfiable = {416, "Requested Range Not Satisfiable"};
+static constexpr HttpStatus kNotImplemented = {501, "Not implemented"};
+
+static constexpr struct {
+  uint32_t messageId;
+  HttpStatus status;
+} kStatuses[] = {
+    {msg::GetHasData, kBadRequest},
+    {msg::HeaderColonMissing, kBadRequest},
+    {msg::RequestLineMalformed, kBadRequest},
+    {msg::HttpVersionRequired, kBadRequest},
+    {msg::XmlMalformed, kBadRequest},
+    {msg::XmlNotConforming, kBadRequest},
+    {msg::DestinationMissing, kBadRequest},
+    {msg::OverwriteHeaderInvalid, kBadRequest},
+    {msg::PropPatchHasNoBody, kBadRequest},
+    {msg::PropertyUpdateMissing, kBadRequest},
+    {msg::HostHeaderMissing, kBadRequest},
+    {msg::PostContentTypeUnexpected, kBadRequest},
+    {msg::PostMalformed, kBadRequest},
+    {msg::MultipartMalformed, kBadRequest},
+    {msg::PostActionMalformed, kBadRequest},
+    {msg::ContentRangeInvalid, kBadRequest},
+    {msg::AlreadyAuthenticated, kBadRequest},
+    {msg::RangeConflictsWithData, kBadRequest},
+    {msg::PutHasContentRange, kBadRequest},
+    {msg::PostUnsupported, kBadRequest},
+    {msg::RequestHeadTooLarge, kBadRequest},
+    {msg::RequestPathInvalid, kBadRequest},
+    {msg::ContentLengthInvalid, kBadRequest},
+    {EEXIST, kBadRequest},
+    {EISDIR, kBadRequest},
+    {EACCES, kForbidden},
+    {ENAMETOOLONG, kForbidden},
+    {ENOTDIR, kForbidden},
+    {msg::OverwriteForbidden, kForbidden},
+    {msg::SourceIsRoot, kForbidden},
+    {msg::DestinationWithinSource, kForbidden},
+    {msg::DeleteOfRoot, kForbidden},
+    {msg::RestrictedCharacter, kForbidden},
+    {msg::MultiStatusTooLarge, kForbidden},
+    {ENOENT, kNotFound},
+    {msg::MkcolPathInUse, {405, "Method Not Allowed"}},
+    {msg::NoAcceptableCoding, {406, "Not Acceptable"}},
+    {msg::RequestTimedOut, {408, "Request Time-out"}},
+    {msg::MkcolParentMissing, kConflict},
+    {msg::DestinationParentMissing, kConflict},
+    {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},
+    {msg::MkcolHasBody, kUnsupportedMedia},
+    {msg::ContentEncodingUnsupported, kUnsupportedMedia},
+    {msg::RangeInvalid, kRangeNotSatisfiable},
+    {msg::RangesOutsideFile, kRangeNotSatisfiable},
+    {msg::ExpectUnsupported, {417, "Expectation Failed"}},
+    {msg::HttpMethodUnsupported, kNotImplemented},
+    {msg::TransferEncodingUnsupported, kNotImplemented},
+    {msg::SeveralRanges, {501, "Not Implemented"}},
+    {msg::HttpServiceUnavailable, {503, "Service Unavailable"}},
+    {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},
+};
+
+HttpStatus LookupStatus(uint32_t messageId) {
+  for (const auto& row : kStatuses) {
+    if (row.messageId == messageId) return row.status;
+  }
+  return {500, "Internal Server Error"};
+}
+
+std::string FormatStatusLine(HttpStatus status) {
+  return "HTTP/1.1 " + std::to_string(status.code) + " " + status.reason;
+}

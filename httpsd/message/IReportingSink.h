@@ -1,0 +1,75 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "Library/VUtils/log/VLogEvent.h"
+#include "httpsd/text/AsciiText.h"
+#include "server/interfaces/LogTopics.h"
+
+class ErrorResponse;
+
+namespace topic {
+inline constexpr int32_t kHttps = kSftp;
+}
+
+// What becomes of the connection after an error was answered.
+enum class AfterError { KeepOpen, Close };
+
+// A message from its inserts. Narrow ones are a client's bytes; a message goes in as one line.
+void AddHttpInsert(VReportMessageParams& message, std::string_view bytes);
+void AddHttpInsert(VReportMessageParams& message, std::wstring_view text);
+void AddHttpInsert(VReportMessageParams& message, const IReportMessageParams& other);
+template <class... Inserts>
+VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) {
+  VReportMessageParams message(id);
+  (AddHttpInsert(message, inserts), ...);
+  return message;
+}
+
+// What an error page needs to know of the request that it answers.
+class IErrorResponseSink {
+ public:
+  virtual bool IsBodyAllowed() const = 0;  // not for HEAD
+  virtual bool IsBrowser() const = 0;
+  virtual bool IsSecure() const = 0;
+  virtual std::optional<std::string> ReadIndexPage() = 0;  // of the browser client, if there is one
+
+ protected:
+  ~IErrorResponseSink() = default;
+};
+
+// Where everything that works on a request reports: to the session's log, and to the client.
+class IReportingSink : public IErrorResponseSink {
+ public:
+  virtual uint32_t GetSessionId() const = 0;
+  virtual int GetDebugLevel() const = 0;
+  virtual void LogReport(const IReportMessageParams& message, int32_t topic) = 0;
+  // Answers the request and ends it, unless it has its answer already.
+  virtual void SendErrorResponse(const ErrorResponse& response) = 0;
+
+  // A message whose first insert is the session's number.
+  template <class... Inserts>
+  void Log(int32_t topic, uint32_t id, const Inserts&... inserts) {
+    LogReport(MakeMessage(id, GetSessionText(), inserts...), topic);
+  }
+  // With the status that the message has.
+  void SendError(const IReportMessageParams& message, std::string_view title,
+                 AfterError after = AfterError::KeepOpen);
+  void LogSendErrorResponse(const IReportMessageParams& message, std::string_view title,
+                            AfterError after = AfterError::KeepOpen);
+
+  // From debug level 5, without credentials.
+  bool TracesHeaders() const { return GetDebugLevel() >= 5; }
+  void TraceHeader(const char* direction, std::string_view name, std::string_view value);
+
+ protected:
+  ~IReportingSink() = default;
+
+ private:
+  std::string GetSessionText() const;
+};
+
+// «Basic XXXXXXXX»: the scheme of an "Authorization" value, and nothing of the rest.
+std::string MaskCredentials(std::string_view value);

@@ -1,0 +1,79 @@
+#include "httpsd/methods/AnonymousFileSystem.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/SftpFileHandle.h"
+
+// The name of a folder, and a path within it if there is one.
+static Str::Halves SplitAtFolder(std::string_view path) {
+  if (!path.starts_with('/')) return {};
+  const Str::Halves halves = Str::Cut(path.substr(1), '/');
+  return halves.after.value_or("").empty() ? Str::Halves() : halves;
+}
+
+AnonymousFileSystem::AnonymousFileSystem() : folders_{{kConfigFolder, {kConfigDirectory, true}}} {}
+
+bool AnonymousFileSystem::AddFolder(const std::string& name, const std::string& directory) {
+  return folders_.emplace(name, Folder{directory, false}).second;
+}
+
+const AnonymousFileSystem::Folder* AnonymousFileSystem::FindFolder(std::string_view path) const {
+  const auto [name, rest] = SplitAtFolder(path);
+  const auto folder = folders_.find(name);
+  return rest && folder != folders_.end() ? &folder->second : nullptr;
+}
+
+bool AnonymousFileSystem::IsAnonymousPath(std::string_view path, bool isBrowser) const {
+  const Folder* const folder = FindFolder(path);
+  return folder && (isBrowser || !folder->isBuiltIn);
+}
+
+bool AnonymousFileSystem::IsConfigPath(std::string_view path) {
+  return path == "/" || Str::EqualsNoCase(SplitAtFolder(path).before, kConfigFolder);
+}
+
+bool AnonymousFileSystem::HasParentReference(std::string_view path) {
+  std::string decoded = Str::ToUtf8(Str::ToText(path));
+  std::ranges::replace(decoded, '\\', '/');
+  return std::ranges::count(Str::Split(decoded, '/'), "..") > 0;
+}
+
+std::string AnonymousFileSystem::GetLocalPath(std::string_view path) const {
+  const Folder* const folder = FindFolder(path);
+  return folder ? JoinPath(folder->directory, *SplitAtFolder(path).after) : std::string(path);
+}
+
+Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem& files,
+                                       HandlePointer& file, SSH2::SftpAttrib& attributes) const {
+  const Folder* const folder = FindFolder(path);
+  if (!folder || HasParentReference(path)) return Status(ENOENT);
+  const auto opened = MakeObject<SftpFileHandle>(files);
+  opened->SetRootAlias(VUnicodeString(Str::ToText(SplitAtFolder(path).before)));
+  if (folder->isBuiltIn) opened->SuppressTriggers();
+  // The links in these folders are the administrator's.
+  Status status = opened->Open(VString(GetLocalPath(path)), OpenRequest(), Links::Follow);
+  if (!status) return status;
+  opened->Stat(0, [&](const Status& known, auto found) {  // a local file answers at once
+    status = known;
+    if (known) attributes = *found;
+  });
+  if (status && IsDirectory(attributes)) return Status(EISDIR);
+  if (status) file = opened;
+  return status;
+}
+
+std::optional<std::string> AnonymousFileSystem::ReadIndexPage(VirtualFileSystem& files) const {
+  HandlePointer file;
+  SSH2::SftpAttrib attributes(6);
+  if (!CreateFile(kIndexPage, files, file, attributes)) return std::nullopt;
+  std::string page(attributes.size, '\0');
+  size_t count = 0;
+  const Status status =
+      file_calls::Read(static_cast<IFileHandle&>(*file),
+                       {reinterpret_cast<uint8_t*>(page.data()), page.size()}, 0, count);
+  if (!status || count < page.size()) return std::nullopt;
+  return page;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+
+#include "httpsd/text/AsciiText.h"
+#include "server/vfs/SftpHandle.h"
+
+// The folders that GET serves without a log-in, straight from the disk and for reading only: the
+// browser client's under ".config", and the anonymous roots of the configuration.
+class AnonymousFileSystem {
+ public:
+  static constexpr char kConfigFolder[] = ".config";
+  static constexpr char kConfigDirectory[] = "/usr/local/etc/HttpsFiles";
+  static constexpr char kIndexPage[] = "/.config/index.html";
+
+  AnonymousFileSystem();
+
+  // For every client. False when the name is in use.
+  bool AddFolder(const std::string& name, const std::string& directory);
+
+  bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
+  static bool IsConfigPath(std::string_view path);  // "/", or within ".config"
+  static bool HasParentReference(std::string_view path);
+  std::string GetLocalPath(std::string_view path) const;  // itself outside the folders
+
+  // EISDIR for a directory. Transfers are recorded in the name of `files`.
+  Status CreateFile(std::string_view path, VirtualFileSystem& files, HandlePointer& file,
+                    SSH2::SftpAttrib& attributes) const;
+  std::optional<std::string> ReadIndexPage(VirtualFileSystem& files) const;
+
+ private:
+  struct Folder {
+    std::string directory;
+    bool isBuiltIn;  // for browsers only, and without triggers
+  };
+  const Folder* FindFolder(std::string_view path) const;
+
+  std::map<std::string, Folder, Str::less_NoCase> folders_;
+};

@@ -1,0 +1,130 @@
+#include "httpsd/methods/CopyMoveProcessor.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/system/Paths.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/PathSyntax.h"
+
+// ---- Headers and paths. ----
+
+// Host and port aren't compared: behind a proxy the client knows others than the server.
+static std::string_view RemoveOrigin(std::string_view url, bool isSecure) {
+  const std::string_view scheme = isSecure ? "https://" : "http://";
+  if (!Str::StartsWithNoCase(url, scheme)) return url;
+  const size_t end = url.find_first_of("/?#", scheme.size());
+  return end != url.npos && url[end] == '/' ? url.substr(end) : "/";
+}
+
+bool CopyMoveProcessor::ReadHeaders() {
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  const std::string* const destination = headers.Find("Destination");
+  if (!destination || destination->empty()) {
+    sink_.LogSendErrorResponse(MakeMessage(msg::DestinationMissing, words_.method),
+                               "No Destination", AfterError::Close);
+    return false;
+  }
+  destination_ = SplitRequestTarget(RemoveOrigin(*destination, sink_.IsSecure())).path;
+
+  const std::string* const overwrite = headers.Find("Overwrite");
+  overwrite_ = !overwrite || *overwrite == "T";
+  if (overwrite_ || *overwrite == "F") return true;
+  Fail(MakeMessage(msg::OverwriteHeaderInvalid), "Bad Overwrite Header");
+  return false;
+}
+
+bool CopyMoveProcessor::CheckPaths() {
+  if (!IsPathValid(destination_)) {
+    Fail(MakeMessage(msg::RequestPathInvalid), GetFailureTitle());
+    return false;
+  }
+  // Clients end the names of collections with "/", which would make the system follow a link.
+  path_ = std::string(StripTrailingSlashes(path_));
+  destination_ = StripTrailingSlashes(NormalizePath(destination_));
+
+  SSH2::SftpAttrib destination(6), source(6);
+  destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();
+  if (destinationExists_ && !overwrite_) {
+    RefuseExistingDestination();
+    return false;
+  }
+  if (const Status found = file_calls::Stat(GetFiles(), path_, source); !found) {
+    LogFailure(found.GetReport(), path_, destination_);
+    sink_.SendError(found.GetReport(), GetFailureTitle());
+    return false;
+  }
+  sourceIsDirectory_ = IsDirectory(source);
+  if (!destinationExists_ || sourceIsDirectory_ == IsDirectory(destination)) return true;
+  RefuseOverwrite();
+  return false;
+}
+
+// Where the links of a path lead, as far as the user may ask.
+static VString FindTarget(VirtualFileSystem& files, const VirtualFileSystem::RealPath& at) {
+  if (at.root) return at.GetTarget();
+  // Outside the roots the file system hasn't looked. The last name may be missing.
+  VString name, folder = at.path;
+  if (file_calls::Realpath(files, folder)) return folder;
+  folder = VSplitPath(at.path, name);
+  return file_calls::Realpath(files, folder) ? VCombinePath(folder, name) : at.path;
+}
+
+bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& directory) const {
+  if (IsPathWithin(path, directory)) return true;
+  VirtualFileSystem& files = GetFiles();
+  VirtualFileSystem::RealPath inner, outer;
+  if (!files.VirtualToRealPath(VString(path), inner) ||
+      !files.VirtualToRealPath(VString(directory), outer)) {
+    return false;
+  }
+  const auto isLocal = [&](const auto& at) {
+    return !at.root || files.GetRoots()[*at.root].isLocal;
+  };
+  if (inner.root != outer.root && !(isLocal(inner) && isLocal(outer))) return false;
+  return IsPathWithin(FindTarget(files, inner), FindTarget(files, outer));
+}
+
+// ---- Answers. ----
+
+void CopyMoveProcessor::RefuseExistingDestination() {
+  sink_.Log(topic::kHttps, msg::HttpError, MakeMessage(msg::OverwriteDisallowed, words_.verb));
+  SendEmptyResponse(http_status::kPreconditionFailed);
+}
+
+void CopyMoveProcessor::RefuseOverwrite() {
+  Refuse(MakeMessage(msg::OverwriteForbidden, words_.verb));
+}
+
+void CopyMoveProcessor::Refuse(const IReportMessageParams& cause) {
+  Fail(cause, std::string("Unsupported ") + words_.method);
+}
+
+void CopyMoveProcessor::LogFailure(const IReportMessageParams& cause, std::string_view from,
+                                   std::string_view to) {
+  sink_.Log(topic::kHttps, msg::CopyMoveFailed, words_.verb, from, to, cause);
+}
+
+void CopyMoveProcessor::Fail(const IReportMessageParams& cause, std::string_view title) {
+  LogFailure(cause, path_, destination_);
+  if (cause.GetMessageId() != ENOENT) return sink_.SendError(cause, title);
+  sink_.SendError(MakeMessage(msg::DestinationParentMissing, words_.participle), title);
+}
+
+void CopyMoveProcessor::Conclude(const Status& status, std::string_view failureTitle) {
+  // The destination has appeared since it was looked for.
+  if (status.GetId() == EEXIST && !overwrite_) return RefuseExistingDestination();
+  if (!status) return Fail(status.GetReport(), failureTitle);
+  sink_.Log(topic::kHttps, msg::CopyMoveDone, GetUserName(), words_.participle, path_,
+            destination_);
+  SendEmptyResponse(GetSuccessStatus());
+}
+
+HttpStatus CopyMoveProcessor::GetSuccessStatus() const {
+  return destinationExists_ ? http_status::kNoContent : http_status::kCreated;
+}
+
+std::string CopyMoveProcessor::GetFailureTitle() const {
+  return words_.method + std::string(" Failure");
+}

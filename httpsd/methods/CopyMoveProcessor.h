@@ -1,0 +1,36 @@
+#pragma once
+
+#include "httpsd/methods/RequestProcessor.h"
+
+// What COPY and MOVE share: their headers, the checks of both paths, and their answers. The source
+// is the path of the request.
+class CopyMoveProcessor : public RequestProcessor {
+ protected:
+  struct Words {
+    const char *method, *verb, *participle;
+  };
+  CopyMoveProcessor(IRequestProcessorSink& sink, Words words)
+      : RequestProcessor(sink), words_(words) {}
+
+  // False was answered, by these and by all that fail or refuse.
+  bool ReadHeaders();
+  bool CheckPaths();
+  // By where the links lead; a path that can't be followed lies nowhere.
+  bool LiesWithin(const std::string& path, const std::string& directory) const;
+
+  virtual void RefuseExistingDestination();
+  void RefuseOverwrite();
+  void Refuse(const IReportMessageParams& cause);  // as unsupported
+  void LogFailure(const IReportMessageParams& cause, std::string_view from, std::string_view to);
+  // A name that is missing is the destination's folder.
+  void Fail(const IReportMessageParams& cause, std::string_view title);
+  void Conclude(const Status& status, std::string_view failureTitle);
+  virtual HttpStatus GetSuccessStatus() const;
+  std::string GetFailureTitle() const;
+
+  Words words_;
+  std::string destination_;
+  bool overwrite_ = true;
+  bool sourceIsDirectory_ = false;
+  bool destinationExists_ = false;
+};

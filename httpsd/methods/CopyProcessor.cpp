@@ -1,0 +1,87 @@
+#include "httpsd/methods/CopyProcessor.h"
+
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Deletion.h"
+#include "httpsd/methods/DirectoryReader.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/CompletionWaiter.h"
+
+using SSH2::SftpFileType;
+
+static constexpr char kFailureTitle[] = "Copy failure";
+
+CopyProcessor::CopyProcessor(IRequestProcessorSink& sink)
+    : CopyMoveProcessor(sink, {"COPY", "copy", "copied"}) {}
+
+void CopyProcessor::ProcessData(HttpData&) {
+  if (!ReadHeaders() || !CheckPaths()) return;
+  // Making room would destroy a root, or the source.
+  if (destinationExists_ && (file_calls::IsVirtualRootPath(GetFiles(), destination_) ||
+                             LiesWithin(path_, destination_))) {
+    return RefuseOverwrite();
+  }
+
+  const Status status = sourceIsDirectory_ ? CopyDirectory(path_, destination_, 0)
+                                           : CopyFile(path_, destination_, SSH2::SftpAttrib(6));
+  if (!firstFailure_) return sink_.SendError(firstFailure_.GetReport(), kFailureTitle);
+  Conclude(status, kFailureTitle);
+}
+
+Status CopyProcessor::CopyFile(const std::string& from, const std::string& to,
+                               const SSH2::SftpAttrib& attributes) {
+  CompletionWaiter waiter;
+  GetFiles().CopyFile(VString(from), VString(to), overwrite_, attributes, waiter.GetCompletion());
+  return waiter.Wait();
+}
+
+// Answers for the directory itself; what fails within it is kept in firstFailure_.
+Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& to, int depth) {
+  if (depth > kDeepestTree) return Status(ELOOP);
+  VirtualFileSystem& files = GetFiles();
+  HandlePointer source;
+  if (const Status opened = file_calls::OpenDirectory(files, from, source); !opened) return opened;
+  DirectoryReader reader(source, from);
+
+  if (depth == 0 && destinationExists_) {
+    if (const Deletion old = Deletion::Run(files, to); !old.status) return old.status;
+  }
+  if (const Status created = file_calls::CreateDirectory(files, to); !created) return created;
+  if (GetDepth() == 0) return {};
+
+  while (const DirectoryEntry* entry = reader.Next()) {
+    const std::string member = JoinPath(from, entry->name), copy = JoinPath(to, entry->name);
+    const Status status = CopyMember(member, copy, entry->attributes, depth + 1);
+    if (status) continue;
+    LogFailure(status.GetReport(), member, copy);
+    if (firstFailure_) firstFailure_ = status;
+  }
+  return reader.GetEndStatus();
+}
+
+Status CopyProcessor::CopyMember(const std::string& from, const std::string& to,
+                                 SSH2::SftpAttrib attributes, int depth) {
+  if (IsDirectory(attributes)) {
+    // A copy within its source isn't copied again.
+    return LiesWithin(from, destination_) ? Status() : CopyDirectory(from, to, depth);
+  }
+  // A link to a file gives a copy of that file; one that leads nowhere has none to give.
+  if (attributes.type == SftpFileType::SymbolicLink || attributes.type == SftpFileType::NotSet) {
+    const Status found = file_calls::Stat(GetFiles(), from, attributes);
+    if (!found && found.GetId() != ENOENT) return found;
+  }
+  if (attributes.type != SftpFileType::Regular) {
+    sink_.Log(topic::kHttps, msg::CopyLeftOut, from);
+    return {};
+  }
+
+  // The copy is its maker's, and as long as the file is by now.
+  using namespace SSH2::sftp_attr;
+  SSH2::SftpAttrib kept(6);
+  if (attributes.Has(kPermissions)) kept.SetPermissions(attributes.permissions & ACCESSPERMS);
+  if (attributes.Has(kAccessTime)) kept.SetAccessTime(attributes.accessTime);
+  if (attributes.Has(kModifyTime)) kept.SetModifyTime(attributes.modifyTime);
+  return CopyFile(from, to, kept);
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "httpsd/methods/CopyMoveProcessor.h"
+
+// COPY: a file, or a directory in place of whatever tree had the name. What can't be copied of a
+// tree is logged, the rest is copied, and the first failure is the answer.
+class CopyProcessor final : public CopyMoveProcessor {
+ public:
+  explicit CopyProcessor(IRequestProcessorSink& sink);
+
+ private:
+  void ProcessData(HttpData& data) override;
+  Status CopyFile(const std::string& from, const std::string& to,
+                  const SSH2::SftpAttrib& attributes);
+  Status CopyDirectory(const std::string& from, const std::string& to, int depth);
+  Status CopyMember(const std::string& from, const std::string& to, SSH2::SftpAttrib attributes,
+                    int depth);
+
+  Status firstFailure_;  // within the tree
+};

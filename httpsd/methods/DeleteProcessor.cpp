@@ -1,0 +1,34 @@
+#include "httpsd/methods/DeleteProcessor.h"
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Deletion.h"
+#include "httpsd/methods/FileCalls.h"
+
+static VReportMessageParams DescribeFailure(const Deletion& deletion, const std::string& path) {
+  const VReportMessageParams& cause = deletion.status.GetReport();
+  if (!deletion.member.empty()) {
+    return MakeMessage(msg::HttpDeleteMemberFailed, path, deletion.member, cause);
+  }
+  if (deletion.reason.empty()) return MakeMessage(msg::HttpDeleteFailed, path, cause);
+  return MakeMessage(msg::HttpDeleteRefused, path, deletion.reason, cause);
+}
+
+void DeleteProcessor::ProcessData(HttpData&) {
+  if (file_calls::IsVirtualRootPath(GetFiles(), path_)) {
+    const VReportMessageParams cause(msg::DeleteOfRoot);
+    return Fail(MakeMessage(msg::HttpDeleteFailed, path_, cause), cause, "Unsupported DELETE");
+  }
+  const Deletion deletion = Deletion::Run(GetFiles(), path_);
+  if (!deletion.status) {
+    return Fail(DescribeFailure(deletion, path_), deletion.status.GetReport(),
+                "Unable to delete resource.");
+  }
+  sink_.Log(topic::kHttps, msg::HttpDeleted, GetUserName(), path_);
+  SendEmptyResponse(http_status::kOk);
+}
+
+void DeleteProcessor::Fail(const IReportMessageParams& report, const IReportMessageParams& cause,
+                           std::string_view title) {
+  sink_.Log(topic::kHttps, msg::HttpError, report);
+  sink_.SendError(cause, title);
+}

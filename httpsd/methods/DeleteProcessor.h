@@ -1,0 +1,14 @@
+#pragma once
+
+#include "httpsd/methods/RequestProcessor.h"
+
+// DELETE: a file, or a directory with all that it holds. It stops at the first failure.
+class DeleteProcessor final : public RequestProcessor {
+ public:
+  explicit DeleteProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
+
+ private:
+  void ProcessData(HttpData& data) override;
+  void Fail(const IReportMessageParams& report, const IReportMessageParams& cause,
+            std::string_view title);
+};

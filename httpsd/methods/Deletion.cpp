@@ -1,0 +1,48 @@
+#include "httpsd/methods/Deletion.h"
+
+#include <cerrno>
+
+#include "httpsd/methods/DirectoryReader.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/CompletionWaiter.h"
+
+static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
+  CompletionWaiter waiter;
+  std::optional<std::wstring> reason;
+  files.DeleteFile(VString(path), waiter.GetCompletion(reason));
+  return {.status = waiter.Wait(), .reason = reason.value_or(L"")};
+}
+
+static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth);
+
+static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
+  if (depth > kDeepestTree) return {Status(ELOOP), path};
+  HandlePointer directory;
+  if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
+    return {opened, path};
+  }
+  DirectoryReader reader(directory, path);
+  while (const DirectoryEntry* entry = reader.Next()) {
+    const std::string member = JoinPath(path, entry->name);
+    const Deletion deletion = IsDirectory(entry->attributes)
+                                  ? DeleteTree(files, member, depth + 1)
+                                  : Deletion{DeleteFile(files, member).status, member};
+    if (!deletion.status) return deletion;
+  }
+  return {reader.GetEndStatus(), path};
+}
+
+static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth) {
+  if (Deletion members = DeleteMembers(files, path, depth); !members.status) return members;
+  CompletionWaiter waiter;
+  files.DeleteDirectory(VString(path), waiter.GetCompletion());
+  return {waiter.Wait(), path};
+}
+
+Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
+  const std::string name(StripTrailingSlashes(path));
+  SSH2::SftpAttrib attributes(6);
+  if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
+  return IsDirectory(attributes) ? DeleteTree(files, name, 0) : DeleteFile(files, name);
+}

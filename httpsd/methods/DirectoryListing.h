@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+#include "server/vfs/SftpHandle.h"
+
+// The text of a directory's listing, piece by piece. `path` has no "/" at its end.
+struct DirectoryListing {
+  const char* contentType;
+  std::string (*header)(std::string_view path);
+  std::string (*entry)(std::string_view path, const DirectoryEntry& entry);
+  const char* footer;
+};
+
+extern const DirectoryListing kHtmlListing;  // for people
+extern const DirectoryListing kXmlListing;   // for the browser client

@@ -1,0 +1,33 @@
+#include "httpsd/methods/DirectoryReader.h"
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "httpsd/methods/AnonymousFileSystem.h"
+#include "httpsd/methods/FileCalls.h"
+
+DirectoryReader::DirectoryReader(HandlePointer directory, std::string_view path, Parent parent)
+    : directory_(std::move(directory)), isTop_(path == "/"), parent_(parent) {}
+
+DirectoryReader::~DirectoryReader() {
+  (void)directory_->Close(0);
+}
+
+const DirectoryEntry* DirectoryReader::Next() {
+  for (;;) {
+    while (next_ < batch_.size()) {
+      const DirectoryEntry& entry = batch_[next_++];
+      if (!IsHidden(entry.name)) return &entry;
+    }
+    if (!status_) return nullptr;
+    status_ = file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batch_);
+    next_ = 0;
+  }
+}
+
+Status DirectoryReader::GetEndStatus() const {
+  return status_.GetId() == msg::NoMoreFiles ? Status() : status_;
+}
+
+bool DirectoryReader::IsHidden(std::string_view name) const {
+  return name == "." || (name == ".." && parent_ == Parent::Hidden) ||
+         (isTop_ && name == AnonymousFileSystem::kConfigFolder);
+}

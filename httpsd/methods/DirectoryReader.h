@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "server/vfs/SftpHandle.h"
+
+// The entries of an open directory, one by one, without "." and the name of the browser client's
+// folder in "/". It closes the handle.
+class DirectoryReader {
+ public:
+  enum class Parent { Hidden, Shown };  // the entry ".."
+  DirectoryReader(HandlePointer directory, std::string_view path, Parent parent = Parent::Hidden);
+  ~DirectoryReader();
+  DirectoryReader(const DirectoryReader&) = delete;
+  DirectoryReader& operator=(const DirectoryReader&) = delete;
+
+  const DirectoryEntry* Next();  // until the next call; null at the end
+  Status GetEndStatus() const;   // a failure when that end was not the directory's
+
+ private:
+  bool IsHidden(std::string_view name) const;
+
+  const HandlePointer directory_;
+  const bool isTop_;
+  const Parent parent_;
+  std::vector<DirectoryEntry> batch_;
+  size_t next_ = 0;
+  Status status_;
+};
+
+// Walks through trees end here with ELOOP: mounts can make a cycle, and each level holds a handle.
+inline constexpr int kDeepestTree = 256;

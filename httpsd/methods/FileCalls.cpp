@@ -1,0 +1,107 @@
+#include "httpsd/methods/FileCalls.h"
+
+#include <algorithm>
+
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/CompletionWaiter.h"
+
+namespace file_calls {
+
+static constexpr uint32_t kWantedAttributes =
+    SSH2::sftp_attr::kSize | SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime;
+
+// `start` gets the completion. `out` changes on success only.
+template <class T, class Out, class Start>
+static Status WaitFor(Out& out, Start start) {
+  CompletionWaiter waiter;
+  std::optional<T> result;
+  start(waiter.GetCompletion(result));
+  const Status status = waiter.Wait();
+  if (status) out = std::move(*result);
+  return status;
+}
+
+Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
+  return WaitFor<SSH2::SftpAttrib>(
+      attributes, [&](auto done) { files.Stat(VString(path), kWantedAttributes, done); });
+}
+
+Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
+  return WaitFor<SSH2::SftpAttrib>(attributes, [&](auto done) {
+    files.LStat(VString(StripTrailingSlashes(path)), kWantedAttributes, done);
+  });
+}
+
+Status Realpath(VirtualFileSystem& files, VString& path) {
+  VirtualFileSystem::CanonicalPath canonical;
+  const Status status = WaitFor<VirtualFileSystem::CanonicalPath>(
+      canonical, [&](auto done) { files.Realpath(path, done); });
+  if (status) path = canonical.path;
+  return status;
+}
+
+Status CreateFile(VirtualFileSystem& files, std::string_view path, uint32_t openFlags,
+                  uint32_t access, HandlePointer& handle) {
+  return WaitFor<HandlePointer>(handle, [&](auto done) {
+    files.CreateFile(VString(path), {.flags = openFlags, .access = access}, done);
+  });
+}
+
+Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePointer& handle) {
+  return WaitFor<VUnknownPointer<IDirectoryHandle>>(
+      handle, [&](auto done) { files.OpenDirectory(VString(path), done); });
+}
+
+// The attributes are those of the very file that is open, whatever has its name by now.
+static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t access,
+                      HandlePointer& handle, SSH2::SftpAttrib& attributes) {
+  HandlePointer file;
+  if (!CreateFile(files, path, open_flag::kOpenExisting, access, file)) return false;
+  const Status known = WaitFor<SSH2::SftpAttrib>(
+      attributes, [&](auto done) { file->Stat(kWantedAttributes, done); });
+  if (known && !IsDirectory(attributes)) {
+    handle = std::move(file);
+    return true;
+  }
+  file->SuppressAccessLog();
+  (void)file->Close(0);
+  return false;
+}
+
+Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
+            SSH2::SftpAttrib& attributes) {
+  // Most are files, and each look at a path costs two changes of identity.
+  if (TryAsFile(files, path, access, handle, attributes)) return {};
+  if (const Status status = Stat(files, path, attributes); !status) return status;
+  if (IsDirectory(attributes)) return OpenDirectory(files, path, handle);
+  return CreateFile(files, path, open_flag::kOpenExisting, access, handle);
+}
+
+Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_t& count) {
+  return WaitFor<size_t>(
+      count, [&](auto done) { file.Read(buffer, offset, IFileHandle::Counting::Transfer, done); });
+}
+
+Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries) {
+  CompletionWaiter waiter;
+  std::optional<std::vector<DirectoryEntry>> batch;
+  directory.GetNextEntries(0, waiter.GetCompletion(batch));
+  const Status status = waiter.Wait();
+  entries = std::move(batch).value_or(std::vector<DirectoryEntry>());
+  return status;
+}
+
+Status CreateDirectory(VirtualFileSystem& files, std::string_view path) {
+  CompletionWaiter waiter;
+  files.CreateDirectory(VString(path), SSH2::SftpAttrib(6), waiter.GetCompletion());
+  return waiter.Wait();
+}
+
+bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
+  path = StripTrailingSlashes(path);
+  return path == "/" || std::ranges::any_of(files.GetRoots(), [path](const auto& root) {
+           return std::string_view(root.virtualPath) == path;
+         });
+}
+
+}  // namespace file_calls

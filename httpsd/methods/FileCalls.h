@@ -1,0 +1,30 @@
+#pragma once
+
+#include "server/vfs/VirtualFileSystem.h"
+
+// The file system's operations for those who wait for the answer. Paths are the client's.
+namespace file_calls {
+
+Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
+// Of the name itself, also where a "/" follows it.
+Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
+Status Realpath(VirtualFileSystem& files, VString& path);
+Status CreateFile(VirtualFileSystem& files, std::string_view path, uint32_t openFlags,
+                  uint32_t access, HandlePointer& handle);
+Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePointer& handle);
+// Whichever it is; `access` is that of a file, which must exist.
+Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
+            SSH2::SftpAttrib& attributes);
+Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_t& count);
+// The next ones, which also come with a failure; the last ones with msg::NoMoreFiles.
+Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries);
+Status CreateDirectory(VirtualFileSystem& files, std::string_view path);
+
+// "/", or the top of a root.
+bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
+
+}  // namespace file_calls
+
+inline bool IsDirectory(const SSH2::SftpAttrib& attributes) {
+  return attributes.type == SSH2::SftpFileType::Directory;
+}

@@ -1,0 +1,135 @@
+#include "httpsd/methods/GetProcessor.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/text/NumberText.h"
+#include "httpsd/message/ErrorResponse.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/AnonymousFileSystem.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/methods/SpeedTestHandle.h"
+
+// What answers a request. How it is sent stands in GetProcessorFiles and GetProcessorListings.
+
+// A browser gets the client's page for every directory; that page asks for the listing with
+// "?data".
+bool GetProcessor::WantsPage() const {
+  return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
+}
+
+bool GetProcessor::NeedsAuthorization(const std::string& path) {
+  if (Str::EqualsNoCase(path, "/robots.txt")) {
+    page_ = "/.config/robots.txt";
+  } else if (WantsPage() && path == "/") {
+    page_ = AnonymousFileSystem::kIndexPage;
+  } else if (WantsPage() && path == "/favicon.ico") {
+    page_ = "/.config/favicon.ico";
+  } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
+    page_ = kSpeedTestPage;
+  } else if (sink_.GetAnonymousFileSystem().IsAnonymousPath(path, sink_.IsBrowser())) {
+    page_ = path;
+    isCached_ = AnonymousFileSystem::IsConfigPath(path);
+  }
+  return !page_;
+}
+
+void GetProcessor::ProcessData(HttpData& data) {
+  data.Skip(data.Peek().size());  // a body means nothing, and must not pile up
+  if (std::exchange(hasBegun_, true)) return;
+
+  if (!page_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
+      attributes_.type != SSH2::SftpFileType::Regular) {
+    page_ = AnonymousFileSystem::kIndexPage;
+  }
+  if (!(page_ ? OpenPage() : OpenFile())) return;
+  if (IsHead()) handle_->SuppressAccessLog();
+  IsDirectory(attributes_) ? BeginListing() : BeginFile();
+}
+
+bool GetProcessor::OpenPage() {
+  path_ = *page_;
+  if (AnonymousFileSystem::HasParentReference(path_)) {
+    sink_.Log(topic::kHttps, msg::AnonymousParentRefused, path_);
+    SendUnauthorizedPage();
+    return false;
+  }
+
+  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
+  attributes_ = SSH2::SftpAttrib(attributes_.version);
+  const Status status = pages.CreateFile(path_, GetFiles(), handle_, attributes_);
+  if (status) {
+    if (sink_.IsTokenInvalid()) AddCookie(kTokenCookie, "");
+  } else if (status.GetId() == EISDIR) {
+    sink_.Log(topic::kHttps, msg::AnonymousFolderRefused, path_);
+    SendUnauthorizedPage();
+  } else {
+    sink_.Log(topic::kHttps, msg::AnonymousOpenFailed, path_, pages.GetLocalPath(path_),
+              status.GetReport());
+    AnonymousFileSystem::IsConfigPath(path_) ? SendNotFound(status) : SendUnauthorizedPage();
+  }
+  return status.Succeeded();
+}
+
+bool GetProcessor::OpenFile() {
+  const Status status =
+      path_.starts_with(SpeedTestHandle::kPrefix)
+          ? OpenSpeedTest()
+          : file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes_);
+  if (status) return true;
+  sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
+  GetFiles().FireFileTrigger(false, VString(path_), status.GetId());
+  SendNotFound(status);
+  return false;
+}
+
+Status GetProcessor::OpenSpeedTest() {
+  uint64_t size;
+  size_t digits;
+  if (!VParseUInt64Prefix(path_.c_str() + SpeedTestHandle::kPrefix.size(), &size, &digits)) {
+    return Status(ENOENT);
+  }
+  attributes_.SetSize(size);
+  handle_ = MakeObject<SpeedTestHandle>(GetFiles());
+  return {};
+}
+
+void GetProcessor::SendNotFound(const Status& failure) {
+  const VReportMessageParams& message = failure.GetReport();
+  if (failure.GetId() == EAGAIN) {  // another session holds the file
+    return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,
+                                                 Str::ToUtf8(message.GetSingleLineTextTrimmed())));
+  }
+  ErrorResponse response(message, "The resource you requested was not found.");
+  if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
+  sink_.SendErrorResponse(response);
+}
+
+void GetProcessor::SendUnauthorizedPage() {
+  sink_.SendErrorResponse(ErrorResponse::AuthFailure(sink_, http_status::kUnauthorized,
+                                                     MakeMessage(msg::RequestUnauthorized)));
+}
+
+void GetProcessor::AnswerHead(HttpPacket packet) {
+  sink_.Log(topic::kHttps, msg::HeadProvided, path_);
+  SendResponse(std::move(packet));
+}
+
+void GetProcessor::ContinueResponse() {
+  const auto self = ProcessorPointer::Retain(this);
+  if (directory_) {
+    SendEntries();
+  } else if (handle_) {
+    SendBlocks();
+  }
+}
+
+// The head promised more: only the end of the connection can tell the client.
+void GetProcessor::BreakOff() {
+  End();
+  sink_.AbortResponse();
+}
+
+void GetProcessor::End() {
+  directory_.reset();
+  RequestProcessor::End();
+}

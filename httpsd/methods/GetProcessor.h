@@ -1,0 +1,61 @@
+#pragma once
+
+#include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/DirectoryReader.h"
+#include "httpsd/methods/RequestProcessor.h"
+
+// GET and HEAD: a file or one range of it, the listing of a directory, or a page of the browser
+// client. Nothing is read ahead of the connection.
+class GetProcessor final : public RequestProcessor {
+ public:
+  explicit GetProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
+
+  void ContinueResponse() override;
+  void End() override;
+
+ private:
+  static constexpr char kSpeedTestPage[] = "/.config/speed-test.html";
+
+  // ---- What is asked for. ----
+  bool NeedsAuthorization(const std::string& path) override;
+  void ProcessData(HttpData& data) override;
+  bool IsHead() const { return !sink_.IsBodyAllowed(); }
+  bool WantsPage() const;
+  bool OpenPage();  // false was answered, by these and by ChooseRange
+  bool OpenFile();
+  Status OpenSpeedTest();
+  void SendNotFound(const Status& failure);
+  void SendUnauthorizedPage();
+  void AnswerHead(HttpPacket packet);
+
+  // ---- Files. ----
+  void BeginFile();
+  bool ChooseRange();
+  void SendRangeNotSatisfiable(const IReportMessageParams& message);
+  HttpPacket CreateFilePacket();
+  IBuffer* ReadBlock();  // null for a failure
+  void SendBlocks();
+
+  // ---- Directories. ----
+  void BeginListing();
+  void SendEntries();
+  void SendChunk();
+
+  void BreakOff();
+
+  std::optional<std::string> page_;  // the anonymous file that answers, by its path
+  bool isCached_ = false;
+  bool hasBegun_ = false;
+  SSH2::SftpAttrib attributes_{6};
+
+  bool isPartial_ = false;
+  bool hasShrunk_ = false;
+  uint64_t next_ = 0, end_ = 0, blockSize_ = 0;
+  // They take turns: each was written before it is needed again.
+  VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
+  size_t blockCount_ = 0;
+
+  std::optional<DirectoryReader> directory_;
+  const DirectoryListing* listing_ = nullptr;
+  std::string chunk_;
+};

@@ -1,0 +1,135 @@
+#include <algorithm>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "httpsd/message/ErrorResponse.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/methods/GetProcessor.h"
+#include "httpsd/text/HttpDate.h"
+#include "httpsd/text/MimeTypes.h"
+#include "httpsd/text/UrlText.h"
+
+// Sending a file.
+
+namespace {
+
+using Group = HttpPacket::Group;
+
+constexpr uint64_t kBlockSize = 128 * 1024;
+// Only a write that ends counts as activity, and under a bandwidth limit that takes its time.
+constexpr uint64_t kLimitedBlockSize = 32 * 1024;
+constexpr uint64_t kSmallFile = 15 * 1024;  // with its head one TLS record
+
+using Stretch = std::pair<uint64_t, uint64_t>;  // from the first byte to one past the last
+
+// What the file has of the ranges, those that touch as one.
+std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_t size) {
+  std::vector<Stretch> stretches, merged;
+  for (const HttpByteRange& range : ranges) {
+    const uint64_t first = range.suffix ? size - std::min(range.first, size) : range.first;
+    if (first >= size) continue;
+    stretches.emplace_back(first, range.suffix ? size : std::min(range.last, size - 1) + 1);
+  }
+  std::ranges::sort(stretches);
+  for (const Stretch& stretch : stretches) {
+    if (merged.empty() || merged.back().second < stretch.first) merged.push_back(stretch);
+    merged.back().second = std::max(merged.back().second, stretch.second);
+  }
+  return merged;
+}
+
+}  // namespace
+
+void GetProcessor::BeginFile() {
+  if (!ChooseRange()) return;
+  HttpPacket packet = CreateFilePacket();
+  if (IsHead()) return AnswerHead(std::move(packet));
+
+  blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
+  const IBuffer* const whole = next_ < end_ && end_ - next_ <= kSmallFile ? ReadBlock() : nullptr;
+  std::string_view body;
+  if (whole) body = {static_cast<const char*>(whole->GetData()), whole->GetDataLength()};
+  sink_.SendResponseHeader(std::move(packet), body);
+  SendBlocks();
+}
+
+bool GetProcessor::ChooseRange() {
+  end_ = attributes_.size;
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  const auto ranges = headers.GetRanges();
+  if (ranges && ranges->empty()) return true;
+
+  const auto stretches = ranges ? FitToFile(*ranges, attributes_.size) : std::vector<Stretch>();
+  if (stretches.size() == 1) {
+    std::tie(next_, end_) = stretches.front();
+    return isPartial_ = true;
+  }
+  handle_->SuppressAccessLog();
+  if (!ranges) {
+    SendRangeNotSatisfiable(MakeMessage(msg::RangeInvalid, *headers.Find("Range")));
+  } else if (stretches.empty()) {
+    SendRangeNotSatisfiable(MakeMessage(msg::RangesOutsideFile));
+  } else {
+    sink_.LogSendErrorResponse(MakeMessage(msg::SeveralRanges), "Unsupported Range Request");
+  }
+  return false;
+}
+
+void GetProcessor::SendRangeNotSatisfiable(const IReportMessageParams& message) {
+  sink_.Log(topic::kHttps, msg::HttpError, message);
+  ErrorResponse response(message, "Invalid Range Request");
+  response.AddHeader(Group::Response, "Accept-Ranges", "bytes");
+  response.AddHeader(Group::Entity, "Content-Range", "bytes */" + std::to_string(attributes_.size));
+  response.AddHeader(Group::Entity, "Last-Modified",
+                     FormatHttpDate(attributes_.modifyTime.seconds));
+  sink_.SendErrorResponse(response);
+}
+
+HttpPacket GetProcessor::CreateFilePacket() {
+  HttpPacket packet = CreateResponsePacket(
+      isPartial_ ? http_status::kPartialContent : http_status::kOk, page_ == kSpeedTestPage);
+  if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
+  packet.SetContentLength(end_ - next_);
+  packet.SetContentType(GetMimeTypeForPath(path_));
+  packet.SetLastModified(attributes_.modifyTime.seconds);
+  // The client's pages name these with their version.
+  if (isCached_) packet.SetHeader(Group::Response, "Cache-Control", "private, max-age=31536000");
+  // A user's file is never shown: its scripts would run with the rights of the client's page.
+  if (!page_ || sink_.GetRequestQuery() == "download") {
+    packet.SetHeader(Group::Entity, "Content-Disposition",
+                     "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(path_)));
+  }
+  return packet;
+}
+
+IBuffer* GetProcessor::ReadBlock() {
+  const size_t wanted = std::min(end_ - next_, blockSize_);
+  VUnknownPointer<IBuffer>& block = blocks_[blockCount_++ % std::size(blocks_)];
+  if (!block) block = MakeObject<VBasicBuffer>(wanted);
+
+  size_t count = 0;
+  const Status status =
+      file_calls::Read(static_cast<IFileHandle&>(*handle_),
+                       {static_cast<uint8_t*>(block->GetData()), wanted}, next_, count);
+  hasShrunk_ = status.GetId() == msg::EndOfFile;
+  if (!status || count == 0) return nullptr;
+  block->SetDataLength(count);
+  next_ += count;
+  return block.Get();
+}
+
+void GetProcessor::SendBlocks() {
+  while (!HasEnded() && next_ < end_) {
+    if (!sink_.CanSend()) return;
+    IBuffer* const block = ReadBlock();
+    if (hasShrunk_) {
+      // The handle counts a file that was read to its end as downloaded; the client doesn't.
+      handle_->SuppressTriggers();
+      if (!page_) GetFiles().FireFileTrigger(false, VString(path_), msg::HandleClosedAbnormally);
+    }
+    if (!block) return BreakOff();
+    sink_.SendBuffer(block);
+  }
+  Finish();
+}

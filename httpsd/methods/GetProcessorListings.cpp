@@ -1,0 +1,53 @@
+#include <cstdio>
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/GetProcessor.h"
+#include "httpsd/text/UrlText.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// Sending the listing of a directory, in chunks.
+
+void GetProcessor::BeginListing() {
+  path_ = std::string(StripTrailingSlashes(path_));
+  listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
+  HttpPacket packet = CreateResponsePacket(http_status::kOk);
+  packet.SetLastModified(attributes_.modifyTime.seconds);
+  packet.SetContentType(listing_->contentType);
+  packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
+  if (IsHead()) return AnswerHead(std::move(packet));
+
+  directory_.emplace(std::move(handle_), path_, DirectoryReader::Parent::Shown);
+  chunk_ = listing_->header(path_);
+  sink_.SendResponseHeader(std::move(packet));
+  SendEntries();
+}
+
+void GetProcessor::SendEntries() {
+  const size_t threshold = GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold;
+  while (directory_ && sink_.CanSend()) {
+    if (const DirectoryEntry* entry = directory_->Next()) {
+      chunk_ += listing_->entry(path_, *entry);
+      if (chunk_.size() >= threshold) SendChunk();
+      continue;
+    }
+    // A client that took a part for the whole would delete what it doesn't find there.
+    if (const Status status = directory_->GetEndStatus(); !status) {
+      sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
+      return BreakOff();
+    }
+    directory_.reset();
+    chunk_ += listing_->footer;
+    SendChunk();
+    SendChunk();  // an empty one is the end
+    sink_.Log(topic::kHttps, msg::ListingProvided, path_);
+    Finish();
+  }
+}
+
+void GetProcessor::SendChunk() {
+  char size[24];
+  snprintf(size, sizeof size, "%zx\r\n", chunk_.size());
+  const std::string framed = size + std::exchange(chunk_, {}) + "\r\n";
+  sink_.SendBuffer(MakeObject<VBasicBuffer>(framed.data(), framed.size()).Get());
+}

@@ -1,0 +1,37 @@
+#include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/AsciiText.h"
+#include "httpsd/text/HttpDate.h"
+#include "httpsd/text/UrlText.h"
+#include "httpsd/text/XmlWriter.h"
+
+// Names stay readable, but for what would lead elsewhere or can't stand in the page. A browser
+// takes a backslash for "/", and drops a blank at the end.
+static std::string MakeLinkTarget(std::string_view path) {
+  std::string target;
+  const std::wstring text = Str::ToText(path);
+  for (const wchar_t& ch : text) {
+    const bool isEncoded = ch < ' ' || !IsAllowedInXml(ch) || (ch == ' ' && &ch == &text.back()) ||
+                           std::wstring_view(L"%?#\\").find(ch) != std::wstring_view::npos;
+    const std::string bytes = Str::ToUtf8({&ch, 1});
+    target += isEncoded ? PercentEncode(bytes) : bytes;
+  }
+  return EscapeXml(target);
+}
+
+static std::string WriteHeader(std::string_view path) {
+  const std::string title = EscapeXml(path);
+  return "<html><head><title>" + title + "</title></head>\r\n<body><h2>" + title + "</h2><pre><br>";
+}
+
+static std::string WriteEntry(std::string_view path, const DirectoryEntry& entry) {
+  const bool isDirectory = IsDirectory(entry.attributes);
+  char size[24] = "       &lt;DIR&gt;";
+  if (!isDirectory) snprintf(size, sizeof size, "%12ju", uintmax_t{entry.attributes.size});
+  const std::string link = JoinPath(path, entry.name) + (isDirectory ? "/" : "");
+  return "  " + FormatUtcTime(entry.attributes.modifyTime.seconds, "%m/%d/%Y %I:%M %p") + "  " +
+         size + "  <a href=\"" + MakeLinkTarget(link) + "\">" + EscapeXml(entry.name) + "</a><br>";
+}
+
+const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHeader, WriteEntry,
+                                       "</pre></body></html>"};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+
+#include "httpsd/message/HttpHeaders.h"
+#include "httpsd/message/HttpPacket.h"
+
+class AnonymousFileSystem;
+class VirtualFileSystem;
+
+// The connection, as the processor of one of its requests sees it. It outlives its processors.
+class IRequestProcessorSink : public virtual IReportingSink {
+ public:
+  // ---- The request. ----
+  virtual const HttpHeaders& GetRequestHeaders() const = 0;
+  virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
+
+  // ---- Who asks. ----
+  // False: the request was refused, and has its answer. May answer at once or later.
+  virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
+  virtual bool IsTokenInvalid() = 0;                      // it brought a token that no log-in has
+  virtual std::optional<uint32_t> GetIdleTimeout() = 0;   // in seconds, if one applies
+  virtual VirtualFileSystem& GetVirtualFileSystem() = 0;  // without roots before a log-in
+  virtual AnonymousFileSystem& GetAnonymousFileSystem() = 0;
+
+  // ---- The answer. ----
+  // Traces the head and sends it with its body. `more` bytes of the body go out in the same write.
+  virtual void SendResponseHeader(HttpPacket packet, std::string_view more = {}) = 0;
+  virtual void SendBuffer(IBuffer* buffer) = 0;
+  // Not closing, and fewer than kMostWritesInFlight are still to be written. They end in order.
+  static constexpr size_t kMostWritesInFlight = 4;
+  virtual bool CanSend() const = 0;
+  virtual void AbortResponse() = 0;    // closes once what was sent is written
+  virtual void RequestFinished() = 0;  // the answer is complete: calls the processor's End
+
+  // Between these nothing is read, and no other call reaches the processor.
+  virtual void HoldInput() = 0;
+  virtual void ReleaseInput() = 0;
+
+ protected:
+  ~IRequestProcessorSink() = default;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "httpsd/methods/RequestProcessor.h"
+
+class KovelConfig;
+
+// PUT, DELETE, HEAD and OPTIONS have a switch; all others are always on.
+bool IsMethodEnabled(std::string_view method, const KovelConfig& config);
+
+// Null for a method that isn't known, and for POST, whose actions stand above this room.
+ProcessorPointer CreateRequestProcessor(std::string_view method, IRequestProcessorSink& sink);
+
+// For "Allow": those that are on, and those of them that the user may apply to a path.
+std::string ListEnabledMethods(const KovelConfig& config);
+std::string ListAllowedMethods(const KovelConfig& config, VirtualFileSystem& files,
+                               std::string_view path);

@@ -1,0 +1,25 @@
+#include "httpsd/methods/MkcolProcessor.h"
+
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+
+void MkcolProcessor::ProcessData(HttpData& data) {
+  if (body_ == Body::Refused && data.HasBody()) {
+    return sink_.LogSendErrorResponse(MakeMessage(msg::MkcolHasBody),
+                                      "Unsupported MKCOL request body.");
+  }
+  const Status status = file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_));
+  if (status) {
+    sink_.Log(topic::kHttps, msg::MkcolDone, GetUserName(), path_);
+    return SendEmptyResponse(http_status::kCreated);
+  }
+
+  sink_.Log(topic::kHttps, msg::MkcolFailed, path_, status.GetReport());
+  sink_.SendError(status.GetId() == ENOENT   ? MakeMessage(msg::MkcolParentMissing)
+                  : status.GetId() == EEXIST ? MakeMessage(msg::MkcolPathInUse)
+                                             : status.GetReport(),
+                  "The directory failed to be created.");
+}

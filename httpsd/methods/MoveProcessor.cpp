@@ -1,0 +1,40 @@
+#include "httpsd/methods/MoveProcessor.h"
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
+#include "server/vfs/CompletionWaiter.h"
+
+MoveProcessor::MoveProcessor(IRequestProcessorSink& sink)
+    : CopyMoveProcessor(sink, {"MOVE", "move", "moved"}) {}
+
+void MoveProcessor::SetRename(const std::string& destination) {
+  words_ = {"Rename", "rename", "renamed"};
+  destination_ = destination;
+  overwrite_ = false;
+  isRename_ = true;
+}
+
+void MoveProcessor::ProcessData(HttpData&) {
+  if ((!isRename_ && !ReadHeaders()) || !CheckPaths()) return;
+  VirtualFileSystem& files = GetFiles();
+  if (file_calls::IsVirtualRootPath(files, path_)) {
+    return Refuse(MakeMessage(msg::SourceIsRoot, words_.verb));
+  }
+  if (file_calls::IsVirtualRootPath(files, destination_)) return RefuseOverwrite();
+  if (sourceIsDirectory_ && LiesWithin(destination_, path_)) {
+    return Refuse(MakeMessage(msg::DestinationWithinSource));
+  }
+
+  CompletionWaiter waiter;
+  files.Rename(VString(path_), VString(destination_), overwrite_ ? +rename_flag::kOverwrite : 0,
+               waiter.GetCompletion());
+  Conclude(waiter.Wait(), GetFailureTitle());
+}
+
+void MoveProcessor::RefuseExistingDestination() {
+  isRename_ ? RefuseOverwrite() : CopyMoveProcessor::RefuseExistingDestination();
+}
+
+HttpStatus MoveProcessor::GetSuccessStatus() const {
+  return isRename_ ? http_status::kOk : CopyMoveProcessor::GetSuccessStatus();
+}

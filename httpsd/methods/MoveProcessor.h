@@ -1,0 +1,19 @@
+#pragma once
+
+#include "httpsd/methods/CopyMoveProcessor.h"
+
+// MOVE: always one rename, never a copy.
+class MoveProcessor final : public CopyMoveProcessor {
+ public:
+  explicit MoveProcessor(IRequestProcessorSink& sink);
+
+  // For the browser client: reads no headers, replaces nothing, and answers 200.
+  void SetRename(const std::string& destination);
+
+ private:
+  void ProcessData(HttpData& data) override;
+  void RefuseExistingDestination() override;
+  HttpStatus GetSuccessStatus() const override;
+
+  bool isRename_ = false;
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <span>
+
+#include "httpsd/message/HttpStatus.h"
+#include "httpsd/text/XmlDocument.h"
+#include "httpsd/text/XmlWriter.h"
+
+// Writes the answer to PROPFIND or PROPPATCH, where "DAV:" has the prefix "D".
+class MultiStatus : public XmlWriter {
+ public:
+  using Properties = std::span<const XmlNode* const>;
+
+  MultiStatus();
+
+  // The answer is kept in memory, and a request can ask for any amount. Nothing more is to be added
+  // then, and what is there is incomplete.
+  bool IsFull() const { return GetLength() > kLargest; }
+
+  // Up to the address. The namespaces of `named` are declared here.
+  void OpenResponse(std::string_view path, bool isDirectory, Properties named = {});
+  // Both stay open.
+  void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties);
+  // Of properties that the client named, by his own prefixes and without values.
+  void OpenPropStat(HttpStatus status, Properties named);
+
+ private:
+  static constexpr size_t kLargest = 128 * 1024 * 1024;
+  using Namespaces = std::map<std::string_view, std::string_view>;
+
+  void Declare(std::string_view prefix, std::string_view uri);
+  void DeclareMissing(Properties named, Namespaces& declared);
+  void FinishPropStat(HttpStatus status, const std::function<void()>& writeProperties);
+
+  Namespaces responseScope_;
+};

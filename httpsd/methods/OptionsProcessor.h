@@ -1,0 +1,15 @@
+#pragma once
+
+#include "httpsd/methods/RequestProcessor.h"
+
+// OPTIONS: the methods that the user may apply to a path. "*" and "/" ask about the server, and
+// anybody may.
+class OptionsProcessor final : public RequestProcessor {
+ public:
+  explicit OptionsProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
+
+ private:
+  bool IsPathValid(std::string_view path) const override;
+  bool NeedsAuthorization(const std::string& path) override;
+  void ProcessData(HttpData& data) override;
+};

@@ -1,0 +1,51 @@
+#include "httpsd/methods/PropFindProcessor.h"
+
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/DirectoryReader.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/text/UrlText.h"
+
+void PropFindProcessor::ProcessRequest(const XmlNode* root) {
+  request_ = PropFindRequest::Parse(root);
+  if (!request_) return RefuseMalformed(msg::XmlNotConforming);
+
+  SSH2::SftpAttrib attributes(6);
+  Status status = file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes);
+  if (status) {
+    handle_->SuppressAccessLog();
+    request_->AddResponse(answer_, path_, attributes);
+    if (IsDirectory(attributes) && GetDepth() != 0) {
+      status = AddMembers(std::move(handle_), path_, 0);
+    }
+  }
+  if (!status) {
+    LogFailure(path_, status);
+    return sink_.SendError(status.GetReport(), "The resource you requested was not found.");
+  }
+  if (SendMultiStatus(answer_)) sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
+}
+
+// A listing that breaks off is a failure: clients would delete what they don't find in it.
+Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
+  DirectoryReader reader(std::move(directory), path);
+  if (depth > kDeepestTree) return Status(ELOOP);
+  while (const DirectoryEntry* entry = answer_.IsFull() ? nullptr : reader.Next()) {
+    const std::string member = JoinPath(path, entry->name);
+    request_->AddResponse(answer_, member, entry->attributes);
+    if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;
+
+    HandlePointer below;
+    if (const Status opened = file_calls::OpenDirectory(GetFiles(), member, below); !opened) {
+      LogFailure(member, opened);
+    } else if (const Status listed = AddMembers(below, member, depth + 1); !listed) {
+      return listed;
+    }
+  }
+  return reader.GetEndStatus();
+}
+
+void PropFindProcessor::LogFailure(const std::string& path, const Status& status) {
+  sink_.Log(topic::kHttps, msg::PropFindOpenFailed, path, status.GetReport());
+}

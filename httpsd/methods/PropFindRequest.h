@@ -1,0 +1,24 @@
+#pragma once
+
+#include "httpsd/methods/MultiStatus.h"
+#include "ssh/sftp/SftpAttrib.h"
+
+// The properties that a PROPFIND asks for. The server has eight, all read from the file, and stores
+// none.
+class PropFindRequest {
+ public:
+  // Nothing for a request that breaks the rules, or asks for none of the eight. No element at all
+  // asks for all. The elements must last.
+  static std::optional<PropFindRequest> Parse(const XmlNode* root);
+
+  void AddResponse(MultiStatus& answer, std::string_view path,
+                   const SSH2::SftpAttrib& attributes) const;
+
+ private:
+  bool ParseChoice(const XmlNode& choice);
+  bool ParsePropList(const XmlNode& list);
+
+  uint32_t wanted_ = 0;  // a bit for each of the eight
+  bool wantsNamesOnly_ = false;
+  std::vector<const XmlNode*> unknown_;
+};

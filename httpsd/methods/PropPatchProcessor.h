@@ -1,0 +1,16 @@
+#pragma once
+
+#include "httpsd/methods/PropertyProcessor.h"
+
+// PROPPATCH: sets the time of the last change. Every other property is refused, and with it the
+// whole request.
+class PropPatchProcessor final : public PropertyProcessor {
+ public:
+  explicit PropPatchProcessor(IRequestProcessorSink& sink) : PropertyProcessor(sink, "PROPPATCH") {}
+
+ private:
+  void ProcessData(HttpData& data) override;
+  void ProcessRequest(const XmlNode* root) override;
+  void Apply(MultiStatus::Properties properties, MultiStatus& answer);
+  bool SetLastModified(std::string_view date);
+};

@@ -1,0 +1,46 @@
+#include "httpsd/methods/PutProcessor.h"
+
+#include "httpsd/message/HttpMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+void PutProcessor::ProcessData(HttpData& data) {
+  if (!handle_ && !Open()) return;
+  SendContinue(data);
+
+  Status status = WriteDataToFile(data, data.Peek().size(), offset_);
+  if (status && !data.IsBodyConsumed()) return;
+  if (status) status = CloseHandle();  // some file systems find out only now that they are full
+  if (!status) return Fail(msg::PutWriteFailed, status);
+  SendResponse(CreateResponsePacket(http_status::kNoContent));
+}
+
+bool PutProcessor::Open() {
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  if (headers.Find("Content-Range")) {
+    RefuseHeader(MakeMessage(msg::PutHasContentRange), "Unsupported Header", AfterError::Close);
+    return false;
+  }
+  const std::string* const expected = headers.Find("Expect");
+  if (expected && !Str::EqualsNoCase(*expected, "100-continue")) {
+    RefuseHeader(MakeMessage(msg::ExpectUnsupported, *expected), "Unsupported Expect Header",
+                 AfterError::KeepOpen);
+    return false;
+  }
+
+  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate);
+  if (status) return true;
+  GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
+  Fail(msg::PutOpenFailed, status);
+  return false;
+}
+
+void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string_view title,
+                                AfterError after) {
+  GetFiles().FireFileTrigger(true, VString(path_), message.GetMessageId());
+  sink_.LogSendErrorResponse(message, title, after);
+}
+
+void PutProcessor::Fail(uint32_t messageForLog, const Status& status) {
+  sink_.Log(topic::kHttps, messageForLog, path_, status.GetReport());
+  sink_.SendError(status.GetReport(), "The resource you requested could not be created.");
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "httpsd/methods/RequestProcessor.h"
+
+// PUT: creates or empties the file when the head has come, and writes the body as it arrives.
+class PutProcessor final : public RequestProcessor {
+ public:
+  explicit PutProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
+
+ private:
+  void ProcessData(HttpData& data) override;
+  bool Open();  // false was answered
+  void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
+  void Fail(uint32_t messageForLog, const Status& status);
+
+  uint64_t offset_ = 0;
+};

@@ -1,0 +1,137 @@
+#include "httpsd/methods/RequestProcessor.h"
+
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
+
+// ---- From the beginning of a request to its end. ----
+
+void RequestProcessor::Process(const std::string& path, HttpData& data) {
+  if (hasEnded_ || !CheckPath(path)) return;
+  if (isAuthorized_ || !NeedsAuthorization(path)) return ProcessAuthorized(path, data);
+
+  sink_.HoldInput();
+  sink_.ValidateAuthorization([self = ProcessorPointer::Retain(this), path, &data](bool isAllowed) {
+    if (isAllowed) self->ProcessAuthorized(path, data);
+    self->sink_.ReleaseInput();
+  });
+}
+
+void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data) {
+  const auto self = ProcessorPointer::Retain(this);
+  if (hasEnded_ || !CheckPath(path)) return;
+  if (!std::exchange(isAuthorized_, true)) path_ = std::string_view(NormalizePath(path));
+  sink_.HoldInput();
+  ProcessData(data);
+  sink_.ReleaseInput();
+}
+
+// The file system would take any other for one within the home directory, or end it early.
+bool RequestProcessor::IsPathValid(std::string_view path) const {
+  return path.starts_with('/') && path.find('\0') == path.npos;
+}
+
+bool RequestProcessor::CheckPath(const std::string& path) {
+  if (IsPathValid(path)) return true;
+  sink_.LogSendErrorResponse(MakeMessage(msg::RequestPathInvalid), "Malformed Protocol Request");
+  return false;
+}
+
+void RequestProcessor::End() {
+  hasEnded_ = true;
+  if (const HandlePointer handle = std::move(handle_)) {
+    (void)handle->Close(msg::HandleClosedAbnormally);
+  }
+}
+
+void RequestProcessor::Finish() {
+  (void)CloseHandle();
+  if (!hasEnded_) sink_.RequestFinished();
+}
+
+std::wstring RequestProcessor::GetUserName() const {
+  return GetFiles().GetSession().GetUser()->GetDisplayName().c_str();
+}
+
+std::optional<int> RequestProcessor::GetDepth() const {
+  const std::string* const depth = sink_.GetRequestHeaders().Find("Depth");
+  if (!depth || (*depth != "0" && *depth != "1")) return std::nullopt;
+  return depth->front() - '0';
+}
+
+// ---- Answering. ----
+
+void RequestProcessor::SetAuthenticationCookies(const std::string& token,
+                                                const std::string& homeDirectory) {
+  AddCookie(kTokenCookie, token);
+  if (sink_.IsBrowser()) return;
+  AddCookie("home-directory", homeDirectory);
+  if (const auto seconds = sink_.GetIdleTimeout()) {
+    AddCookie("idle-timeout", std::to_string(*seconds));
+  }
+}
+
+void RequestProcessor::AddResponseHeader(std::string name, std::string value) {
+  pendingHeaders_.emplace_back(std::move(name), std::move(value));
+}
+
+void RequestProcessor::AddCookie(std::string_view name, std::string_view value) {
+  AddResponseHeader("Set-Cookie", BuildSetCookieValue(name, value, sink_.IsSecure()));
+}
+
+HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowInline) {
+  HttpPacket packet(status, sink_.IsSecure(), allowInline);
+  for (auto& [name, value] : std::exchange(pendingHeaders_, {})) {
+    packet.AddHeader(HttpPacket::Group::Response, name, std::move(value));
+  }
+  return packet;
+}
+
+// Without the pending cookies, which clients ignore in an interim answer.
+void RequestProcessor::SendContinue(HttpData& data) {
+  if (!data.IsContinueAwaited()) return;
+  data.SetContinueSent();
+  sink_.SendResponseHeader(HttpPacket(http_status::kContinue, sink_.IsSecure()));
+}
+
+void RequestProcessor::SendResponse(HttpPacket packet) {
+  sink_.SendResponseHeader(std::move(packet));
+  Finish();
+}
+
+void RequestProcessor::SendEmptyResponse(HttpStatus status) {
+  HttpPacket packet = CreateResponsePacket(status);
+  packet.SetContentLength(0);
+  SendResponse(std::move(packet));
+}
+
+// ---- The handle. ----
+
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
+  const Status status =
+      file_calls::CreateFile(GetFiles(), path, openFlags, file_access::kWriteData, handle_);
+  if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
+  handle_.Release();  // "/" above the roots
+  return Status(EISDIR);
+}
+
+Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
+  const std::string_view bytes = data.Peek().substr(0, count);
+  if (bytes.empty()) return {};
+  CompletionWaiter waiter;
+  static_cast<IFileHandle&>(*handle_).Write(
+      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, data.GetHolder(), offset,
+      waiter.GetCompletion());
+  const Status status = waiter.Wait();
+  data.Skip(bytes.size());
+  offset += bytes.size();
+  return status;
+}
+
+Status RequestProcessor::CloseHandle() {
+  const HandlePointer handle = std::move(handle_);
+  return handle ? handle->Close(0) : Status();
+}

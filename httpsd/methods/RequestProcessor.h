@@ -1,0 +1,64 @@
+#pragma once
+
+#include "httpsd/message/HttpData.h"
+#include "httpsd/methods/IRequestProcessorSink.h"
+#include "server/vfs/SftpHandle.h"
+
+// Carries out one request, and gives it one answer. Each method is a class derived from this.
+class RequestProcessor : public VUnknown<IUnknown> {
+ public:
+  // Once the head is there, and again whenever more has come. The work begins when the request is
+  // authorized. A path that doesn't begin with "/", or holds a NUL, is refused.
+  void Process(const std::string& path, HttpData& data);
+  // The same for a request that is authorized already.
+  void ProcessAuthorized(const std::string& path, HttpData& data);
+  // A write has ended: there may be room for more of a long answer.
+  virtual void ContinueResponse() {}
+  // The request is over, by an answer or with the connection: a file that is still open is recorded
+  // as failed, and nothing more is done.
+  virtual void End();
+
+  // For the head of the answer; error pages get none of them.
+  virtual void SetAuthenticationCookies(const std::string& token, const std::string& homeDirectory);
+  void AddResponseHeader(std::string name, std::string value);
+  void AddCookie(std::string_view name, std::string_view value);
+
+ protected:
+  explicit RequestProcessor(IRequestProcessorSink& sink) : sink_(sink) {}
+
+  virtual bool IsPathValid(std::string_view path) const;
+  virtual bool NeedsAuthorization(const std::string& /*path as it came*/) { return true; }
+  virtual void ProcessData(HttpData& data) = 0;
+
+  bool HasEnded() const { return hasEnded_; }
+  VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
+  std::wstring GetUserName() const;     // for the log
+  std::optional<int> GetDepth() const;  // 0 or 1; nothing is infinity
+
+  // ---- Answering. ----
+  HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
+  void SendContinue(HttpData& data);     // if the client waits for it
+  void SendResponse(HttpPacket packet);  // and Finish
+  void SendEmptyResponse(HttpStatus status);
+  void Finish();  // the work is done: closes the handle as a success, and ends the request
+
+  // ---- The file or directory that the request works on. ----
+  Status OpenForWriting(const std::string& path, uint32_t openFlags);
+  // Writes the first bytes of data.Peek() and takes them, also after a failure.
+  Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
+  // As a success. An upload isn't one before this has succeeded.
+  Status CloseHandle();
+
+  IRequestProcessorSink& sink_;
+  std::string path_;  // without dots and doubled slashes
+  HandlePointer handle_;
+
+ private:
+  bool CheckPath(const std::string& path);
+
+  std::vector<std::pair<std::string, std::string>> pendingHeaders_;
+  bool isAuthorized_ = false;
+  bool hasEnded_ = false;
+};
+
+using ProcessorPointer = VUnknownPointer<RequestProcessor>;

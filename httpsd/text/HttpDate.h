@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Times are seconds since 1970, and written in UTC.
+
+// «Sun, 06 Nov 1994 08:49:37 GMT», in English whatever the locale.
+std::string FormatHttpDate(int64_t time);
+// The same form; the weekday may be missing, the month written out, and case doesn't matter.
+std::optional<int64_t> ParseHttpDate(std::string_view text);
+
+// By a pattern of strftime.
+std::string FormatUtcTime(int64_t time, const char* pattern);

@@ -1,0 +1,67 @@
+#include "httpsd/text/UrlText.h"
+
+#include <charconv>
+
+#include "Library/VUtils/system/Paths.h"
+#include "httpsd/text/AsciiText.h"
+
+// All bits are set for another character.
+static unsigned GetDigitValue(char digit) {
+  unsigned value = 0xFF;
+  std::from_chars(&digit, &digit + 1, value, 16);
+  return value;
+}
+
+std::string PercentDecode(std::string_view text) {
+  std::string decoded;
+  decoded.reserve(text.size());
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '%' || text.size() - i < 3) {
+      decoded += text[i];
+    } else if (text[i + 1] == '%') {
+      decoded += text[++i];
+    } else {
+      decoded += static_cast<char>(GetDigitValue(text[i + 1]) << 4 | GetDigitValue(text[i + 2]));
+      i += 2;
+    }
+  }
+  return decoded;
+}
+
+static bool StandsForItself(char ch) {
+  return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || (ch >= '0' && ch <= '9') ||
+         std::string_view("!'()-./_~").find(ch) != std::string_view::npos;
+}
+
+std::string PercentEncode(std::string_view text) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  std::string encoded;
+  encoded.reserve(text.size());
+  for (const unsigned char ch : text) {
+    if (StandsForItself(ch)) {
+      encoded += ch;
+    } else {
+      encoded += {'%', kDigits[ch >> 4], kDigits[ch & 0xF]};
+    }
+  }
+  return encoded;
+}
+
+RequestTarget SplitRequestTarget(std::string_view target) {
+  const auto [path, query] = Str::Cut(Str::Cut(target, '#').before, '?');
+  return {PercentDecode(path), PercentDecode(query.value_or(""))};
+}
+
+std::string JoinPath(std::string_view base, std::string_view name) {
+  return std::string(VCombinePath(base, name));
+}
+
+std::string_view StripTrailingSlashes(std::string_view path) {
+  while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+  return path;
+}
+
+std::string_view GetLastComponent(std::string_view path) {
+  path = StripTrailingSlashes(path);
+  return path == "/" ? path : path.substr(path.rfind('/') + 1);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// "+" stays as it is, and "%%" is one "%". An escape with other than hexadecimal digits gives a
+// byte from 0xF0 up. The result may hold NUL.
+std::string PercentDecode(std::string_view text);
+// All but letters, digits and ! ' ( ) - . / _ ~
+std::string PercentEncode(std::string_view text);
+
+// Each part is decoded after the split. A fragment is dropped.
+struct RequestTarget {
+  std::string path, query;
+};
+RequestTarget SplitRequestTarget(std::string_view target);
+
+// With one "/" between them.
+std::string JoinPath(std::string_view base, std::string_view name);
+std::string_view StripTrailingSlashes(std::string_view path);  // "/" stays
+std::string_view GetLastComponent(std::string_view path);      // a "/" at the end doesn't count

@@ -1,0 +1,141 @@
+#include "httpsd/text/XmlDocument.h"
+
+#include <map>
+#include <memory>
+#include <rapidxml/rapidxml.hpp>
+
+#include "httpsd/text/AsciiText.h"
+
+bool XmlNode::Is(std::string_view qualifiedName) const {
+  const std::string_view space = uri.value_or("");
+  return qualifiedName.starts_with(space) && qualifiedName.substr(space.size()) == localName;
+}
+
+namespace {
+
+// The parser recurses for each element, so their depth is measured before it runs. Markup ends here
+// exactly where it ends for the parser: no tag can hide from one of the two.
+class NestingScanner {
+ public:
+  explicit NestingScanner(std::string_view text) : rest_(text) {}
+
+  bool StaysWithin(size_t deepest) {
+    size_t depth = 0;
+    while (SkipPastAny("<")) {
+      if (Take("?")) {
+        SkipPast("?>");
+      } else if (Take("!")) {
+        SkipSpecial();
+      } else if (Take("/")) {
+        if (depth > 0) --depth;
+        SkipPastAny(">");
+      } else if (SkipStartTag() && ++depth > deepest) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  bool Take(std::string_view word) {
+    if (!rest_.starts_with(word)) return false;
+    rest_.remove_prefix(word.size());
+    return true;
+  }
+
+  void SkipTo(size_t position) { rest_.remove_prefix(std::min(position, rest_.size())); }
+
+  void SkipPast(std::string_view end) {
+    SkipTo(rest_.find(end));
+    Take(end);
+  }
+
+  // Answers the one that was found; 0 at the end.
+  char SkipPastAny(std::string_view characters) {
+    SkipTo(rest_.find_first_of(characters));
+    if (rest_.empty()) return 0;
+    const char found = rest_.front();
+    rest_.remove_prefix(1);
+    return found;
+  }
+
+  void SkipSpecial() {
+    if (Take("--")) return SkipPast("-->");
+    if (Take("[CDATA[")) return SkipPast("]]>");
+    const bool isDoctype = Take("DOCTYPE") && rest_.find_first_of(" \t\r\n") == 0;
+    size_t brackets = 0;
+    while (const char found = SkipPastAny(!isDoctype ? ">" : brackets ? "[]" : "[>")) {
+      if (found == '>') return;
+      found == '[' ? ++brackets : --brackets;
+    }
+  }
+
+  // True when the element has content.
+  bool SkipStartTag() {
+    SkipTo(rest_.find_first_of(" \t\r\n/>?"));  // the name, which may hold quotes
+    char found;
+    while ((found = SkipPastAny("=/>")) == '=') {
+      const char quote = SkipPastAny("\"'");
+      SkipPastAny({&quote, 1});
+    }
+    return found == '>';
+  }
+
+  std::string_view rest_;
+};
+
+// Gives each element its namespace.
+class TreeReader {
+ public:
+  XmlNode Read(const rapidxml::xml_node<>& parsed) {
+    std::vector<std::string_view> declared;
+    for (auto* attribute = parsed.first_attribute(); attribute;
+         attribute = attribute->next_attribute()) {
+      const auto [word, prefix] = Str::Cut({attribute->name(), attribute->name_size()}, ':');
+      if (word != "xmlns") continue;
+      declared.push_back(prefix.value_or(""));
+      scopes_[declared.back()].emplace_back(attribute->value(), attribute->value_size());
+    }
+
+    XmlNode node;
+    if (parsed.type() == rapidxml::node_element) Name(node, {parsed.name(), parsed.name_size()});
+    node.text = {parsed.value(), parsed.value_size()};
+    for (auto* child = parsed.first_node(); child; child = child->next_sibling()) {
+      node.children.push_back(Read(*child));
+    }
+
+    for (const std::string_view prefix : declared) scopes_[prefix].pop_back();
+    return node;
+  }
+
+ private:
+  void Name(XmlNode& node, std::string_view name) const {
+    const auto [first, second] = Str::Cut(name, ':');
+    const std::string_view prefix = second ? first : "";
+    const auto scope = scopes_.find(prefix);
+    node.localName = name;
+    if (scope == scopes_.end() || scope->second.empty()) return;
+    node.prefix = prefix;
+    node.localName = second.value_or(name);
+    node.uri = scope->second.back();
+  }
+
+  std::map<std::string_view, std::vector<std::string_view>> scopes_;  // the innermost last
+};
+
+}  // namespace
+
+bool XmlDocument::Load(std::string source) {
+  root_.reset();
+  source_ = std::move(source);
+  if (!NestingScanner(source_).StaysWithin(kDeepestNesting)) return false;
+
+  const auto parsed = std::make_unique<rapidxml::xml_document<>>();
+  try {
+    parsed->parse<0>(source_.data());
+  } catch (const rapidxml::parse_error&) {
+    return false;
+  }
+  if (const auto* root = parsed->first_node()) root_ = TreeReader().Read(*root);
+  return true;
+}

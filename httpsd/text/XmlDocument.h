@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// An element of a document that was read, or a text between elements, which has no name.
+struct XmlNode {
+  std::string_view prefix, localName;
+  std::optional<std::string_view> uri;  // of its namespace; none where none is declared
+  std::string_view text;                // the first one in it
+  std::vector<XmlNode> children;
+
+  // The namespace, and the local name right after it: «DAV:propfind».
+  bool Is(std::string_view qualifiedName) const;
+};
+
+// The body of a request. Its nodes point into it.
+class XmlDocument {
+ public:
+  static constexpr size_t kDeepestNesting = 256;
+
+  XmlDocument() = default;
+  XmlDocument(const XmlDocument&) = delete;
+  XmlDocument& operator=(const XmlDocument&) = delete;
+
+  // False for what is no XML, or is nested deeper than any request needs.
+  bool Load(std::string source);
+  const XmlNode* GetRootElement() const { return root_ ? &*root_ : nullptr; }
+
+ private:
+  std::string source_;
+  std::optional<XmlNode> root_;
+};

@@ -1,0 +1,77 @@
+#include "httpsd/text/XmlWriter.h"
+
+#include "Library/VUtils/text/Encoding.h"
+#include "httpsd/text/AsciiText.h"
+
+bool IsAllowedInXml(wchar_t ch) {
+  if (ch < ' ') return ch == '\t' || ch == '\n' || ch == '\r';
+  return !IsHighSurrogate(ch) && !IsLowSurrogate(ch) && ch != 0xFFFE && ch != 0xFFFF &&
+         ch <= 0x10FFFF;
+}
+
+std::string EscapeXml(std::string_view text) {
+  static constexpr std::wstring_view kSpecial = L"&<>\"'";
+  static constexpr const char* kEntities[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
+  std::string escaped;
+  escaped.reserve(text.size());
+  for (wchar_t ch : Str::ToText(text)) {
+    if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
+    if (const size_t special = kSpecial.find(ch); special != kSpecial.npos) {
+      escaped += kEntities[special];
+    } else if (ch < 0x80) {
+      escaped += static_cast<char>(ch);
+    } else {
+      escaped += std::string_view(VUnicodeToUTF8({&ch, 1}));
+    }
+  }
+  return escaped;
+}
+
+void XmlWriter::AddDeclaration() {
+  document_ += R"(<?xml version="1.0" encoding="utf-8"?>)";
+}
+
+void XmlWriter::BeginContent() {
+  if (std::exchange(isInTag_, false)) document_ += '>';
+}
+
+void XmlWriter::Open(std::string_view name) {
+  BeginContent();
+  document_.append("<").append(name);
+  open_.emplace_back(name);
+  isInTag_ = true;
+}
+
+void XmlWriter::AddAttribute(std::string_view name, std::string_view value) {
+  document_.append(" ").append(name).append("=\"").append(EscapeXml(value)).append("\"");
+}
+
+void XmlWriter::Close() {
+  if (std::exchange(isInTag_, false)) {
+    document_ += "/>";
+  } else {
+    document_.append("</").append(open_.back()).append(">");
+  }
+  open_.pop_back();
+}
+
+void XmlWriter::AddElement(std::string_view name, std::string_view text) {
+  Open(name);
+  if (!text.empty()) {
+    BeginContent();
+    document_ += EscapeXml(text);
+  }
+  Close();
+}
+
+std::string XmlWriter::Finish() {
+  while (!open_.empty()) Close();
+  return std::move(document_);
+}
+
+std::string MakeXmlResponseBody(const std::vector<XmlValue>& values) {
+  XmlWriter writer;
+  writer.Open("Marvoss-Tervox");
+  for (const auto& [name, text] : values) writer.AddElement(name, text);
+  return writer.Finish();
+}

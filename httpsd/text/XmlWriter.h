@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+bool IsAllowedInXml(wchar_t ch);
+// UTF-8 for XML or HTML: & < > " ' as entities, and U+FFFD for whatever XML can't hold.
+std::string EscapeXml(std::string_view text);
+
+// Writes a document from its first element to its last, in one line.
+class XmlWriter {
+ public:
+  void AddDeclaration();
+
+  void Open(std::string_view name);
+  void AddAttribute(std::string_view name, std::string_view value);  // right after Open
+  void Close();
+  void AddElement(std::string_view name, std::string_view text = {});
+
+  size_t GetLength() const { return document_.size(); }
+  std::string Finish();  // closes what is open
+
+ private:
+  void BeginContent();
+
+  std::string document_;
+  std::vector<std::string> open_;
+  bool isInTag_ = false;
+};
+
+// What the browser client and error pages get: named values under one root element.
+using XmlValue = std::pair<std::string_view, std::string>;
+std::string MakeXmlResponseBody(const std::vector<XmlValue>& values);

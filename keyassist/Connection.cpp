@@ -1,0 +1,143 @@
+#include "keyassist/Connection.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/Console.h"
+#include "keyassist/HostKeyUI.h"
+#include "keyassist/KeyassistMessages.h"
+#include "keyassist/KeyboardInteractiveUI.h"
+#include "keyassist/PasswordUI.h"
+#include "keyassist/PublicKeyUI.h"
+#include "keyassist/proxy/ProxySelection.h"
+#include "ssh/client/ClientLogin.h"
+#include "ssh/packet/SshMessages.h"
+
+using namespace SSH2;
+
+// How long a server may keep silent: before it has said who it is, and later, when it may be
+// waiting for the user to confirm the log-in on another device.
+static constexpr std::chrono::seconds kPatienceAtFirst{20}, kPatience{120};
+
+Connection::Connection(KeyassistUnix& application, IConnectionSink& owner)
+    : application_(application),
+      line_(application.GetCommandLine()),
+      owner_(&owner),
+      transport_(CreateClientTransport()) {
+  transport_->SetWriteBufferSize(line_.writeBufferSize);
+  transport_->SetWriteBufferCount(line_.writeBufferCount);
+  transport_->SetReadBufferSize(line_.readBufferSize);
+  transport_->SetReadBufferCount(line_.readBufferCount);
+}
+
+uint32_t Connection::QueryInterface(const InterfaceId& id, void** out) {
+  if (id != IDiffieHellmanGroupExchange::kInterfaceId) return VUnknown::QueryInterface(id, out);
+  AddRef();
+  *out = static_cast<IDiffieHellmanGroupExchange*>(this);
+  return 0;
+}
+
+// ---- Beginning and end. ----
+
+void Connection::Connect() {
+  const SocketPointer socket = CreateProxySocket(line_.proxy, application_.CreateSelectSocket(),
+                                                 application_.GetDispatcher());
+  SetAuthenticatorUI(*transport_, this);
+  transport_->Start(socket.Get(), this, this);
+}
+
+void Connection::OnConnected() {
+  if (owner_) owner_->OnConnected(transport_->GetPacketPump());
+}
+
+void Connection::Close() {
+  owner_ = nullptr;
+  transport_->Close(/*force=*/true);
+}
+
+void Connection::End(const VReportMessageParams& reason) {
+  if (IConnectionSink* owner = std::exchange(owner_, nullptr)) owner->OnConnectionClosed(reason);
+}
+
+void Connection::OnClosed(const IReportMessageParams& error, CloseInitiator initiator, uint32_t,
+                          const VConfigFixupOffer*) {
+  const VReportMessageParams& reason = error.GetImplementation();
+  if (reason == 0) return End(VReportMessageParams(msg::ConnectionClosed));
+  if (initiator == CloseInitiator::Nobody || reason == msg::NoCommonAlgorithms ||
+      reason == msg::AuthenticationCanceled) {
+    return End(reason);
+  }
+  const bool isByServer = initiator == CloseInitiator::Peer;
+  VUnicodeString text = reason.GetText();
+  text.TrimRight();
+  End(VReportMessageParams(isByServer ? msg::ServerDisconnected : msg::DisconnectingFromServer)
+          .With(text));
+}
+
+void Connection::OnTick(std::chrono::milliseconds waited) {
+  const uint64_t traffic = transport_->GetBytesReceived() + transport_->GetBytesSent();
+  silence_ = std::exchange(traffic_, traffic) == traffic ? silence_ + waited : silence_.zero();
+  VString identification;
+  const auto patience =
+      transport_->GetRemoteIdentification(identification) ? kPatience : kPatienceAtFirst;
+  if (silence_ < patience) return;
+  End(VReportMessageParams(msg::ServerSilent).With(std::to_string(patience.count())));
+}
+
+void Connection::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
+  static constexpr uint32_t kLabels[] = {msg::TraceFromRemote, msg::TraceToRemote, msg::TraceLocal};
+  constexpr uint32_t kKindBits = 0xF;
+  if (message.GetMessageId() == msg::ChannelsLeftOpen) return;
+  const uint32_t kind = flags & kKindBits;
+  if (kind >= kTraceError) return ReportMessage(topic::kError, message);
+  if (line_.traceLevel <= 0 && !(flags & kAlwaysDisplay)) return;
+  VUnicodeString text = message.GetText();
+  text.TrimRight();
+  Report(topic::kError, kLabels[kind], text);
+}
+
+// ---- The transport's questions. ----
+
+bool Connection::GetRemoteAddress(VString* host, uint16_t* port) {
+  if (host) *host = line_.host;
+  if (port) *port = line_.port;
+  return true;
+}
+
+VUnicodeString Connection::GetHostKeyDatabasePath() {
+  const SSHGlobalConfig& config = application_.GetConfig();
+  return config.commonHostKeyDatabase + L";" + config.hostKeyDatabase;
+}
+
+AlgorithmLists Connection::GetAlgorithmLists() {
+  const char* compressions = line_.compressionLevel != 0 ? "zlib@openssh.com,zlib,none" : "none";
+  return {line_.ciphers, line_.macs, compressions, line_.compressionLevel};
+}
+
+void Connection::GetGroupSizes(int32_t* minimum, int32_t* preferred) {
+  *minimum = 1024;
+  *preferred = 2048;
+}
+
+void Connection::OnPrimeSize(uint32_t bits) {
+  transport_->GetPacketPump().Trace(kLevelEvents, L"RECV : DH Prime is %1!u! bits", bits);
+}
+
+// ---- The log-in's questions. ----
+
+void Connection::OnAuthenticationStarted(IAuthenticator* service) {
+  service->Begin(line_.user.c_str());
+}
+
+VUnknownPointer<IMethodUI> Connection::CreateMethodUI(const VString& method) {
+  if (method == "password") return MakeObject<PasswordUI>(application_);
+  if (method == "publickey") return MakeObject<PublicKeyUI>(application_);
+  if (method == "keyboard-interactive") return MakeObject<KeyboardInteractiveUI>(application_);
+  return {};
+}
+
+VUnknownPointer<IHostKeyUI> Connection::CreateHostKeyUI() {
+  return MakeObject<HostKeyUI>(application_);
+}
+
+void Connection::DisplayBanner(const VUnicodeString& text) {
+  VPrintStderr(L"%1!s!\n", text);
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "keyassist/KeyassistUnix.h"
+#include "ssh/client/IAuthenticatorUI.h"
+#include "ssh/kex/IDiffieHellmanGroupExchange.h"
+#include "ssh/transport/IPacketPump.h"
+
+class IConnectionSink {
+ public:
+  virtual ~IConnectionSink() = default;
+  virtual void OnConnected(SSH2::IPacketPump& pump) = 0;  // the user is logged in
+  // Ready to be shown, and never empty: only Close ends a connection in good order.
+  virtual void OnConnectionClosed(const VReportMessageParams& reason) = 0;
+};
+
+namespace Interface {
+class Connection : public SSH2::ITransportConfig,
+                   public SSH2::ITransportSink,
+                   public SSH2::IAuthenticatorUI,
+                   public SSH2::IDiffieHellmanGroupExchange {};
+}  // namespace Interface
+
+// The connection to the server that the command line names: it answers the SSH library from the
+// command line, and with prompts. It and its transport hold each other until one is closed.
+class Connection final : public VUnknown<Interface::Connection> {
+ public:
+  Connection(KeyassistUnix& application, IConnectionSink& owner);
+
+  void Connect();
+  void Close();  // at once; the owner hears no more
+  // Gives up on a server that has been silent for too long.
+  void OnTick(std::chrono::milliseconds waited);
+
+  uint32_t QueryInterface(const InterfaceId& id, void** out) override;
+
+ private:
+  // ITransportConfig
+  bool GetRemoteAddress(VString* host, uint16_t* port) override;
+  VUnicodeString GetHostKeyDatabasePath() override;
+  VString GetKexAlgorithms() override { return line_.kexMethods; }
+  VString GetHostKeyAlgorithms() override { return line_.hostKeyAlgorithms; }
+  bool OrderHostKeysByKnownKeys() override { return line_.ordersHostKeysByKnownKeys; }
+  SSH2::AlgorithmLists GetAlgorithmLists() override;
+  bool IsSshRsaAllowed() override { return true; }
+  VString GetServerSigAlgs() override { return {}; }
+
+  // ITransportSink
+  void OnConnected() override;
+  void OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator, uint32_t flags,
+                const VConfigFixupOffer* offer) override;
+  void OnStateChange(SSH2::TransportPhase) override {}
+  void OnReportMessage(const IReportMessageParams& message, int level, uint32_t flags) override;
+  bool OnDebugText(const VUnicodeString&, int, uint32_t) override { return false; }
+  int GetDebugLevel() override { return line_.traceLevel; }
+
+  // IAuthenticatorUI
+  VString GetAuthenticationMethods() override { return line_.authMethods; }
+  void OnAuthenticationStarted(SSH2::IAuthenticator* service) override;
+  VUnknownPointer<SSH2::IMethodUI> CreateMethodUI(const VString& method) override;
+  VUnknownPointer<SSH2::IHostKeyUI> CreateHostKeyUI() override;
+  void DisplayBanner(const VUnicodeString& text) override;
+
+  // IDiffieHellmanGroupExchange
+  void GetGroupSizes(int32_t* minimum, int32_t* preferred) override;
+  void OnPrimeSize(uint32_t bits) override;
+
+  void End(const VReportMessageParams& reason);
+
+  KeyassistUnix& application_;
+  const CommandLine& line_;
+  IConnectionSink* owner_;  // until the end
+  const SSH2::TransportPointer transport_;
+  uint64_t traffic_ = 0;  // bytes both ways, at the last tick
+  std::chrono::milliseconds silence_{};
+};

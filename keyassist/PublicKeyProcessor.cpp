@@ -1,0 +1,168 @@
+#include "keyassist/PublicKeyProcessor.h"
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/Console.h"
+#include "keyassist/KeyassistMessages.h"
+#include "keyassist/Questions.h"
+#include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/packet/SshMessages.h"
+
+using SSH2::PublicKey;
+
+// What -s prints is what -f takes.
+static VString GetFingerprint(const PublicKey& key) {
+  return key.GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal);
+}
+
+static VUnicodeString GetComment(const PublicKey& key) {
+  VUnicodeString comment;
+  key.GetAttribute(L"Comment", comment);
+  comment.Replace(L'\t', L' ');  // an attribute has no other control characters
+  comment.Trim();
+  std::wstring_view bare = comment;
+  if (bare.starts_with(L'"')) bare.remove_prefix(1);
+  if (bare.ends_with(L'"')) bare.remove_suffix(1);
+  return VUnicodeString(bare);
+}
+
+PublicKeyProcessor::PublicKeyProcessor(KeyassistUnix& application)
+    : application_(application), line_(application.GetCommandLine()) {}
+
+uint32_t PublicKeyProcessor::Run() {
+  IConnectionSink& owner = *this;
+  const auto connection = MakeObject<Connection>(application_, owner);
+  connection->Connect();
+  const uint32_t code = application_.Run([&](auto waited) { connection->OnTick(waited); });
+  state_ = State::Closed;
+  connection->Close();
+  channel_.Release();
+  return code;
+}
+
+void PublicKeyProcessor::Fail(const VReportMessageParams& failure) {
+  ReportMessage(topic::kError, failure);
+  if (firstFailure_ == 0) firstFailure_ = failure.GetMessageId();
+}
+
+void PublicKeyProcessor::Finish() {
+  state_ = State::Closed;
+  application_.Stop(firstFailure_);
+}
+
+// ---- What the connection and the channel report. ----
+
+void PublicKeyProcessor::OnConnected(SSH2::IPacketPump& pump) {
+  channel_ = MakeObject<SSH2::PublicKeyChannel>(pump, this);
+  channel_->Open();
+}
+
+void PublicKeyProcessor::OnConnectionClosed(const VReportMessageParams& reason) {
+  // When all is done it doesn't matter any more; after a failure it may tell why.
+  const bool hasSucceeded = state_ == State::Closed && firstFailure_ == 0;
+  if (!hasSucceeded) Fail(reason);
+  Finish();
+}
+
+void PublicKeyProcessor::OnClosed(const VReportMessageParams& reason) {
+  if (state_ != State::Closed)
+    Fail(reason == 0 ? VReportMessageParams(msg::ConnectionClosed) : reason);
+  Finish();
+}
+
+void PublicKeyProcessor::OnServerText(const VString& line) {
+  Report(topic::kError, msg::ServerKeyOperationFailed, line);
+}
+
+void PublicKeyProcessor::OnUnsupportedKeyType(const VString& algorithm) {
+  Report(topic::kError, msg::ListedKeyTypeUnknown, algorithm);
+}
+
+void PublicKeyProcessor::OnPublicKey(std::unique_ptr<PublicKey> key) {
+  constexpr size_t kMostKeys = 100000;
+  if (state_ != State::Listing) return;
+  if (listedKeys_.size() == kMostKeys) return OnClosed(VReportMessageParams(ENOMEM));
+  listedKeys_.push_back(std::move(key));
+}
+
+void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
+  if (state_ == State::Closed) return;
+  if (state_ == State::Connecting) {  // in place of a version
+    return OnClosed(failure == 0 ? VReportMessageParams(msg::PacketInvalid) : failure);
+  }
+  if (failure != 0) Fail(failure);
+  state_ == State::Changing ? FetchList() : StartNextOperation();
+}
+
+// ---- The operations. ----
+
+void PublicKeyProcessor::FetchList() {
+  if (state_ == State::Closed) return;
+  state_ = State::Listing;
+  listedKeys_.clear();
+  channel_->List();
+}
+
+void PublicKeyProcessor::StartNextOperation() {
+  state_ = State::Changing;
+  while (added_ < line_.filesToAdd.size()) {
+    if (AddFile(line_.filesToAdd[added_++])) return;
+    if (application_.IsStopped()) return Finish();
+  }
+  while (removed_ < line_.filesToDelete.size()) {
+    if (RemoveFile(line_.filesToDelete[removed_++])) return;
+  }
+  while (removedFingerprints_ < line_.fingerprintsToDelete.size()) {
+    if (RemoveFingerprint(line_.fingerprintsToDelete[removedFingerprints_++])) return;
+  }
+  if (line_.wantsList) PrintKeyList();
+  state_ = State::Closed;
+  channel_->Close();
+}
+
+std::unique_ptr<PublicKey> PublicKeyProcessor::LoadKey(const VUnicodeString& name) {
+  VReportMessageParams error;
+  auto key = SSH2::LoadPublicKeyFile(name, error);
+  if (!key) Fail(error);
+  return key;
+}
+
+bool PublicKeyProcessor::AddFile(const VUnicodeString& name) {
+  const auto key = LoadKey(name);
+  if (!key) return false;
+  if (key->HasPublicExponentThree() &&
+      !AskToContinue(application_,
+                     VReportMessageParams(msg::KeyToAddHasExponentThree).With(name))) {
+    if (firstFailure_ == 0) firstFailure_ = msg::KeyToAddHasExponentThree;
+    return false;
+  }
+  channel_->Add(*key);
+  return true;
+}
+
+bool PublicKeyProcessor::RemoveFile(const VUnicodeString& name) {
+  const auto key = LoadKey(name);
+  if (key) channel_->Remove(*key);
+  return key != nullptr;
+}
+
+bool PublicKeyProcessor::RemoveFingerprint(const VString& fingerprint) {
+  for (const auto& key : listedKeys_) {
+    if (GetFingerprint(*key) != fingerprint) continue;
+    channel_->Remove(*key);
+    return true;
+  }
+  Fail(VReportMessageParams(msg::KeyNotOnServer));
+  return false;
+}
+
+void PublicKeyProcessor::PrintKeyList() {
+  for (const auto& key : listedKeys_) {
+    const VString algorithm = SSH::IntersectAlgorithmList(key->GetAlgorithmName(),
+                                                          SSH2::GetAlgorithmTables().clientUserKey);
+    if (algorithm.IsEmpty()) continue;
+    VUnicodeString text;
+    text.FormatMessage(L"\nFingerprint: %1!s!\nAlgorithm:   %2!s!\nComment:     %3!s!\n",
+                       GetFingerprint(*key), algorithm, GetComment(*key));
+    if (!VWriteStdout(text.c_str())) return Fail(VReportMessageParams(errno));
+  }
+}

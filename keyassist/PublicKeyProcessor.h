@@ -1,0 +1,49 @@
+#pragma once
+
+#include "keyassist/Connection.h"
+#include "keyassist/PublicKeyChannel.h"
+
+// Does on the server what the command line asks for: adds keys, removes those of files, then those
+// of fingerprints, and prints the list, which is fetched anew after every change. An operation that
+// fails is reported, and the others are still carried out.
+class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
+                                 private IConnectionSink {
+ public:
+  explicit PublicKeyProcessor(KeyassistUnix& application);
+
+  uint32_t Run();  // 0, or the identifier of the first failure
+
+ private:
+  enum class State { Connecting, Listing, Changing, Closed };
+
+  // IConnectionSink
+  void OnConnected(SSH2::IPacketPump& pump) override;
+  void OnConnectionClosed(const VReportMessageParams& reason) override;
+
+  // IPublicKeyChannelSink
+  void OnReady() override { FetchList(); }
+  void OnStatus(const VReportMessageParams& failure) override;
+  void OnPublicKey(std::unique_ptr<SSH2::PublicKey> key) override;
+  void OnUnsupportedKeyType(const VString& algorithm) override;
+  void OnServerText(const VString& line) override;
+  void OnClosed(const VReportMessageParams& reason) override;
+
+  void FetchList();
+  void StartNextOperation();
+  // Each is true when it has sent a request.
+  bool AddFile(const VUnicodeString& name);
+  bool RemoveFile(const VUnicodeString& name);
+  bool RemoveFingerprint(const VString& fingerprint);
+  std::unique_ptr<SSH2::PublicKey> LoadKey(const VUnicodeString& name);
+  void PrintKeyList();
+  void Fail(const VReportMessageParams& failure);
+  void Finish();
+
+  KeyassistUnix& application_;
+  const CommandLine& line_;
+  VUnknownPointer<SSH2::PublicKeyChannel> channel_;
+  State state_ = State::Connecting;
+  size_t added_ = 0, removed_ = 0, removedFingerprints_ = 0;  // operations begun
+  std::vector<std::unique_ptr<SSH2::PublicKey>> listedKeys_;
+  uint32_t firstFailure_ = 0;
+};

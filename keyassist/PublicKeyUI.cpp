@@ -1,0 +1,48 @@
+#include "keyassist/PublicKeyUI.h"
+
+#include "Library/VUtils/system/Console.h"
+#include "keyassist/Questions.h"
+#include "ssh/client/ClientMessages.h"
+
+static void PrintPublicKeyError(const VReportMessageParams& status) {
+  if (status == 0 || status == msg::IdentitySkipped) return;
+  VPrintStderr(L"Public key authentication error.\n%1!s!", status.GetText());
+}
+
+bool PublicKeyUI::UseAgent() {
+  return application_.GetConfig().triesAllAgentKeys && !OffersIdentities();
+}
+
+void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {
+  ShowFailure(status);
+  status == 0 ? method->Begin(line_.user.c_str()) : method->NextMethod();
+}
+
+void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* method) {
+  PrintPublicKeyError(status);
+  status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
+}
+
+void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,
+                                      const VUnicodeString& comment, Method* method) {
+  constexpr int kMostTries = 3;
+  PrintPublicKeyError(status);
+  VUnicodeString passphrase = line_.passphrase;
+  if (status != 0 && !passphrase.IsEmpty()) return method->NextMethod();
+  if (status != 0 && ++wrongPassphrases_ == kMostTries) {
+    wrongPassphrases_ = 0;
+    return method->SkipKey();
+  }
+  if (passphrase.IsEmpty()) {
+    VUnicodeString prompt;
+    const bool hasName = !comment.IsEmpty() && comment != L"\"\"";
+    prompt.FormatMessage(hasName ? L"Passphrase (%1!s!): " : L"Passphrase: ", comment);
+    if (!AskLine(application_, prompt, passphrase)) return method->Cancel();
+  }
+  method->SubmitPassphrase(passphrase.c_str());
+}
+
+void PublicKeyUI::ConfirmKeyWarning(const VReportMessageParams& warning, Method* method) {
+  if (AskToContinue(application_, warning)) return method->ProceedWithKey();
+  application_.IsStopped() ? method->Cancel() : method->SkipKey();
+}

@@ -1,0 +1,28 @@
+#include "server/daemon/SharedMessages.h"
+
+#include "CommonCrypto/CryptoMessages.h"
+#include "Library/VUtils/log/LogMessages.h"
+#include "Library/VUtils/messages/MessageModule.h"
+#include "Library/VUtils/net/NetMessages.h"
+#include "Library/VUtils/system/SystemMessages.h"
+#include "config/ConfigMessages.h"
+#include "config/accounts/AccountMessages.h"
+#include "config/filters/FilterMessages.h"
+#include "config/items/ItemMessages.h"
+#include "config/profile/ProfileMessages.h"
+#include "server/actions/ActionMessages.h"
+#include "server/daemon/DaemonMessages.h"
+#include "server/interfaces/ServerMessages.h"
+#include "server/session/SessionMessages.h"
+#include "server/users/UserMessages.h"
+#include "server/vfs/VfsMessages.h"
+#include "ssh/algorithms/AlgorithmMessages.h"
+#include "ssh/packet/SshMessages.h"
+#include "ssh/sftp/SftpMessages.h"
+
+void CarrySharedMessages() {
+  CarryMessages({kCryptoMessages, kLogMessages, kNetMessages, kSystemMessages, kConfigMessages,
+                 kItemMessages, kProfileMessages, kAccountMessages, kActionMessages,
+                 kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages, kUserMessages,
+                 kVfsMessages, kAlgorithmMessages, kSftpMessages, kSshMessages});
+}

@@ -1,0 +1,114 @@
+// Logging users in and off, and the limits that come with a user.
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/session/CommonClientSession.h"
+#include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
+
+// A new object, so that files which the previous user still has open stay in his identity.
+bool CommonClientSession::NameUser(const VUnicodeString& name) {
+  LogOff();
+  user_ = createUser_(number_);
+  user_->SetClientHost(host_.name.IsEmpty() ? GetClientAddressText() : host_.name);
+  return user_->SetUserName(name, /*checkDeniedUsers=*/true) != UserNameOutcome::Refused;
+}
+
+LoginResult CommonClientSession::LogIn(const char* method, const LoginService& service) {
+  const LoginResult result = CheckNamedUser(method, service);
+  if (result.outcome != LoginOutcome::Allowed) LogOff();
+  return result;
+}
+
+LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
+  if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
+  VReportMessageParams report;
+  switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
+                            /*accountChecked=*/false, report)) {
+    case LogonOutcome::Allowed:
+      return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
+    case LogonOutcome::AccessDenied:
+      return {LoginOutcome::LoginDenied};
+    case LogonOutcome::UnknownError:
+      user_->LogAuthenticationRejected(*this, method);
+      [[fallthrough]];
+    default:
+      return {LoginOutcome::AccountRefused, report};
+  }
+}
+
+LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
+                                                   const VString& password,
+                                                   const LoginService& service) {
+  if (!NameUser(name)) return {LoginOutcome::NameDenied};
+  if (user_->Authenticate(password, service.pamService)) return LogIn("password", service);
+  user_->LogAuthenticationRejected(*this, "password");
+  LogOff();
+  return {LoginOutcome::WrongPassword};
+}
+
+LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, mode_t umask,
+                                            const LoginService& service) {
+  if (!NameUser(name)) return {LoginOutcome::NameDenied};
+  adoptedUmask_ = umask;
+  return LogIn("single sign on", service);
+}
+
+bool CommonClientSession::RecordLoginFailure() {
+  ++failedLogins_;
+  const bool isBanned = OnAuthenticationFailure();
+  FireAuthenticationFailedTriggers(/*maximumReached=*/false);
+  const int32_t limit = GetServerConfig()->MaximumAuthenticationRetries;
+  if (!isBanned && (limit == 0 || failedLogins_ < limit)) return false;
+  Log(topic::kAuthentication, msg::LoginFailed, user_->GetDisplayName());
+  FireAuthenticationFailedTriggers(/*maximumReached=*/true);
+  return true;
+}
+
+void CommonClientSession::RecordLoginSuccess(const char* method) {
+  failedLogins_ = 0;
+  OnAuthenticationSuccess(*user_);
+  Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName());
+}
+
+void CommonClientSession::LogOff() {
+  UncountUserConnection();
+  user_->LogOff();
+  DropUserSubconfiguration();
+  isCheckingUser_ = false;
+  adoptedUmask_.reset();
+  bandwidth_.Release();
+  transferredFiles_ = {};
+}
+
+// ---- Limits. ----
+
+bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
+  constexpr int64_t kNotSet = -1;
+  const int64_t ownLimit = GetConfig()->ConnectionLimit;
+  const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;
+  if (ownLimit == kNotSet && commonLimit == 0) return true;
+  const int64_t limit = std::max<int64_t>(0, ownLimit == kNotSet ? commonLimit : ownLimit);
+  isUserCounted_ = GetServer()->GetGlobalData().AddUserConnection(user_->GetUserName(), getpid(),
+                                                                  static_cast<uint64_t>(limit));
+  if (isUserCounted_) return true;
+  refusal.Reset(msg::UserConnectionLimitExceeded);
+  InsertSessionId(refusal);
+  refusal.AddInsert(user_->GetDisplayName());
+  return false;
+}
+
+void CommonClientSession::UncountUserConnection() {
+  if (isUserCounted_) GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+  isUserCounted_ = false;
+}
+
+VUnknownPointer<VThrottleSocket> CommonClientSession::CreateThrottle(ISocket* inner) {
+  const uint32_t limit = GetConfig()->BandwidthLimit;
+  if (limit == 0) return {};
+  if (!bandwidth_) bandwidth_ = MakeObject<VThrottleSocketSink>();
+  return MakeObject<VThrottleSocket>(bandwidth_.Get(), inner, GetTimerQueue(), limit);
+}

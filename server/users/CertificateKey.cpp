@@ -1,0 +1,43 @@
+#include "server/users/CertificateKey.h"
+
+#include "server/users/AuthorizedKeys.h"
+#include "server/users/CertificateUserMap.h"
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+#include "ssh/keys/SubjectPublicKey.h"
+
+static bool IsAmongUsersKeys(std::span<const uint8_t> certificate, IClientSession& session) {
+  std::unique_ptr<SSH2::PublicKey> key = SSH2::ReadSubjectPublicKey(certificate);
+  VReportMessageParams result;
+  if (!key || !FindAuthorizedKey(session, key, "authentication", result)) return false;
+  // A key to be saved is anybody's until a password has followed. One that is tied to a command or
+  // a subsystem of SSH opens nothing else.
+  VUnicodeString value;
+  for (const wchar_t* attribute : {kAutosaveAttribute, L"X-Command", L"X-Subsystem"}) {
+    if (key->GetAttribute(attribute, value)) return false;
+  }
+  return true;
+}
+
+bool CheckCertificateKey(std::span<const uint8_t> certificate, IClientSession& session,
+                         const VUnicodeString& mapFile) {
+  const UserPointer user = session.GetUser();
+  const VUnicodeString name = user->GetDisplayName();
+  const auto log = [&](const VReportMessageParams& message) {
+    LogForUser(*user, name, topic::kAuthentication, message);
+  };
+  if (mapFile.IsEmpty()) {
+    log(MakeUserMessage(*user, msg::NoCertificateMap, name));
+  } else {
+    CertificateUserMap map;
+    map.Load(mapFile);
+    for (const VReportMessageParams& error : map.GetLoadErrors()) {
+      log(MakeUserMessage(*user, msg::CertificateMapNotLoaded, mapFile,
+                          error.GetSingleLineTextTrimmed()));
+    }
+    const VReportMessageParams result = map.Match(certificate, *user);
+    if (result == 0) return true;
+    log(result);
+  }
+  return IsAmongUsersKeys(certificate, session);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "server/interfaces/IUser.h"
+
+// A file that says whose certificates are whose, by their SHA-1 thumbprints:
+//
+//   username "alice b" thumbprint 0a:1b:...   ; a comment
+class CertificateUserMap {
+ public:
+  // Adds the file's valid lines, whatever else it holds.
+  void Load(const VUnicodeString& path);
+  const std::vector<VReportMessageParams>& GetLoadErrors() const { return loadErrors_; }
+
+  // Success when the certificate, in DER, is listed for the user; else the message that says why
+  // not.
+  VReportMessageParams Match(std::span<const uint8_t> certificate, const IUser& user) const;
+
+ private:
+  struct Entry {
+    VUnicodeString user;
+    std::vector<uint8_t> thumbprint;
+  };
+
+  bool ParseLine(VUnicodeString line);
+
+  VUnicodeString path_;
+  std::vector<Entry> entries_;
+  std::vector<VReportMessageParams> loadErrors_;
+};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <clocale>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// The locale that the user has chosen with "lang" in .tervoxrc. It says how the names of his files
+// are encoded, and serves only to translate names from and to his client. The process keeps the
+// daemon's locale, so that no rule and no configured text depends on the user's choice.
+
+void SetUserLocale(const VUnicodeString& name);  // empty or not installed: none
+bool HasUserLocale();
+
+// Makes this thread convert text in the user's locale. Only where HasUserLocale.
+class UserLocaleScope {
+ public:
+  UserLocaleScope();
+  ~UserLocaleScope() { uselocale(previous_); }
+  UserLocaleScope(const UserLocaleScope&) = delete;
+  UserLocaleScope& operator=(const UserLocaleScope&) = delete;
+
+ private:
+  const locale_t previous_;
+};

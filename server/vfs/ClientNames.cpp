@@ -1,0 +1,18 @@
+#include "server/vfs/ClientNames.h"
+
+#include "server/users/UserLocale.h"
+#include "server/vfs/SystemPath.h"
+
+VString PathFromClient(const VString& path) {
+  if (!HasUserLocale()) return path;
+  std::string native;
+  if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path;
+  return FromSystemPath(native);
+}
+
+VString PathToClient(const VString& path) {
+  std::string native;
+  if (!HasUserLocale() || !ToSystemPath(path, native)) return path;
+  const UserLocaleScope scope;
+  return FromSystemPath(native);
+}

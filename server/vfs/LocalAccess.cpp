@@ -1,0 +1,147 @@
+#include "server/vfs/LocalAccess.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <linux/openat2.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <climits>
+#include <utility>
+
+#include "Library/VUtils/system/Retry.h"
+#include "server/vfs/SystemPath.h"
+
+namespace {
+
+std::string GetDescriptorPath(int descriptor) {
+  return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
+bool IsInProc(int descriptor, const struct stat& status) {
+  // Spares most files fstatfs, which is a round trip on a network file system.
+  if (major(status.st_dev) != 0 || status.st_blocks != 0) return false;
+  struct statfs volume;
+  return fstatfs(descriptor, &volume) == 0 && volume.f_type == PROC_SUPER_MAGIC;
+}
+
+// For a file in /proc: its first numeric name is this process or one of its threads.
+bool DescribesThisProcess(int descriptor) {
+  char buffer[PATH_MAX];
+  const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), buffer, sizeof buffer);
+  if (length == -1) return true;
+  const char* const end = buffer + length;
+  for (const char* at = buffer; at != end; ++at) {
+    if (*at != '/') continue;
+    pid_t id;
+    const auto [next, error] = std::from_chars(at + 1, end, id);
+    const bool isNumber = error == std::errc() && (next == end || *next == '/');
+    if (isNumber && tgkill(getpid(), id, 0) == 0) return true;
+  }
+  return false;
+}
+
+// The errno that keeps an open file from clients; 0 for none.
+int FindRefusal(int descriptor, int flags) {
+  struct stat status;
+  if (fstat(descriptor, &status) != 0) return errno;
+  if (S_ISFIFO(status.st_mode) && !(flags & O_PATH)) return ENXIO;
+  return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
+}
+
+// Opens one name after the other, each in the directory before it.
+int OpenNameByName(std::string_view path, int flags, mode_t mode) {
+  int folder = open(path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC);
+  while (folder != -1) {
+    while (path.starts_with('/')) path.remove_prefix(1);
+    const bool isLast = path.find('/') == std::string_view::npos;
+    const std::string name(path.empty() ? "." : path.substr(0, path.find('/')));
+    int opened = isLast ? openat(folder, name.c_str(), flags | O_NOFOLLOW, mode)
+                        : openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    int error = errno;
+    close(folder);
+    // O_PATH opens a link itself, which only the caller's own O_NOFOLLOW asks for.
+    struct stat status;
+    const bool mayBeLink = isLast && (flags & O_NOFOLLOW);
+    if (opened != -1 && !mayBeLink && (fstat(opened, &status) != 0 || S_ISLNK(status.st_mode))) {
+      close(std::exchange(opened, -1));
+      error = ELOOP;
+    }
+    errno = error;
+    if (isLast) return opened;
+    path.remove_prefix(name.size());
+    folder = opened;
+  }
+  return -1;
+}
+
+// The links in /proc that stand for a descriptor are never followed.
+int Open(const char* path, int flags, mode_t mode, Links links) {
+  open_how how = {};
+  how.flags = static_cast<unsigned>(flags);
+  how.mode = flags & O_CREAT ? mode : 0;
+  how.resolve = links == Links::Follow ? RESOLVE_NO_MAGICLINKS : RESOLVE_NO_SYMLINKS;
+  const long descriptor = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
+  // Old kernels lack the call, and some containers forbid it.
+  if (descriptor != -1 || (errno != ENOSYS && errno != EPERM)) return static_cast<int>(descriptor);
+  return links == Links::Follow ? open(path, flags, mode) : OpenNameByName(path, flags, mode);
+}
+
+template <Links kLinks>
+int OpenChecked(const char* path, int flags, mode_t mode) {
+  const int descriptor =
+      Open(path, flags & O_PATH ? flags : flags | O_NONBLOCK | O_NOCTTY, mode, kLinks);
+  if (descriptor == -1) return -1;
+  const int refusal = FindRefusal(descriptor, flags);
+  if (refusal == 0) return descriptor;
+  close(descriptor);
+  errno = refusal;
+  return -1;
+}
+
+// Where the last name begins; it may end in "/".
+size_t FindLastName(std::string_view path) {
+  return path.size() < 2 ? path.size() : path.rfind('/', path.size() - 2) + 1;
+}
+
+}  // namespace
+
+VFile::Opener GetOpener(Links links) {
+  return links == Links::Follow ? OpenChecked<Links::Follow> : OpenChecked<Links::Refuse>;
+}
+
+HeldFile::HeldFile(const VString& path, Links links, int flags) {
+  std::string native;
+  if (!ToSystemPath(path, native)) return;
+  descriptor_ =
+      Retry([&] { return GetOpener(links)(native.c_str(), flags | O_PATH | O_CLOEXEC, 0); });
+}
+
+HeldFile::~HeldFile() {
+  const int error = VGetLastError();
+  if (descriptor_ != -1) close(descriptor_);
+  VSetLastError(error);
+}
+
+std::string HeldFile::GetPath() const {
+  return GetDescriptorPath(descriptor_);
+}
+
+HeldName::HeldName(const VString& path, Links links)
+    : folder_(VString(std::string_view(path).substr(0, FindLastName(path))), links, O_DIRECTORY) {
+  if (!folder_) return;
+  const VString name(std::string_view(path).substr(FindLastName(path)));
+  if (!ToSystemPath(name.IsEmpty() ? VString(".") : name, name_)) name_.clear();
+}
+
+bool IsRegularFile(const VFile& file) {
+  struct stat status;
+  if (!file.GetStatus(&status)) return false;
+  if (S_ISREG(status.st_mode)) return true;
+  VSetLastError(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+  return false;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+namespace SSH2 {
+
+// Message types of the agent protocol; those with RSA in their names serve protocol version 1.
+enum AgentMessage : uint8_t {
+  SSH_AGENTC_REQUEST_RSA_IDENTITIES = 1,
+  SSH1_AGENT_RSA_IDENTITIES_ANSWER = 2,
+  SSH_AGENTC_RSA_CHALLENGE = 3,
+  SSH1_AGENT_RSA_RESPONSE = 4,
+  SSH_AGENT_FAILURE = 5,
+  SSH_AGENT_SUCCESS = 6,
+  SSH_AGENTC_ADD_RSA_IDENTITY = 7,
+  SSH_AGENTC_REMOVE_RSA_IDENTITY = 8,
+  SSH2_AGENTC_REQUEST_IDENTITIES = 11,
+  SSH2_AGENT_IDENTITIES_ANSWER = 12,
+  SSH2_AGENTC_SIGN_REQUEST = 13,
+  SSH2_AGENT_SIGN_RESPONSE = 14,
+  SSH2_AGENTC_ADD_IDENTITY = 17,
+  SSH2_AGENTC_REMOVE_IDENTITY = 18,
+};
+
+enum AgentSignFlags : uint32_t { SSH_AGENT_RSA_SHA2_256 = 2, SSH_AGENT_RSA_SHA2_512 = 4 };
+
+}  // namespace SSH2

@@ -1,0 +1,37 @@
+#include "ssh/client/ClientLogin.h"
+
+#include "ssh/client/ClientAuthenticationService.h"
+#include "ssh/client/hostkeys/HostKeyVerifier.h"
+
+namespace SSH2 {
+
+namespace {
+
+class ClientObject final : public VUnknown<IUnknown>, public HostKeyVerifier {
+ public:
+  ClientObject(IPacketPump& pump, IAuthenticatorUI* ui)
+      : HostKeyVerifier(pump), ui_(VUnknownPointer<IAuthenticatorUI>::Retain(ui)) {}
+
+  IAuthenticatorUI* GetAuthenticatorUI() const { return ui_.Get(); }
+
+ private:
+  VUnknownPointer<IHostKeyUI> CreateHostKeyUI() override { return ui_->CreateHostKeyUI(); }
+
+  const VUnknownPointer<IAuthenticatorUI> ui_;
+};
+
+// The transport keeps its factories after it is closed, so this one must not hold the owner.
+VUnknownPointer<Service> CreateAuthenticationService(IPacketPump& pump) {
+  const auto* client = dynamic_cast<ClientObject*>(pump.GetClientObject());
+  if (!client) return {};
+  return MakeObject<ClientAuthenticationService>(pump, client->GetAuthenticatorUI());
+}
+
+}  // namespace
+
+void SetAuthenticatorUI(ITransport& transport, IAuthenticatorUI* ui) {
+  transport.SetClientObject(MakeObject<ClientObject>(transport.GetPacketPump(), ui).Get());
+  transport.RegisterService("ssh-userauth", CreateAuthenticationService);
+}
+
+}  // namespace SSH2

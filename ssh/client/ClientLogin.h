@@ -1,0 +1,15 @@
+#pragma once
+
+#include "ssh/client/IAuthenticatorUI.h"
+#include "ssh/transport/IPacketPump.h"
+
+namespace SSH2 {
+
+// Before a client transport starts: has it check the host key and log in, asking `ui`, which it
+// holds until it is closed. ITransportSink::OnConnected says that both are done.
+//
+// The program carries kSshMessages, kKeyFileMessages, kSshAgentMessages, kSshClientMessages and
+// kSshHostKeyMessages.
+void SetAuthenticatorUI(ITransport& transport, IAuthenticatorUI* ui);
+
+}  // namespace SSH2

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "ssh/keys/PublicKey.h"
+
+namespace SSH2 {
+
+// What a user should confirm before he logs in with a key: a certificate that is out of date, an
+// exponent of three. Identifier 0 when there is nothing.
+VReportMessageParams GetKeyWarning(PublicKey& key, IDebugOutput& trace);
+
+}  // namespace SSH2

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Library/VUtils/messages/MessageList.h"
+
+// What the tools tell of key files that a user has named.
+namespace msg {
+#define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
+#include "ssh/keys/KeyFileMessages.def"
+#undef MESSAGE
+}  // namespace msg
+
+extern const MessageList kKeyFileMessages;

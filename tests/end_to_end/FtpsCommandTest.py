@@ -1,0 +1,109 @@
+"""tervox-ftpsd's replies, and the rules of the server that hold for its commands."""
+
+import ftplib
+import os
+
+import ftps
+import tervox
+from tervox import FOLDER, run
+
+
+class FtpsCommandTest(ftps.FtpsTest):
+    def test_parameters_and_information(self):
+        self.serve('FTPSIdentVersion Hello there')
+        client = self.connect()
+        self.assertEqual(client.welcome, "220 Hello there.")
+        self.check_replies(
+            client, ("SYST", "530 Please login"), ("WHAT", "530"), ("PASS x", "530 Please send USER"),
+            ("LANG fr", "504 Language not available.  Use EN."), ("LANG -US", "501"),
+            ("LANG en-US", "200 Current language is EN."), ("PBSZ -0", "504"), ("PBSZ 0x", "504"),
+            ("PBSZ +00", "200"), ("PROT S", "536"), ("PROT P", "503"))
+        client.login(self.user.name, self.user.password)
+        self.check_replies(
+            client, ("syst", "215 UNIX system type."), ("SYST x", "501"), ("NOOPX", "500"),
+            (" NOOP", "500"), ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "501"),
+            ("TYPE A T", "501 Invalid format"), ("STRU f", "200 STRU F"), ("MODE z", "504 MODE"),
+            ("REST -1", "501"), ("REST 18446744073709551616", "501"), ("ABOR", "226"),
+            ("OPTS", "501"), ("OPTS UTF8 maybe", "501"), ("OPTS utf-8 nlst", "200"),
+            ("OPTS mlst size;odd;TYPE;", "200 mlst OPTS Size;Type;"), ("OPTS MLST size", "501"))
+        self.assertEqual(client.ask("FEAT").split("\n"), [
+            "211-Extensions supported:", " AUTH TLS", " AUTH SSL", " PBSZ", " PROT", " SIZE",
+            " REST STREAM", " LANG EN", " MLST Type;Size;Modify;Unix.mode;",
+            " MFF Modify;Unix.mode;", " MFMT", " MDTM", " UTF8", "211 End"])
+        self.assertEqual(client.ask("HELP").split("\n")[5:], [
+            "   FEAT    OPTS    LANG    MLST    MLSD    LIST    NLST    RETR    ",
+            "   STOR    APPE    MFF     MFMT    MDTM    ABOR", "214 End"])
+
+        client.sock.sendall(b"TYPE I\r\nMODE S\r\n" * 300)
+        self.assertEqual([client.getline()[4:8] for _ in range(600)], ["Type", "MODE"] * 300)
+
+    def test_files_and_directories(self):
+        self.serve()
+        home, path = self.user.home, self.write("file", b"a\nb\n")
+        self.check_replies(
+            self.log_in(),
+            ('MKD say "hi"', "257"), ('XMKD say "hi"', "550 Requested file action failed: File ex"),
+            ('CWD say "hi"', f'250 CWD successful. "{home}/say ""hi""" is'),
+            ("PWD", f'257 "{home}/say ""hi""" is'), ("XCUP", f'250 XCUP successful. "{home}" is'),
+            ("CWD", "501 CWD failed."), ("CWD file", '550 CWD failed. "file" directory not found.'),
+            ("CWD a\n230 b", '550 CWD failed. "a?230 b"'), ('RMD say "hi"', "250"), ("RMD no", "550"),
+            ("SIZE file", "213 4"), ("SIZE .", "550 SIZE failed: No such file"),
+            ("MFMT 20240201030405 file", f"213 Modify=20240201030405; {path}"),
+            ("MDTM file", "213 20240201030405"), ("MFMT 20230229000000 file", "501"),
+            ("MFF modify=20240229120000.5;UNIX.mode=640; file",
+             "213 Modify=20240229120000.000;Unix.mode=0640;"), ("MFF Size=1; file", "501"),
+            ("MLST file", "250-Listing\n Type=file;Size=4;Modify=20240229120000;Unix.mode=0640; "
+                          "file\n250 End"),
+            ("OPTS MLST type;", "200"), ("MLST", f"250-Listing\n Type=dir; {home}\n"),
+            ("MLSD file", "501"), ("RNFR no", "550"), ("RNTO new", "503"),
+            ("RNFR file", "350"), ("NOOP", "200"), ("RNTO new", "503"),
+            ("RNFR file", "350"), ("RNTO new name", "250"), ("DELE file", "550"),
+            ("DELE new name\0.old", "550"), ("DELE /etc/passwd", "550"))
+        status = os.stat(f"{home}/new name")
+        self.assertEqual((status.st_mtime, status.st_mode & 0o777), (1709208000, 0o640))
+
+    def test_names_keep_their_bytes(self):
+        self.serve()
+        self.write(os.fsdecode(b"caf\xe9"), b"data")
+        client = self.log_in()
+        self.assertEqual(client.get("NLST caf*"), b"caf\xe9\r\n")
+        self.check_replies(client, ("SIZE caf\udce9", "213 4"))
+
+    def test_rules_records_and_triggers(self):
+        roots = f"{FOLDER}/roots"
+        run(f"install -d -m 777 {roots}/open {roots}/fixed && echo text >{roots}/fixed/file && "
+            f"chmod 666 {roots}/fixed/file && ln -s /etc {roots}/open/out")
+        events = ("Upload", "UploadFailed", "Download", "FileRename", "FileDelete", "FolderCreate")
+        self.serve(f"""
+            SFTPVirtualDirectories {{
+              Alias "open" {{ Directory "{roots}/open" AllowUsers{{*}} }}
+              Alias "fixed" {{ Directory "{roots}/fixed" AllowUsers{{*:perm={{read,list}}}} }}
+            }}
+            FileExtensionsDenied {{ exe }}
+            UseW3CLogging yes
+            """ + self.note_triggers(*events, variables="$Protocol $Filename"))
+        client = self.log_in()
+        self.assertEqual(sorted(set(client.get("NLST /").decode().split()) - {".", ".."}), ["fixed", "open"])
+        self.assertEqual(client.get("RETR /fixed/file"), b"text\n")
+        client.put("STOR /open/a", b"12345")
+        for command in ("STOR /fixed/file", "APPE /fixed/file", "STOR /open/a.exe", "RETR /",
+                        "RETR /open", "RETR /open/out/passwd", "RETR /open/../../etc/passwd"):
+            self.assertRaisesRegex(ftplib.error_perm, "550", client.get, command)
+        self.check_replies(
+            client, ("DELE /fixed/file", "550"), ("MKD /fixed/sub", "550"),
+            ("MFMT 20240201030405 /fixed/file", "550"), ("RNFR /open/a", "350"),
+            ("RNTO /open/a.exe", "553"), ("RNFR /open/a", "350"), ("RNTO /open/b", "250"),
+            ("DELE /open/b", "250"), ("MKD /open/sub", "257"), (" PASS mistyped", "500"),
+            ("QUIT", "221"))
+        self.assertEqual(run(f"cat {roots}/fixed/file"), "text\n")
+        self.assertEqual([note.replace(" ftps ", " ") for note in self.notes()], [
+            "Download file", "FileDelete b", "FileRename b", "FolderCreate sub", "Upload a",
+            "UploadFailed a.exe", "UploadFailed file", "UploadFailed file"])
+        log = self.daemon.log()
+        self.assertRegex(log, rf"{self.user.name} .*STOR /open/a .*226 .*\b5\b")
+        self.assertRegex(log, rf"accessed .*{roots}/open/a.*5 bytes uploaded")
+        self.assertNotRegex(log, f"{self.user.password}|mistyped")
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,215 @@
+"""What goes over tervox-ftpsd's data connections, and what is said and recorded of it."""
+
+import contextlib
+import ftplib
+import os
+import signal
+import socket
+import ssl
+import struct
+import subprocess
+import time
+
+import ftps
+import tervox
+from tervox import FOLDER, run, wait_for
+
+
+def reset(connection):
+    connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    connection.close()
+
+
+class FtpsTransferTest(ftps.FtpsTest):
+    def test_mirror_both_ways(self):
+        self.serve()
+        tree = f"{FOLDER}/tree"
+        for count in (0, 3, 50, 120):
+            os.makedirs(f"{tree}/of {count}")
+            for i in range(count):
+                with open(f"{tree}/of {count}/{i}", "wb") as file:
+                    file.write(os.urandom(i * 300))
+        for name in ("größe", "日本語", "two  blanks", "-l", 'quo"te', "a;b=c", "st*r?", "[x]", ".dot",
+                     "back\\slash", "100%"):
+            os.makedirs(f"{tree}/odd/{name}")
+            with open(f"{tree}/odd/{name}/{name}", "w") as file:
+                file.write(name)
+        self.lftp(f"mirror -R --no-perms {tree} tree")
+        run(f"diff -r {tree} {self.user.home}/tree")
+        for mlsd in ("yes", "no"):
+            self.lftp(f"set ftp:use-mlsd {mlsd}; mirror tree {tree}-{mlsd}")
+            run(f"diff -r {tree} {tree}-{mlsd}")
+
+    def test_listings(self):
+        self.serve()
+        run(f"install -d -o {self.user.name} {self.user.home}/sub")
+        for name in ["a.txt", "two\r\nlines", *range(120), "z.txt"]:
+            self.write(f"sub/{name}", b"abc")
+        os.symlink("a.txt", f"{self.user.home}/sub/link")
+        os.chmod(f"{self.user.home}/sub/a.txt", 0o4755)
+        os.utime(f"{self.user.home}/sub/a.txt", (0, 981173106))
+        client = self.log_in()
+
+        self.assertEqual(sorted(client.nlst("sub/*.txt")), ["a.txt", "z.txt"])
+        self.assertEqual(client.nlst("sub/two*"), ["two??lines"])
+        self.assertEqual(client.nlst("/et?"), ["etc"])
+        self.assertEqual(client.get("NLST sub/a.txt"), b"sub/a.txt\r\n")
+        self.assertRegex(client.get("LIST -la sub/a.txt"), rb"^-rwxr-xr-x .* 3 Feb 0.  2001 sub/a")
+        self.assertRaisesRegex(ftplib.error_perm, "550 File unavailable: No such", client.nlst, "no")
+        facts = dict(client.mlsd("sub"))
+        self.assertEqual(facts["a.txt"], {"type": "file", "size": "3", "modify": "20010203040506",
+                                          "unix.mode": "4755"})
+        self.assertEqual(facts["link"]["type"], "OS.unix=symlink")
+        self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
+
+    def test_listing_that_is_cut_short(self):
+        self.serve()
+        client = self.log_in()
+        with subprocess.Popen(["sleep", "600"], user=self.user.name) as process:
+            address = client.makepasv()
+            self.check_replies(client, (f"NLST /proc/{process.pid}/net", "150"))
+            process.kill()  # the open folder can no longer be read
+            os.waitid(os.P_PID, process.pid, os.WEXITED | os.WNOWAIT)
+            with client.protect(socket.create_connection(address, 60)):
+                self.assertEqual(client.getline(), "526 Transfer failed.")
+
+    def test_restart_and_append(self):
+        self.serve()
+        client = self.log_in()
+        client.put("APPE file", b"0123")
+        client.put("APPE file", b"456")
+        client.put("STOR file", b"ab", rest=2)
+        self.assertEqual(self.read("file"), b"01ab456")
+        self.assertEqual([client.get("RETR file", rest) for rest in (5, 7)], [b"56", b""])
+        for command in ("RETR file", "STOR file", "STOR missing"):
+            self.assertRaisesRegex(ftplib.error_perm, "550 .* REST", client.get, command, 8)
+        self.check_replies(client, ("RETR file", "425"), ("REST 3", "350"))
+        client.put("STOR file", b"new")  # PASV came between
+        self.assertEqual(self.read("file"), b"new")
+
+    def test_beyond_4_gib(self):
+        self.serve()
+        offset = 5 << 30
+        os.truncate(self.write("huge"), offset)
+        client = self.log_in()
+        client.put("STOR huge", b"far", rest=offset - 1)
+        client.put("APPE huge", b"ther")
+        self.assertEqual(os.path.getsize(f"{self.user.home}/huge"), offset + 6)
+        self.assertEqual(client.size("huge"), offset + 6)
+        self.assertEqual(dict(client.mlsd())["huge"]["size"], str(offset + 6))
+        client.voidcmd("TYPE I")
+        # Across the limit of 32 bits, in one transfer.
+        os.truncate(f"{self.user.home}/huge", (4 << 30) - 500_000)
+        contents = os.urandom(1_000_000)
+        client.put("APPE huge", contents)
+        self.assertTrue(self.curl("huge", "-C", str((4 << 30) - 500_000)) == contents)
+
+    def test_text(self):
+        self.serve()
+        client = self.log_in()
+        client.voidcmd("TYPE A")
+        local = b"a\nb\r\nc\r" * 50_000  # blocks end everywhere in it
+        network = local.replace(b"\n", b"\r\n")
+        client.put("STOR text", network)
+        self.assertTrue(self.read("text") == local)
+        self.assertEqual(client.size("text"), len(network))
+        for offset in (None, 2, 3, 90_002, len(network)):
+            self.assertTrue(client.get("RETR text", offset) == network[offset:], offset)
+        self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", len(network) + 1)
+        for offset in (90_002, 90_003):
+            os.truncate(f"{self.user.home}/text", 70_002)
+            client.put("STOR text", network[offset:], offset)
+            self.assertTrue(self.read("text") == local, offset)
+
+    def test_small_uploads_lose_no_byte(self):
+        self.serve("LogTopicDebug no")
+        client = self.log_in(version=ssl.TLSVersion.TLSv1_3)
+        files = {str(i): os.urandom(i * 37) for i in range(1000)}
+        for name, contents in files.items():
+            client.put(f"STOR {name}", contents)
+        self.assertEqual([name for name in files if self.read(name) != files[name]], [])
+
+    def test_uploads_that_fail(self):
+        self.serve("FTPSIdleTimeout 5\n" + self.note_triggers("Upload", "UploadFailed"))
+        run(f"cd {self.user.home} && mkdir small && mount -t tmpfs -o size=64k none small")
+        client = self.log_in()
+
+        def begin(name):
+            data = self.enterContext(client.transfercmd(f"STOR {name}"))
+            data.sendall(b"start")
+            wait_for(lambda: self.read(name), "the first write")
+            return data
+
+        client.put("STOR whole", b"all")
+        reset(begin("reset"))
+        self.assertEqual(client.getline(), "526 Transfer failed.")
+        data = begin("cut")
+        os.write(data.fileno(), b"\x17\x03\x03\x01\x00half a record")
+        data.close()
+        self.assertEqual(client.getline(), "526 Transfer failed.")
+        with contextlib.suppress(OSError), client.transfercmd("STOR small/full") as data:
+            data.sendall(bytes(1 << 20))
+        self.assertEqual(client.getline(), "526 Transfer failed.")
+        begin("aborted")
+        self.assertEqual([client.ask("ABOR")[:3], client.getline()[:3]], ["426", "226"])
+        begin("stalled")
+        self.assertEqual([client.getline()[:3], client.getline()[:3]], ["426", "421"])
+        client = self.log_in()
+        data = begin("killed")
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first session")
+        (session,) = self.daemon.sessions()
+        os.kill(session, signal.SIGSTOP)  # so that it finds both connections closed
+        wait_for(lambda: ") T " in run(f"cat /proc/{session}/stat"), "the stop")
+        data.close()
+        client.close()
+        os.kill(session, signal.SIGCONT)
+        self.assertEqual(self.notes(), ["Upload whole"] + [
+            f"UploadFailed {name}" for name in ("aborted", "cut", "full", "killed", "reset", "stalled")])
+
+    def test_nothing_counts_behind_the_close_alert(self):
+        self.serve()
+        client = self.log_in()
+        with client.transfercmd("STOR file") as data:
+            data.sendall(b"real")
+            data.setsockopt(socket.IPPROTO_TCP, socket.TCP_CORK, 1)  # one segment has both
+            data.setblocking(False)
+            self.assertRaises(ssl.SSLWantReadError, data.unwrap)
+            os.write(data.fileno(), b"forged")
+            data.setsockopt(socket.IPPROTO_TCP, socket.TCP_CORK, 0)
+            client.voidresp()
+        self.assertEqual(self.read("file"), b"real")
+
+    def test_downloads_that_are_interrupted(self):
+        self.serve(self.note_triggers("Download", "DownloadFailed"), level=0)
+        size = 64 << 20  # more than the system's buffers hold
+        for name in ("half-closed", "closed", "aborted", "interrupted"):
+            os.truncate(self.write(name), size)
+        client = self.log_in(tls=False)
+        with client.transfercmd("RETR half-closed") as data, data.makefile("rb") as stream:
+            data.shutdown(socket.SHUT_WR)
+            self.assertEqual(len(stream.read()), size)
+        client.voidresp()
+        client.transfercmd("RETR closed").close()
+        self.assertEqual(client.getline(), "526 Transfer failed.")
+        with client.transfercmd("RETR aborted"):
+            self.assertEqual([client.abort()[:3], client.getline()[:3]], ["426", "226"])
+        with client.transfercmd("RETR interrupted"):
+            self.assertEqual([client.ask("DELE closed")[:3], client.getline()[:3]], ["426", "503"])
+        self.check_replies(client, ("TYPE A", "200"), ("SIZE closed", "213"), ("RETR no", "425"),
+                           ("EPSV", "229"), ("RETR missing", "550"), ("QUIT", "221"))
+        self.assertEqual(self.notes(), ["Download half-closed"] + [
+            f"DownloadFailed {name}" for name in ("aborted", "closed", "interrupted", "missing")])
+
+    def test_bandwidth_limit(self):
+        self.serve("BandwidthLimit 100\nFTPSIdleTimeout 3")
+        client = self.log_in()
+        contents = os.urandom(450 * 1024)
+        for move in (lambda: client.put("STOR file", contents),
+                     lambda: self.assertTrue(client.get("RETR file") == contents)):
+            start = time.monotonic()
+            move()  # which outlasts the idle time-out
+            self.assertGreater(time.monotonic() - start, 3)
+
+
+if __name__ == "__main__":
+    tervox.main()

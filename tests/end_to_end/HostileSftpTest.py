@@ -1,0 +1,138 @@
+"""An SFTP client that wants more than it may have, or wants to bring its session down."""
+
+import os
+import signal
+import struct
+
+import paramiko
+
+import tervox
+from tervox import run, wait_for
+
+INIT, OPEN, READ, MKDIR, EXTENDED = 1, 3, 5, 14, 200
+
+
+def string(data):
+    return struct.pack(">I", len(data)) + data
+
+
+def request(kind, *fields):
+    return string(struct.pack(">BI", kind, 3) + b"".join(fields))
+
+
+class HostileSftpTest(tervox.DaemonTest):
+    def serve(self, options=""):
+        self.user = tervox.Account()
+        self.home = self.user.home
+        self.daemon = self.start(options)
+        self.connect()
+
+    def connect(self):
+        self.client = paramiko.Transport(("127.0.0.1", self.daemon.port))
+        self.addCleanup(self.client.close)
+        self.client.connect(username=self.user.name, password=self.user.password)
+        self.files = self.client.open_sftp_client()
+        self.files.get_channel().settimeout(30)
+
+    def open_channel(self, **options):
+        """For bytes of the test's own; the version is agreed on."""
+        channel = self.client.open_session(**options)
+        channel.settimeout(30)
+        channel.invoke_subsystem("sftp")
+        self.ask(channel, request(INIT))
+        return channel
+
+    def ask(self, channel, record):
+        channel.sendall(record)
+        stream = channel.makefile("rb", 0)
+        return stream.read(struct.unpack(">I", stream.read(4))[0])
+
+    def copy(self, source, target):
+        # paramiko has no fields of one byte: 1 is "overwrite", and the zeros are no attributes.
+        self.files._request(EXTENDED, "copy-file", source, target, 1 << 24, 0)
+
+    def test_denied_names_behind_links(self):
+        rules = "FileExtensionsDenied { exe }\nInvalidFilepathCharacters { 0x3a }\n"
+        self.serve(rules)
+        for options in ("", "RestrictSFTPToHome yes"):
+            self.daemon.reload(rules + options)
+            self.connect()
+            run(f"""su {self.user.name} -c 'cd; rm -f *; echo old > old.exe; echo new > plain
+                ln -s run.exe ok; ln -s ok chain; ln -s a:b odd; ln -s old.exe old
+                ln -s plain fine'""")
+            for name in ("ok", "chain", "odd", "old"):
+                with self.subTest(options + name):
+                    self.assertRaises(OSError, self.files.open, name, "w")
+                    self.assertRaises(OSError, self.copy, "plain", name)
+            self.copy("old.exe", "fine")
+            self.assertEqual(run("cat old.exe plain; ls", cwd=self.home).split(),
+                             "old old chain fine odd ok old old.exe plain".split())
+            self.files.open("fine", "w").close()
+
+    def test_proc_tells_no_more_than_to_the_user(self):
+        self.serve()
+        with self.files.open("/proc/1/stat") as file:
+            own = run(f"su {self.user.name} -c 'cat /proc/1/stat'")
+            addresses = slice(25, 28)
+            self.assertEqual(file.read().decode().split()[addresses], own.split()[addresses])
+
+        session = self.daemon.sessions()[0]
+        self.files.symlink("/proc/self/maps", "maps")
+        for path in ("/proc/self/maps", "/proc/thread-self/stat", f"/proc/{session}/maps", "maps",
+                     "/proc/self/root/etc/passwd", "/dev/fd/0"):
+            with self.subTest(path):
+                self.assertRaises(OSError, self.files.open, path)
+                self.assertRaises(OSError, self.copy, path, "copy")
+        self.assertRaises(OSError, self.files.listdir, "/proc/self/map_files")
+        for operation in (self.files.readlink, self.files.stat):
+            self.assertRaises(OSError, operation, "/proc/self/fd/0")
+        self.assertEqual(self.files.normalize("/proc/self/exe"), "/proc/self/exe")
+        self.assertIn(b"Linux", self.files.open("/proc/version").read())
+
+    def test_files_without_an_end(self):
+        self.serve()
+        run("mkfifo -m 666 fifo; echo text > plain", cwd=self.home)
+        for name, refused in {
+                "read": lambda: self.files.open("fifo"),
+                "write": lambda: self.files.open("fifo", "w"),
+                "copy from": lambda: self.copy("fifo", "copy"),
+                "copy to": lambda: self.copy("plain", "fifo"),
+                "copy zeros": lambda: self.copy("/dev/zero", "/dev/null"),
+                "hash zeros": lambda: self.files._request(EXTENDED, "check-file-name", "/dev/zero",
+                                                          "sha1", *[0] * 5)}.items():
+            with self.subTest(name), self.assertRaisesRegex(OSError, "No such device|Invalid arg"):
+                refused()
+        self.assertEqual(self.files.open("/dev/zero").read(3), bytes(3))
+
+    def test_client_that_asks_and_never_reads(self):
+        self.serve()
+        channel = self.open_channel(window_size=32768)
+        self.assertLessEqual(channel.out_window_size, 16 << 20)
+        handle = self.ask(channel, request(OPEN, string(b"/dev/zero"), struct.pack(">II", 1, 0)))[5:]
+        channel.sendall(request(READ, handle, struct.pack(">QI", 0, 1 << 17)) * 500_000)
+        self.files.stat(".")  # all of it has arrived
+        self.client.close()
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+        # What it had asked for would be 65 GB.
+        self.assertRegex(self.daemon.log(), r"/dev/zero': \d{7} bytes downloaded")
+
+    def test_sigterm_during_slow_requests(self):
+        self.serve()
+        channel = self.open_channel()
+        # Each of them waits six seconds for the missing folder.
+        channel.sendall(request(MKDIR, string(b"missing/new"), bytes(4)) * 100)
+        channel.recv(1)
+        os.kill(self.daemon.sessions()[0], signal.SIGTERM)
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session", 60)
+
+    def test_extended_data_closes_the_channel(self):
+        self.serve()
+        channel = self.open_channel()
+        channel.send_stderr(b"x")
+        self.assertEqual(channel.recv(1), b"")
+        self.daemon.wait_for_log("packet with invalid structure")
+        self.files.stat(".")
+
+
+if __name__ == "__main__":
+    tervox.main()

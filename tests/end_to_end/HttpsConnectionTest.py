@@ -1,0 +1,187 @@
+"""Whatever a client sends or fails to read, he gets the right status and an end in time."""
+
+import contextlib
+import os
+import re
+import select
+import signal
+import socket
+import subprocess
+import time
+
+import https
+import tervox
+from https import Client, basic
+from tervox import Account, run, wait_for
+
+OPTIONS = "RestrictSFTPToHome yes\nHTTPSEnablePUT yes\nHTTPSEnableDELETE yes\n"
+MEGABYTE = 1 << 20
+
+
+def get_peak_memory(process):
+    return int(re.search(r"VmHWM:\s*(\d+)", run(f"cat /proc/{process}/status"))[1]) * 1024
+
+
+class MeasuredDaemon(https.Daemon):
+    sanitizer_options = "quarantine_size_mb=1"  # freed memory would count as growth
+
+
+class HttpsConnectionTest(https.HttpsTest):
+    def setUp(self):
+        self.user = Account()
+        run(f"echo text > {self.user.home}/a; truncate -s 1G {self.user.home}/large")
+
+    def wait_for_end(self, daemon, seconds=20):
+        wait_for(lambda: not daemon.sessions(), "the end of the session", seconds)
+
+    def test_malformed_requests(self):
+        daemon = self.start(OPTIONS)
+        head = "Host: h\r\nAuthorization: %s\r\n" % basic(self.user)["Authorization"]
+        nested = "<a>" * 300000
+        for line, rest, status, closes in (
+                ("GET  /a\tHTTP/1.2", "\r\n", 200, False),
+                ("GET /a HTTP/1.1", "Connection: TE, Close\r\n\r\n", 200, True),
+                ("GET /a HTTP/1.0", "\r\n", 400, True),
+                ("GET /a http/1.1", "\r\n", 400, True),
+                ("GET /a HTTP/1.y", "\r\n", 400, True),
+                ("GET /a HTTP/2.0", "\r\n", 505, True),
+                ("GET /a b HTTP/1.1", "\r\n", 400, True),
+                ("", "\r\n", 400, True),
+                ("get /a HTTP/1.1", "\r\n", 501, True),
+                ("DELETE /a%00b HTTP/1.1", "\r\n", 400, False),
+                ("GET /.config/..%5C..%5Cpasswd HTTP/1.1", "User-Agent: Mozilla/5\r\n\r\n", 401, None),
+                ("GET /..%5C..%5C..%5C..%5Cetc%5Cpasswd HTTP/1.1", "\r\n", 404, False),
+                ("PUT /b HTTP/1.1", "Content-Length: 1\r\nContent-Length: 2\r\n\r\nxy", 400, True),
+                ("PUT /b HTTP/1.1",
+                 "Content-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400, True),
+                ("PUT /no/b HTTP/1.1", "Content-Length: 19\r\n\r\nDELETE /a HTTP/1.1\n", 404, False),
+                ("PUT /no/b HTTP/1.1", "Content-Length: 9\r\nExpect: 100-continue\r\n\r\n", 404, True),
+                ("PROPFIND / HTTP/1.1", f"Content-Length: {len(nested)}\r\n\r\n{nested}", 400, False),
+                ("PROPFIND / HTTP/1.1", "Content-Length: 3000000\r\n\r\n" + "<a>" * 1000000, 413,
+                 True)):
+            with self.subTest(line=line, rest=rest[:60]), Client(daemon, basic(self.user)) as client:
+                client.send(f"{line}\r\n{head}{rest}".encode())
+                self.assertEqual(client.receive().status, status)
+                if closes:
+                    self.assertTrue(client.is_closed())
+                elif closes is not None:
+                    self.assertEqual(client.request("GET", "/a").body, b"text\n")
+
+    def test_requests_may_be_cut_anywhere(self):
+        daemon = self.start(OPTIONS)
+        client = self.connect(daemon, basic(self.user))
+        chunks = b"2;x\r\nab\r\n1\r\nc\r\n0\r\nTrailer: 1\r\n\r\n"
+        requests = (client.format("PUT", "/b", b"xyz") +
+                    client.format("PUT", "/c", headers={"Transfer-Encoding": "chunked"}) + chunks +
+                    client.format("GET", "/b") + client.format("GET", "/c"))
+        for cut in range(1, len(requests)):
+            # Each piece is a TLS record of its own, and goes through a read of its own unless the
+            # server is behind; the last round sends single bytes.
+            pieces = ([requests[:cut], requests[cut:]] if cut > 1 else
+                      [bytes([byte]) for byte in requests])
+            for piece in pieces:
+                client.send(piece)
+                time.sleep(0.002)
+            answers = [client.receive() for _ in range(4)]
+            self.assertEqual([(answer.status // 100, answer.body) for answer in answers],
+                             [(2, b""), (2, b""), (2, b"xyz"), (2, b"abc")], cut)
+
+        for cut in range(1, len(chunks), 3):
+            with Client(daemon, basic(self.user)) as leaving:
+                leaving.send(leaving.format("PUT", "/d", headers={"Transfer-Encoding": "chunked"}) +
+                             chunks[:cut])
+                socket.socket.shutdown(leaving.socket, socket.SHUT_WR)
+                with contextlib.suppress(OSError):
+                    self.assertTrue(leaving.is_closed(), cut)
+
+    def test_endless_heads_are_refused(self):
+        daemon = self.start(kind=MeasuredDaemon)
+        line = b"X: " + b"x" * 1019 + b"\r\n"
+        for start, more in ((b"GET /", b"x" * MEGABYTE), (b"GET / HTTP/1.1\r\n", line * 1024),
+                            (b"GET / HTTP/1.1\r\nX: ", b"x" * MEGABYTE)):
+            with self.subTest(start), Client(daemon) as client:
+                client.request("GET", "/")
+                (process,) = daemon.sessions()
+                before = get_peak_memory(process)
+                client.send(start + more)
+                self.assertEqual(client.receive().status, 400)
+                growth = 0
+                with contextlib.suppress(OSError, TypeError, subprocess.CalledProcessError):
+                    for _ in range(100):
+                        client.send(more)
+                        growth = get_peak_memory(process) - before
+                self.assertLess(growth, 16 * MEGABYTE)
+            self.wait_for_end(daemon)
+
+    def test_slow_clients_are_timed_out(self):
+        daemon = self.start("HTTPSIdleTimeout 3")
+        form = "Content-Type: application/x-www-form-urlencoded; charset=UTF-8"
+        slow = [self.connect(daemon, tls=False) for _ in range(3)]
+        slow[0].send(b"GET /")
+        slow[1].send(b"GET / HTTP/1.1\r\nHost: ")
+        slow[2].send(f"POST / HTTP/1.1\r\nHost: h\r\n{form}\r\nContent-Length: 999\r\n\r\n".encode())
+        silent = self.connect(daemon)
+        no_handshake = socket.create_connection(("127.0.0.1", daemon.port), 60)
+        self.addCleanup(no_handshake.close)
+        for _ in range(60):
+            waiting = [client for client in slow if not select.select([client.socket], [], [], 0)[0]]
+            if not waiting:
+                break
+            for client in waiting:
+                client.send(b"x")
+            time.sleep(0.5)
+        self.assertFalse(waiting)
+        self.assertEqual([client.receive().status for client in slow], [408] * 3)
+        self.assertTrue(silent.is_closed())
+        self.assertEqual(no_handshake.recv(1), b"")
+        self.wait_for_end(daemon)
+
+    def test_clients_that_never_read_are_cut_off(self):
+        daemon = self.start(OPTIONS + "HTTPSIdleTimeout 3\nLogTopicDebug no\nLogTopicHTTPS no",
+                            MeasuredDaemon)
+        clients = [self.connect(daemon, basic(self.user)) for _ in range(2)]
+        for client in clients:
+            client.request("GET", "/a")
+        before = {process: get_peak_memory(process) for process in daemon.sessions()}
+        clients[0].send(clients[0].format("GET", "/large"))
+        clients[1].socket.settimeout(1)
+        with self.assertRaises(TimeoutError):
+            for _ in range(10000):
+                clients[1].send(clients[1].format("OPTIONS", "*") * 1000)
+        for process, memory in before.items():
+            self.assertLess(get_peak_memory(process) - memory, 16 * MEGABYTE)
+        self.wait_for_end(daemon, 120)
+
+    def test_sigterm_ends_a_session_as_a_time_out_does(self):
+        daemon = self.start(OPTIONS)
+        client = self.connect(daemon, basic(self.user))
+        client.send(client.format("PUT", "/b", b"xy")[:-1])
+        wait_for(lambda: os.path.exists(f"{self.user.home}/b"), "the upload")
+        os.kill(daemon.sessions()[0], signal.SIGTERM)
+        self.assertEqual(client.receive().status, 408)
+        self.assertTrue(client.is_closed())
+        daemon.wait_for_log("Session for .* ended")
+
+    def test_plain_address_redirects(self):
+        daemon = self.start("RedirectHTTPListenAddressesToHTTPS yes\nHTTPSRedirectHostname ::1")
+        for method, path, location in (("GET", "/a%20b/%0D%0Ac?query", "/a%20b/%0D%0Ac"),
+                                       ("get", "0.example", "/")):
+            with Client(daemon, tls=False) as client:
+                answer = client.request(method, path)
+                self.assertEqual((answer.status, answer.headers["Location"]),
+                                 (302, f"https://[::1]:{daemon.port}{location}"))
+                self.assertTrue(client.is_closed())
+        with Client(daemon, tls=False) as client:
+            self.assertEqual(client.request("PUT", "/a", b"").status, 403)
+
+    def test_only_current_tls_versions_are_offered(self):
+        for options, versions in ("", ["1.2", "1.3"]), ("EnabledTLSVersions 1.2=0", ["1.3"]):
+            daemon = self.start(options)
+            scan = run("sslscan --no-colour --no-ciphersuites --no-groups --no-heartbleed "
+                       f"--no-check-certificate --no-fallback --no-renegotiation --no-compression "
+                       f"127.0.0.1:{daemon.port}")
+            self.assertEqual(re.findall(r"(?:SSL|TLS)v(\S+) +enabled", scan), versions, scan)
+
+
+if __name__ == "__main__":
+    tervox.main()

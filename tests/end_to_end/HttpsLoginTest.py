@@ -1,0 +1,259 @@
+"""Web log-ins hold across the daemon's processes, and end in all of them at once."""
+
+import os
+import re
+import signal
+import time
+
+import https
+import tervox
+from https import BROWSER, COOKIE, Client, basic
+from tervox import Account, run, wait_for
+
+HOME_ONLY = "RestrictSFTPToHome yes\nHTTPSEnablePUT yes\n"
+
+
+def write(name, text, mode=0o644):
+    path = f"{tervox.FOLDER}/{name}"
+    with open(path, "w") as file:
+        file.write(text)
+    os.chmod(path, mode)
+    return path
+
+
+class HttpsLoginTest(https.HttpsTest):
+    def setUp(self):
+        self.user = Account()
+        run(f"echo {self.user.name} > {self.user.home}/name")
+        self.notes = write("notes", "")
+        self.note = write("note", f'#!/bin/sh\necho "$*" >> {self.notes}\n', 0o755)
+
+    def start(self, options=""):
+        self.daemon = super().start(HOME_ONLY + options)
+
+    def read_notes(self):
+        """What the triggers have written, once the sessions that run them have ended."""
+        wait_for(lambda: not self.daemon.sessions(), "the end of all sessions")
+        return run(f"cat {self.notes}").splitlines()
+
+    def log_in(self, user=None):
+        """The headers of a browser that has logged in on a connection of its own."""
+        user = user or self.user
+        with Client(self.daemon, BROWSER) as client:
+            answer = client.post("login", username=user.name, password=user.password)
+        self.assertEqual(answer.status, 200)
+        return BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}
+
+    def use(self, headers, **options):
+        """A connection on which the headers have been accepted."""
+        client = self.connect(self.daemon, headers, **options)
+        self.assertEqual(client.request("GET", "/name").body, f"{self.user.name}\n".encode())
+        return client
+
+    def check_refused(self, client, status, text):
+        # Browsers get the log-in page in place of the reason.
+        answer = client.request("GET", "/name", headers={"User-Agent": None})
+        self.assertEqual((answer.status, answer.cookies), (status, {COOKIE: ""}))
+        self.assertIn(text.encode(), answer.body)
+        self.assertTrue(client.is_closed())
+        client.close()
+
+    def test_cookie_serves_every_connection_until_the_log_out(self):
+        run(f"echo 'umask 027' > {self.user.home}/.tervoxrc")
+        self.start(f'LoginCommand {self.note} in $SessionID\n'
+                   f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP')
+        cookie, later = self.log_in(), self.log_in()
+        kept = self.use(cookie)
+        os.remove(f"{self.user.home}/.tervoxrc")
+        with self.use(cookie) as client:
+            self.assertEqual(client.request("PUT", "/new", b"x").status, 204)
+        status = os.stat(f"{self.user.home}/new")
+        self.assertEqual((status.st_mode & 0o777, status.st_uid),
+                         (0o640, os.stat(self.user.home).st_uid))
+        self.daemon.wait_for_log(r"00001: .*/new")
+
+        token = cookie["Cookie"].split("=")[1]
+        self.use({"Authorization": f"Marvoss-Software-Tervox token={token}"}).close()
+        with self.use(cookie) as client:
+            client.headers = later
+            self.check_refused(client, 401, "logged out")
+
+        with Client(self.daemon, cookie) as client:
+            answer = client.post("logout")
+            self.assertEqual((answer.status, answer.cookies), (200, {COOKIE: ""}))
+            self.assertTrue(client.is_closed())
+        self.check_refused(kept, 401, "logged out")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+        self.use(later).close()
+        self.assertCountEqual(self.read_notes(),
+                              ["in 00001", "in 00002", f"out 00001 {self.user.name} 127.0.0.1"])
+        self.assertEqual(re.findall(r"\d+: Session for .*", self.daemon.log()),
+                         [f"00001: Session for {self.user.name} ended, explicit logout"])
+
+    def test_another_address_ends_the_token(self):
+        self.start()
+        cookie = self.log_in()
+        kept = self.use(cookie)
+        self.check_refused(Client(self.daemon, cookie, source="127.0.0.2"), 452, "New IP address")
+        self.check_refused(kept, 452, "New IP address")
+
+    def test_hard_expiry(self):
+        self.start("HTTPSHardExpireTimeout 0")
+        cookie = self.log_in()
+        self.check_refused(Client(self.daemon, cookie), 440, "has expired")
+        with Client(self.daemon, cookie) as client:
+            self.assertIn(b"<html", client.request("GET", "/name").body)
+
+    def test_token_is_idle_only_while_no_request_runs(self):
+        gate = f"{tervox.FOLDER}/gate"
+        slow = write("slow", f'#!/bin/sh\n{self.note} "$@"\nuntil [ -e {gate} ]; do sleep 0.05; done\n',
+                     0o755)
+        self.start(f"HTTPSIdleTimeout 4\nLogoutCommand {slow} $SessionID")
+        busy = self.log_in()
+        wait_for(lambda: not self.daemon.sessions(), "the end of the log-in's process")
+        upload = self.use(busy)
+        (uploader,) = self.daemon.sessions()
+        upload.send(upload.format("PUT", "/new", b"ab")[:-1])
+        wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
+
+        unused = self.log_in()
+        self.daemon.wait_for_log("00002: Session for .* ended, idle time exceeded")
+        self.assertNotIn("00001: Session for", self.daemon.log())
+        # A session that begins while the master runs a trigger doesn't wait for it.
+        self.check_refused(Client(self.daemon, unused), 401, "timed out")
+        wait_for(lambda: len(self.daemon.sessions()) == 2, "the end of the refused session")
+        open(gate, "w").close()
+
+        os.kill(uploader, signal.SIGKILL)
+        self.daemon.wait_for_log("00001: Session for .* ended, idle time exceeded")
+        self.check_refused(Client(self.daemon, busy), 401, "timed out")
+        self.assertEqual(self.read_notes(), ["00002", "00001"])
+        run(f"sed -i '/died with status code 00009/d' {self.daemon.folder}/log/*")
+
+    def test_other_clients_stay_logged_in_until_their_last_connection_ends(self):
+        self.start(f"LogoutCommand {self.note} $NumFilesUploaded")
+        with Client(self.daemon, basic(self.user)) as first:
+            cookies = first.request("GET", "/name").cookies
+            cookie = {"Cookie": f"{COOKIE}={cookies.pop(COOKIE)}"}
+            self.assertEqual(cookies, {"home-directory": "/", "idle-timeout": "600"})
+            self.assertEqual(first.request("GET", "/name").cookies, {})
+            second = self.use(cookie)
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first connection")
+        self.assertEqual(second.request("PUT", "/new", b"x").status, 204)
+        second.close()
+        self.assertEqual(self.read_notes(), ["1"])
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+
+    def test_wrong_passwords_ban_the_host_and_missing_ones_do_not(self):
+        self.start(f"""DenyHostAfterFailure yes
+            DenyHostAfterFailureCount 3
+            DenyHostsTemporarily yes
+            MaximumAuthenticationRetries 2
+            FailedAuthCommand {self.note} "$User" """)
+        with Client(self.daemon, source="127.0.0.2") as client:
+            for _ in range(5):
+                answer = client.request("PROPFIND", "/")
+                self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
+                                 (401, 'Basic realm="Tervox"'))
+            self.assertNotIn("rejected", self.daemon.log())
+            client.headers = basic(self.user, "wrong")
+            self.assertIn(b"password is incorrect", client.request("GET", "/name").body)
+            self.assertIn(b"Maximum authentication retries", client.request("GET", "/name").body)
+            self.assertTrue(client.is_closed())
+        with Client(self.daemon, BROWSER, source="127.0.0.2") as client:
+            self.assertEqual(client.post("login", username=self.user.name, password="x").status, 401)
+        self.assertEqual(self.read_notes(), [self.user.name] * 2)
+        self.assertRaises(OSError, Client, self.daemon, source="127.0.0.2")
+        self.use(basic(self.user))
+
+    def test_second_user_gets_nothing_of_the_first(self):
+        other = Account()
+        run(f"echo {other.name} > {other.home}/name; touch {self.user.home}/secret")
+        settings = write("settings", "HTTPSIdleTimeout 77\n")
+        self.start(f'SubconfigurationUserMap {{ {{ users{{{self.user.name}}} path"{settings}" }} }}')
+        client = self.connect(self.daemon)
+        first = client.request("GET", "/secret", headers=basic(self.user))
+        self.assertEqual((first.status, first.cookies["idle-timeout"]), (200, "77"))
+
+        client.headers = basic(other)
+        second = client.request("PUT", "/new", b"x")
+        self.assertEqual((second.status, second.cookies["idle-timeout"]), (204, "600"))
+        self.assertEqual(os.stat(f"{other.home}/new").st_uid, os.stat(other.home).st_uid)
+        self.assertEqual(client.request("GET", "/secret").status, 404)
+        self.check_refused(Client(self.daemon, {"Cookie": f"{COOKIE}={first.cookies[COOKIE]}"}),
+                           401, "logged out")
+
+        for headers in basic(other, "wrong"), basic(other, "wrong"), {"Authorization": None}:
+            self.assertEqual(client.request("GET", "/name", headers=headers).status, 401)
+        with self.use(self.log_in()) as client:
+            nobody = {"Cookie": None, "Authorization": "Basic Og=="}
+            self.assertEqual(client.request("GET", "/name", headers=nobody).status, 401)
+
+    def test_bandwidth_limit_comes_and_goes_with_its_user(self):
+        other = Account()
+        run(f"truncate -s 192K {self.user.home}/file; truncate -s 32M {other.home}/file")
+        settings = write("settings", "BandwidthLimit 64\n")
+        self.start(f'SubconfigurationUserMap {{ {{ users{{{self.user.name}}} path"{settings}" }} }}')
+        client = self.connect(self.daemon)
+        # At that rate, the other user's file would take far longer than a client waits.
+        for user in other, self.user, other:
+            start = time.monotonic()
+            self.assertEqual(client.request("GET", "/file", headers=basic(user)).status, 200)
+            client.request("HEAD", "/file", headers=basic(user))
+            seconds = time.monotonic() - start
+            self.assertTrue(seconds > 1.5 if user is self.user else seconds < 200, seconds)
+
+    def test_rules_about_users_hold_for_passwords_and_for_cookies(self):
+        name = self.user.name
+        denied = write("denied", name + "\n", 0o600)
+        filters = write("filters", "ConnectionFilterTableV2 { { netmask 127.0.0.1/32, access deny } }")
+        self.start()
+        for options, status, logged in (
+                (f"EnableDenyUsers yes\nDenyUsersFile {denied}", 401, "Login access denied"),
+                (f"AccessControl {{ Login {{ AllowUsers{{*}} }} Https {{ DenyUsers{{{name}}} }} }}",
+                 401, "HTTPS access denied"),
+                ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{root:home} }\n}',
+                 550, "virtual roots"),
+                (f'SubconfigurationUserMap {{ {{ users{{{name}}} path"{filters}" }} }}',
+                 None, "filtered by subconfiguration")):
+            with self.subTest(options):
+                self.daemon.reload(HOME_ONLY)
+                cookie = self.log_in()
+                self.daemon.configure(options)
+                changes = self.daemon.log().count("has been changed")
+                os.kill(self.daemon.pid, signal.SIGHUP)
+                wait_for(lambda: self.daemon.log().count("has been changed") > changes, "the reload")
+                for headers in cookie, basic(self.user):
+                    seen = len(self.daemon.log())
+                    with Client(self.daemon, headers) as client:
+                        client.send(client.format("GET", "/name"))
+                        self.assertEqual(client.receive().status if client.stream.peek(1) else None,
+                                         status)
+                    self.assertIn(logged, self.daemon.log()[seen:])
+
+    def test_malformed_headers_are_refused_and_no_secret_is_logged(self):
+        self.user = Account(password="Pa55:word")
+        run(f"echo {self.user.name} > {self.user.home}/name")
+        self.start("LogTopicDebugLevel 16")
+        good = basic(self.user)["Authorization"].split()[1]
+        for value, logged in (("", "Unable to retrieve the method"),
+                              ("Basics s3cret", "mechanism 'Basics'"),
+                              ("s3cret", "mechanism 'XXXXXXXX'"),
+                              ("Basic", "Unable to get the encoded string"),
+                              ("Basic czNjcmV0", "does not contain a password: Basic XXXXXXXX"),
+                              ("Marvoss-Software-Tervox s3cret", "Tervox XXXXXXXX"),
+                              ("Negotiate czNjcmV0", "Negotiate is not supported")):
+            with self.subTest(value), Client(self.daemon, {"Authorization": value}) as client:
+                self.assertEqual(client.request("GET", "/name").status, 401)
+                self.assertIn(logged, self.daemon.log())
+        self.use({"Authorization": "basic " + good})
+        cookie = self.log_in()
+        self.use(cookie)
+        log = self.daemon.log()
+        self.assertRegex(log, r"\[RECV\] :\s+\d+ bytes")
+        for secret in "s3cret", "czNjcmV0", "Pa55", good, cookie["Cookie"][-20:]:
+            self.assertNotIn(secret, log)
+
+
+if __name__ == "__main__":
+    tervox.main()

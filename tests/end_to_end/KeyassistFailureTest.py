@@ -1,0 +1,161 @@
+"""keyassist at a terminal, with wrong arguments, and with servers that aren't the suite's."""
+
+import fcntl
+import os
+import pty
+import select
+import signal
+import struct
+import subprocess
+import termios
+
+import paramiko
+
+import keyassist
+import sshd
+import tervox
+from keyassist import serve
+
+LOG_IN = "--accepthostkeys --pw secret"
+HOST_KEY = paramiko.ECDSAKey.generate()
+KEY = (HOST_KEY.get_name(), HOST_KEY.asbytes())
+
+
+def record(*fields):
+    body = tervox.LogIn.pack(0, *fields).asbytes()[1:]
+    return struct.pack(">I", len(body)) + body
+
+
+def status(code, text=""):
+    return record("status", code, text, "en")
+
+
+class ScriptedServer(paramiko.ServerInterface):
+    """Has the standard subsystem only. It answers each request with the next of its replies, and
+    closes the channel when they are used up."""
+
+    def __init__(self, *replies):
+        self.replies, self.requests = replies, []
+
+    def check_auth_password(self, *_):
+        return paramiko.AUTH_SUCCESSFUL
+
+    def check_channel_request(self, *_):
+        return paramiko.OPEN_SUCCEEDED
+
+    def check_channel_subsystem_request(self, _, name):
+        return name == "publickey"
+
+    def __call__(self, connection):
+        transport = paramiko.Transport(connection)
+        transport.add_server_key(HOST_KEY)
+        transport.start_server(server=self)
+        if not (channel := transport.accept(60)):
+            return
+        stream = channel.makefile("rb")
+        for reply in self.replies:
+            length = stream.read(4)
+            self.requests.append(length + stream.read(int.from_bytes(length, "big")))
+            reply(channel) if callable(reply) else channel.sendall(reply)
+        channel.close()
+        transport.join(60)
+
+
+class FailureTest(keyassist.KeyassistTest):
+    def test_arguments(self):
+        for options, message in (
+                ("--nonsense", "Usage: keyassist"), ("-P 65536", "65536 is not a valid TCP"),
+                ("-c rot13", "Invalid cipher"), ("-m x", "Invalid MAC"), ("-KEX x", "Invalid kex"),
+                ("-z -1", "not a valid compression"), ("--auth password,x", "method name: x\n"),
+                ("--hostkeyalgorithm x", "Invalid host key"), ("-i /etc/passwd", "too open"),
+                ("--http-proxy localhost:", "has not been configured"), ("", "Connection refused")):
+            with self.subTest(options):
+                self.fails(sshd.free_port(), options, message)
+        self.fails(22, "", "-a requires additional parameters", host="-a")
+        self.assertIn("keyassist version 2.1.0 (build 17)",
+                      tervox.run(f"{tervox.program('keyassist')} -HELP 2>&1"))
+
+    def test_servers_that_speak_no_ssh(self):
+        def says(data):
+            return lambda connection: (connection.sendall(data), connection.makefile("rb").read())
+
+        for talk, message in (
+                (says(b""), "The server has not answered for 20 seconds"),
+                (lambda connection: connection.recv(100), "Connection closed"),
+                (says(b"220 \x1b[2JFTP\r\n" * 2000), "Identifier string was not received"),
+                (says(b"SSH-1.5-old\r\n"), "Protocol version mismatch"),
+                (says(b"SSH-2.0-x\r\n" + b"\xff" * 100), "Invalid packet header")):
+            with self.subTest(message):
+                self.assertNotIn("\x1b", self.fails(serve(self, talk), "", message))
+
+    def test_subsystems_that_fail(self):
+        version = record("version", 2)
+        for replies, message in (
+                ([record("version", 0)], "verson 0 is invalid"),
+                ([record("\x1b[2J")], "is not recognized"),
+                ([status(3)], "does not support the requested feature"),
+                ([version, b""], "Connection closed"),
+                ([version, lambda channel: channel.transport.close()], "Connection closed"),
+                ([version, record("status", 0)], "invalid structure"),
+                ([version, record("publickey", KEY[0], b"cut", 0)], "invalid structure"),
+                ([version, status(77, "odd\x1b[2J")], "odd [2J"),
+                ([lambda channel: channel.send_stderr(b" no\x1b\r\nway")], "\nno way\n")):
+            with self.subTest(message):
+                output = self.fails(serve(self, ScriptedServer(*replies)), f"{LOG_IN} -s", message)
+                self.assertNotIn("\x1b", output)
+
+    def test_version_1_with_a_key_of_an_unknown_kind(self):
+        listing = (record("publickey", "", "ssh-future", b"") +
+                   record("publickey", '"a\x1b[2J\n\tb"', *KEY) + status(0))
+        server = ScriptedServer(record("version", 1), listing, status(0), listing)
+        with open(f"{tervox.FOLDER}/key.pub", "w") as file:
+            file.write(f"{KEY[0]} {HOST_KEY.get_base64()} mine\n")
+        output = self.keyassist(serve(self, server), f"{LOG_IN} -a {file.name} -s")
+        self.assertEqual(server.requests, [record("version", 2), record("list"),
+                                           record("add", "mine", *KEY), record("list")])
+        self.assertIn("The key type 'ssh-future' is not supported", output)
+        self.assertIn("Comment:     a [2J  b\n", output)
+
+
+class TerminalTest(keyassist.KeyassistTest):
+    def run_until_prompt(self, options=""):
+        """With a terminal, which its standard input isn't."""
+        self.master, self.slave = pty.openpty()
+        self.shown = b""
+        port = serve(self, ScriptedServer(record("version", 2), status(0)))
+        process = subprocess.Popen(
+            self.command(port, f"--accepthostkeys {options}"), stdin=subprocess.DEVNULL,
+            stdout=self.slave, stderr=self.slave, start_new_session=True,
+            preexec_fn=lambda: fcntl.ioctl(1, termios.TIOCSCTTY, 0))
+        tervox.wait_for(lambda: b"'s password: " in self.read(), "the prompt")
+        self.assertFalse(self.echoes())
+        return process
+
+    def read(self):
+        while select.select([self.master], [], [], 0)[0]:
+            self.shown += os.read(self.master, 4096)
+        return self.shown
+
+    def echoes(self):
+        return bool(termios.tcgetattr(self.slave)[3] & termios.ECHO)
+
+    def test_secrets_are_not_shown(self):
+        process = self.run_until_prompt("--passphrase hunter2")
+        self.assertNotIn("hunter2", tervox.run(f"cat /proc/{process.pid}/cmdline"))
+        os.write(self.master, b"swordfish\n")
+        self.assertEqual(process.wait(60), 0)
+        self.assertNotIn(b"swordfish", self.read())
+        self.assertTrue(self.echoes())
+
+    def test_an_interrupt_leaves_echo_on(self):
+        for name, interrupt in (("Ctrl-C", lambda _: os.write(self.master, b"\3")),
+                                ("SIGTERM", lambda process: process.send_signal(signal.SIGTERM))):
+            with self.subTest(name):
+                process = self.run_until_prompt()
+                interrupt(process)
+                self.assertEqual(process.wait(60), 255)
+                self.assertTrue(self.echoes())
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,88 @@
+"""keyassist makes sure of a server's host key."""
+
+import glob
+import os
+import subprocess
+
+import keyassist
+import tervox
+from sshd import Sshd
+from tervox import make_key, run
+
+
+class HostKeyTest(keyassist.SshdTest):
+    def entries(self):
+        with open(f"{self.database}/HostKeyDB.txt", encoding="utf-8-sig") as file:
+            return file.read().splitlines()
+
+    def store(self, folder, line, key):
+        os.makedirs(folder, exist_ok=True)
+        run(f"cp {key}.pub {folder}/stored.pub; echo '{line},stored.pub' > {folder}/HostKeyDB.txt")
+
+    def test_an_unknown_key_is_asked_about_and_kept(self):
+        server = self.start(kind=Sshd)
+        for options, answers in ("", "n\n"), ("", ""), ("--noprompt", "y\n"):
+            self.fails(server.port, f"--pw secret {options}", "User rejected host key",
+                       answers=answers)
+        self.assertNotIn("password", server.log())
+        output = self.logs_in(server, "--pw secret", "Accepted password", answers="\nYes\n")
+        self.assertIn(run(f"ssh-keygen -l -f {server.host_key}").split()[1].removeprefix("SHA256:"),
+                      output)
+        self.assertEqual(os.stat(self.database).st_mode & 0o777, 0o700)
+        self.logs_in(server, "--pw secret --noprompt", "Accepted password")
+        self.assertEqual(len(self.entries()), 1)
+
+    def test_a_changed_key_gets_no_password(self):
+        server = self.start(kind=Sshd)
+        line = f"2,127.0.0.1,127.0.0.1:{server.port}"
+        self.store(self.database, line, make_key())
+        for options in "--accepthostkeys --noprompt", "--accepthostkeys":
+            self.fails(server.port, f"--pw secret {options}", "is different from the host key")
+        self.assertNotIn("password", server.log())
+        self.logs_in(server, "--pw secret", "Accepted password", answers="y\n")
+        self.logs_in(server, "--pw secret --noprompt", "Accepted password")
+        self.assertEqual(len(self.entries()), 1)
+
+        # The common database overrules the user's, who can only go on for once.
+        self.store(keyassist.COMMON_DATABASE, line, make_key())
+        self.logs_in(server, "--pw secret", "Accepted password", answers="y\n")
+        self.fails(server.port, "--pw secret --accepthostkeys", "common host key database")
+
+    def test_the_stored_kind_of_key_is_asked_for(self):
+        key = make_key("rsa -b 2048")
+        server = self.start(f"HostKey {key}\nHostKey {make_key('ecdsa')}", Sshd)
+        self.store(self.database, "2,127.0.0.1,127.0.0.1:0", key)
+        self.logs_in(server, "--pw secret --noprompt", "Accepted password")
+
+    def test_a_host_certificate(self):
+        authority, key = make_key(), make_key("ecdsa")
+        run("echo 127.0.0.1 db.corp.test www.corp.test db.other.test >> /etc/hosts")
+        run(f"ssh-keygen -q -s {authority} -h -I host -n db.corp.test,db.other.test {key}.pub")
+        server = self.start(f"HostKey {key}\nHostCertificate {key}-cert.pub", Sshd)
+        self.store(self.database, "C,*.corp.test,0.0.0.0:0", authority)
+        options = ("--pw secret --noprompt "
+                   "--hostkeyalgorithm ecdsa-sha2-nistp256-cert-v01@openssh.com")
+        self.logs_in(server, options, "Accepted password", host="db.corp.test")
+        self.fails(server.port, options, "trusted certificate authority", host="www.corp.test")
+        self.fails(server.port, options, "does not contain an entry", host="db.other.test")
+
+    def test_runs_at_once_lose_no_key(self):
+        server, names = self.start("MaxStartups 100", Sshd), [f"host{n}" for n in range(12)]
+        run(f"echo 127.0.0.1 {' '.join(names)} >> /etc/hosts")
+        runs = [subprocess.Popen(self.command(server.port, "--auth publickey", name), text=True,
+                                 stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                 stderr=subprocess.DEVNULL, start_new_session=True)
+                for name in names]
+        for process in runs:
+            while "abandon the connection" not in (line := process.stdout.readline()):
+                self.assertTrue(line)
+        for process in runs:
+            os.write(process.stdin.fileno(), b"y\n")
+        for process in runs:
+            process.communicate(timeout=60)
+        self.assertCountEqual([line.split(",")[1] for line in self.entries()], names)
+        self.assertEqual(len(glob.glob(f"{self.database}/*.pub")), len(names))
+
+
+if __name__ == "__main__":
+    tervox.main()

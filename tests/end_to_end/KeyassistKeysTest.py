@@ -1,0 +1,111 @@
+"""keyassist manages a user's keys on tervoxd, directly and through proxies."""
+
+import re
+import subprocess
+
+import keyassist
+import sshd
+import tervox
+from tervox import FOLDER, make_key, run
+
+LOG_IN = "--accepthostkeys --noprompt --pw secret"
+
+
+def fingerprint(key):
+    return run(f"ssh-keygen -l -E md5 -f {key}.pub").split()[1].removeprefix("MD5:")
+
+
+class KeysTest(keyassist.KeyassistTest):
+    def setUp(self):
+        super().setUp()
+        self.daemon = self.start()
+
+    def lets_in(self, key):
+        return tervox.log_in(self.daemon, self.user.name, "-i", key) == "publickey"
+
+    def listed(self, options, **arguments):
+        output = self.keyassist(self.daemon.port, f"{options} -s", **arguments)
+        return sorted(re.findall(r"Fingerprint: (.*)\nAlgorithm: +(.*)\nComment: +(.*)", output))
+
+    def manage_keys(self, options, **arguments):
+        options = f"{LOG_IN} {options}"
+        one, two = make_key(), make_key("ecdsa")
+        run(f"ssh-keygen -q -c -C 'first one' -f {one}; ssh-keygen -q -c -C zwölf -f {two}")
+        self.assertEqual(self.listed(f"{options} -a {one}.pub -a {two}.pub", **arguments),
+                         sorted([(fingerprint(one), "ssh-ed25519", "first one"),
+                                 (fingerprint(two), "ecdsa-sha2-nistp256", "zwölf")]))
+        self.assertTrue(self.lets_in(one) and self.lets_in(two))
+        self.assertEqual(self.listed(f"{options} -d {one}.pub -f {fingerprint(two)}", **arguments),
+                         [])
+        self.assertFalse(self.lets_in(one) or self.lets_in(two))
+
+    def start_proxy(self, command, port):
+        proxy = subprocess.Popen(command, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.addCleanup(proxy.wait)
+        self.addCleanup(proxy.terminate)
+        tervox.wait_for(lambda: sshd.is_listening(port), "the start of the proxy")
+
+    def test_directly(self):
+        self.manage_keys("-z 6")
+
+    def test_through_socks(self):
+        jump, key, port = self.start(kind=sshd.Sshd), make_key(), sshd.free_port()
+        jump.authorize(run(f"cat {key}.pub"))
+        self.start_proxy(["ssh", "-F", "/dev/null", "-N", "-o", "StrictHostKeyChecking=no",
+                          "-o", "UserKnownHostsFile=/dev/null", "-i", key, "-D", str(port),
+                          "-p", str(jump.port), f"{self.user.name}@127.0.0.1"], port)
+        for option, host in [("--socks4", "localhost"), ("--socks5", "localhost"),
+                             ("--socks5", "127.0.0.1")]:
+            with self.subTest(option=option, host=host):
+                self.manage_keys(f"{option} 127.0.0.1:{port}", host=host)
+        self.fails(sshd.free_port(), f"--socks5 127.0.0.1:{port}", "Firewall failed to connect")
+
+    def test_through_http(self):
+        port = sshd.free_port()
+        with open(f"{FOLDER}/tinyproxy.conf", "w") as file:
+            file.write(f"Listen 127.0.0.1\nPort {port}\nConnectPort {self.daemon.port}\n"
+                       "Timeout 60\n")
+        self.start_proxy(["tinyproxy", "-d", "-c", file.name], port)
+        self.manage_keys(f"--http-proxy somebody@localhost:{port}")
+        self.fails(22, f"--http-proxy 127.0.0.1:{port}", "Unexpected firewall result")
+
+    def test_a_key_of_the_suite_is_an_identity(self):
+        key = f"{FOLDER}/own"
+        run(f"{tervox.program('keyloom')} -t rsa -b 2048 -N sésame -f {key}")
+        self.assertIn("BEGIN MARVOSS SSH2 PRIVATE KEY", run(f"cat {key}"))
+        self.keyassist(self.daemon.port, f"{LOG_IN} -a {key}.pub")
+        options = f"--auth publickey -i {key}"
+        self.assertEqual(len(self.listed(f"{options} --passphrase sésame --noprompt")), 1)
+        self.assertEqual(len(self.listed(f"{options}.pub", answers="a\nb\nsésame\n")), 1)
+        self.fails(self.daemon.port, options, "Unable to authenticate",
+                   answers="a\nb\nc\nsésame\n")
+        self.fails(self.daemon.port, f"{options} --passphrase wrong", "passphrase is incorrect")
+        self.fails(self.daemon.port, f"{options} --noprompt", "a prompt was needed")
+
+    def test_a_failed_operation_leaves_the_others_and_sets_the_status(self):
+        stranger = make_key()
+        for count, (options, message) in enumerate([
+                ("-a /nonexistent", "The public key '/nonexistent' could not be loaded"),
+                (f"-d {stranger}.pub", "was not found on the server"),
+                (f"-f {fingerprint(stranger)}", "was not found on the server")], 1):
+            with self.subTest(options):
+                output = self.fails(self.daemon.port, f"{LOG_IN} {options} -a {make_key()}.pub -s",
+                                    message)
+                self.assertEqual(output.count("Fingerprint:"), count)
+
+    def test_a_weak_key_is_asked_about(self):
+        key = f"{FOLDER}/weak"
+        run(f"openssl genrsa -3 -traditional -out {key} 2048 && ssh-keygen -y -f {key} > {key}.pub")
+        options = f"--accepthostkeys --pw secret -a {key}.pub"
+        self.assertNotIn("Fingerprint:", self.fails(self.daemon.port, f"{options} -s",
+                                                    "exponent of three", answers="n\n"))
+        self.assertEqual(len(self.listed(options, answers="y\n")), 1)
+        for answer in "n", "y":
+            self.assertNotIn("key supplied", self.daemon.log())
+            self.fails(self.daemon.port, f"--auth publickey -i {key}", "exponent of three",
+                       answers=answer)
+        self.daemon.wait_for_log("key supplied .* exponent of three")
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,61 @@
+"""The SSH transport of tervoxd, as clients other than OpenSSH's use it."""
+
+import contextlib
+import ctypes
+import os
+
+import paramiko
+import tervox
+from tervox import run
+
+
+def memory_holds(pid, text):
+    """Whether the process's heap has the text, in use or freed."""
+    with open(f"/proc/{pid}/maps") as maps, open(f"/proc/{pid}/mem", "rb", 0) as memory:
+        for fields in map(str.split, maps):
+            start, end = (int(address, 16) for address in fields[0].split("-"))
+            # The larger ones are the sanitizers' own.
+            if fields[1] == "rw-p" and fields[5:] in ([], ["[heap]"]) and end - start < 64 << 20:
+                with contextlib.suppress(OSError):
+                    if text in os.pread(memory.fileno(), end - start, start):
+                        return True
+    return False
+
+
+class TransportTest(tervox.DaemonTest):
+    def test_libssh_logs_in_with_an_rsa_key(self):
+        """It signs with SHA-2 only if EXT_INFO came along with the server's NEWKEYS."""
+        daemon = self.start()
+        user = tervox.Account()
+        key = tervox.make_key("rsa")
+        user.add_key(run(f"cat {key}.pub"))
+
+        libssh = ctypes.CDLL("libssh.so.4")
+        libssh.ssh_new.restype = ctypes.c_void_p
+        session = ctypes.c_void_p(libssh.ssh_new())
+        self.addCleanup(libssh.ssh_free, session)
+        host, port_text, name, identity = 0, 2, 4, 6  # of enum ssh_options_e
+        for option, value in ((host, "127.0.0.1"), (port_text, str(daemon.port)),
+                              (name, user.name), (identity, key)):
+            self.assertEqual(libssh.ssh_options_set(session, option, value.encode()), 0)
+        self.assertEqual(libssh.ssh_connect(session), 0)
+        self.assertEqual(libssh.ssh_userauth_publickey_auto(session, None, None), 0)
+
+    def test_compression_leaves_no_password_in_freed_memory(self):
+        daemon = self.start("Compressions { zlib }")
+        password = os.urandom(16).hex()
+        user = tervox.Account(password)
+        with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
+            client.get_security_options().compression = ["zlib"]
+            client.start_client(timeout=60)
+            client.send_ignore(20_000)  # so that the next stream doesn't overwrite it by chance
+            client.auth_password(user.name, password)
+            session, = daemon.sessions()
+            self.assertTrue(memory_holds(session, password.encode()))  # in zlib's window
+            client.renegotiate_keys()
+            client.global_request("are-the-keys-in-force")
+            self.assertFalse(memory_holds(session, password.encode()))
+
+
+if __name__ == "__main__":
+    tervox.main()

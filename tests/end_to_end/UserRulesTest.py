@@ -1,0 +1,188 @@
+"""What the configuration and PAM lay down for a user holds, whatever he does."""
+
+import contextlib
+import glob
+import os
+import signal
+import subprocess
+
+import paramiko
+
+import tervox
+from KeyManagementTest import KeyClient
+from tervox import FOLDER, Account, run, wait_for
+
+
+def write(path, text, mode=0o644):
+    with open(path, "w") as file:
+        file.write(text)
+    os.chmod(path, mode)
+    return path
+
+
+class UserRulesTest(tervox.DaemonTest):
+    def add_pam_rule(self, rule):
+        before = run("cat /etc/pam.d/tervoxd")
+        write("/etc/pam.d/tervoxd", f"{rule}\n{before}")
+        self.addCleanup(write, "/etc/pam.d/tervoxd", before)
+
+    def with_subconfiguration(self, user, text):
+        path = write(f"{FOLDER}/sub-{user.name}", text)
+        return f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{path}" }} }}\n'
+
+    @contextlib.contextmanager
+    def connect(self, daemon, user):
+        with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
+            client.connect(username=user.name, password=user.password)
+            yield client
+
+    def execute(self, client, command):
+        channel = client.open_session()
+        channel.exec_command(command)
+        return channel.makefile().read().decode()
+
+    def test_pam_session_ends_although_a_command_runs(self):
+        notes = f"{FOLDER}/pam-notes"
+        script = write(f"{notes}.sh", f"#!/bin/sh\necho $PAM_TYPE >> {notes}\n", 0o755)
+        self.add_pam_rule(f"session optional pam_exec.so {script}")
+        daemon, user = self.start(), Account()
+        for is_terminated in (False, True):
+            write(notes, "")
+            with self.connect(daemon, user) as client:
+                channel = client.open_session()
+                channel.exec_command("trap '' HUP TERM; echo $$; exec sleep 1000")
+                command = int(channel.makefile().readline())
+                if is_terminated:
+                    os.kill(daemon.sessions()[0], signal.SIGTERM)
+                    wait_for(lambda: not daemon.sessions(), "the end of the session")
+            wait_for(lambda: not daemon.sessions(), "the end of the session")
+            self.assertEqual(run(f"cat {notes}").split(), ["open_session", "close_session"])
+            os.kill(command, signal.SIGKILL)
+
+    def test_no_rule_depends_on_his_locale(self):
+        run("groupadd gäste")
+        user = Account(options="-G gäste")
+        notes = f"{FOLDER}/uploads"
+        script = write(f"{FOLDER}/prüfen", f'#!/bin/sh\ncat "$1" >> {notes}\n', 0o755)
+        daemon = self.start(f'ChrootGroups {{ gäste }}\nUploadCommand {script} "$Filepath"')
+        run(f"""set -e
+            cp -a /usr/lib/locale {FOLDER}/locales
+            localedef -i de_DE -f ISO-8859-1 {FOLDER}/locales/latin
+            mount --bind {FOLDER}/locales /usr/lib/locale""")
+        for lang, stored in (("C", "ä".encode()), ("latin", b"\xe4")):
+            write(f"{user.home}/.tervoxrc", f"lang {lang}\n")
+            write(notes, "")
+            with self.connect(daemon, user) as client:
+                sftp = client.open_sftp_client()
+                self.assertRaises(OSError, sftp.stat, "/etc/passwd")
+                with sftp.open("ä", "w") as file:
+                    file.write(lang)
+                if lang == "latin":
+                    self.assertEqual(sftp.normalize("ä"), "/ä")
+            wait_for(lambda: run(f"cat {notes}") == lang, "the trigger")
+            self.assertIn(stored, os.listdir(os.fsencode(user.home)))
+
+    def test_subconfiguration_tightens_rights(self):
+        user = Account()
+        rights = "AccessControl {{ login{{AllowUsers{{*}}}}, {0}{{AllowUsers{{*}}}} }}\n".format
+        no_commands = "SFTPCommandControl {}\n"
+        for main, sub in (("", rights("sftp") + no_commands),
+                          (rights("sftp") + no_commands, rights("remoteexecution"))):
+            daemon = self.start(main + self.with_subconfiguration(user, sub))
+            with self.connect(daemon, user) as client:
+                if not main:
+                    self.assertRaises(PermissionError, client.open_sftp_client().remove, ".profile")
+                    self.assertRaises(paramiko.ChannelException, client.open_channel, "direct-tcpip",
+                                      ("127.0.0.1", daemon.port), ("127.0.0.1", 1))
+                else:
+                    self.assertRaises(paramiko.SSHException, client.open_sftp_client)
+                self.assertRaises(paramiko.SSHException, self.execute, client, "true")
+
+    def test_either_configuration_confines(self):
+        user = Account()
+        confined = f"ChrootUsers {{ {user.name} }}\n"
+        for main, sub in (("", confined), (confined, "ChrootUsers {}")):
+            daemon = self.start(main + self.with_subconfiguration(user, sub))
+            with self.connect(daemon, user) as client:
+                self.assertRaises(OSError, client.open_sftp_client().stat, "/etc/passwd")
+                with contextlib.suppress(paramiko.SSHException):  # his home has no shell
+                    self.assertNotIn("root:", self.execute(client, "cat /etc/passwd"))
+
+    def test_login_shell_runs_only_for_who_is_let_in(self):
+        user = Account()
+        write(f"{user.home}/.profile", "umask 057; touch ran\n")
+        filtered = "ConnectionFilterTableV2 { { ip 127.0.0.1, access deny } }"
+
+        def has_run(sub):
+            daemon = self.start("EnableUmaskDiscovery yes\n" + self.with_subconfiguration(user, sub))
+            with tervox.connect(daemon) as client:
+                client.try_password(user.name, user.password)
+            wait_for(lambda: not daemon.sessions(), "the end of the session")
+            return run(f"rm -fv {user.home}/ran") != ""
+
+        self.assertTrue(has_run(""))
+        self.assertIn("Using umask 057", self.daemons[0].log())
+        self.assertFalse(has_run(filtered))
+        self.assertFalse(has_run("ConnectionLimit 0"))
+        self.add_pam_rule("session required pam_deny.so")
+        self.assertFalse(has_run(""))
+
+    def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
+        user = Account()
+        write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard fsize 8\n")
+        daemon = self.start()
+        with open(glob.glob(f"{daemon.folder}/log/*")[0], "a") as log:
+            log.write("earlier lines\n" * 1000)
+        with self.connect(daemon, user) as client:
+            self.assertEqual(self.execute(client, "ulimit -Hf"), "16\n")  # in blocks of 512
+            sftp = client.open_sftp_client()
+            with self.assertRaises(OSError), sftp.open("large", "w", bufsize=0) as file:
+                file.write(bytes(20000))
+            self.assertRaises(OSError, sftp.truncate, "large", 20000)
+            self.assertEqual(sftp.stat("large").st_size, 8192)
+        daemon.wait_for_log(f"password for user {user.name} accepted")
+        daemon.wait_for_log("File too large")
+        with KeyClient(daemon, user) as client:  # logs while it works as the user
+            key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key())
+            client.ask("remove", key.get_name(), key.asbytes())
+        daemon.wait_for_log("Could not open or create the public key folder|Public key not found")
+
+    def test_abandoned_guesses_count(self):
+        user = Account()
+        daemon = self.start("""
+            AuthenticationsAllowed { keyboard-interactive }
+            MaximumAuthenticationRetries 3
+            DenyHostAfterFailure yes""")
+
+        def guess(client):
+            client.request(user.name, "keyboard-interactive", "", "")
+            number = client.receive()[0]
+            if number == tervox.INFO_REQUEST:
+                client.send(tervox.INFO_RESPONSE, 1, "wrong")
+            return number
+
+        # The refusal takes long enough for the next request to overtake it.
+        self.add_pam_rule("auth optional pam_faildelay.so delay=1000000")
+        with tervox.connect(daemon) as client:
+            self.assertEqual([guess(client) for _ in range(4)], [tervox.INFO_REQUEST] * 3 + [None])
+        with tervox.connect(daemon) as client:
+            guess(client)
+        daemon.wait_for_log("failures for 127.0.0.1 is now 4")
+        self.assertEqual(daemon.log().count(f"keyboard-interactive for user {user.name} rejected"), 4)
+
+    def test_user_names_forge_no_console_lines(self):
+        daemon = self.start()
+        debug = subprocess.Popen([tervox.program("tervoxd"), "-debug", "-f", daemon.config],
+                                 stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+        listening = next(line for line in debug.stdout if "is listening on port" in line)
+        daemon.port = int(listening.split("port ")[1].split()[0])
+        with tervox.connect(daemon) as client:
+            client.try_password("ann\nforged", "wrong")
+        output = debug.stdout.read()
+        debug.wait(20)
+        self.assertIn("forged", output)
+        self.assertNotIn("\nforged", output)
+
+
+if __name__ == "__main__":
+    tervox.main()

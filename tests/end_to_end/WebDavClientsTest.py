@@ -1,0 +1,87 @@
+"""Debian's WebDAV clients, and its test suite for servers."""
+
+import os
+import re
+import subprocess
+import tempfile
+
+import tervox
+import webdav
+from tervox import FOLDER, run, wait_for
+
+MAKE_TREE = """mkdir tree; cd tree; head -c 3000000 /dev/urandom > 'a b&é%#?'
+    for n in 0 3 50 120; do mkdir $n; for i in $(seq $n); do echo $i > $n/$i; done; done"""
+
+
+class ClientsTest(webdav.WebDavTest):
+    def setUp(self):
+        self.serve()
+        self.here = tempfile.mkdtemp(dir=FOLDER)
+        run(f"cp '{self.daemon.authority.pem}' /etc/ssl/certs/ca-certificates.crt")
+
+    def litmus(self, suites, url):
+        """What has failed."""
+        output = subprocess.run(
+            ["litmus", "-k", url, self.user.name, self.user.password], cwd=self.here,
+            env=os.environ | {"TESTS": suites}, capture_output=True, timeout=200,
+            errors="replace").stdout
+        self.assertEqual(output.count("summary for"), len(suites.split()), output)
+        return re.findall(r"(\w+)\.* (?:FAIL|FATAL) \((.*?)\n?\)$", output, re.M)
+
+    def test_litmus(self):
+        failed = self.litmus("basic copymove props", self.daemon.url)
+        self.assertEqual([(name, int(re.search(r"(\d+) [A-Za-z ]+$", why)[1])) for name, why in failed], [
+            # A file never replaces a directory, nor a directory a file.
+            ("copy_overwrite", 403), ("move", 403), ("move_coll", 403),
+            # No property is stored, and a request must name one that the server has.
+            ("propset", 403), ("propmanyns", 403), ("propget", 400)])
+        # With TLS it would skip the test of "100 Continue".
+        self.assertEqual(self.litmus("http", f"http://127.0.0.1:{self.daemon.plain_port}/"), [])
+
+    def test_cadaver(self):
+        run(MAKE_TREE, cwd=self.here)
+        self.shell(MAKE_TREE)
+        with open(f"{self.here}/.netrc", "w") as file:
+            file.write(f"machine 127.0.0.1 login {self.user.name} password {self.user.password}\n")
+        output = run(f"cadaver {self.daemon.url}/", cwd=self.here, timeout=120,
+                     env=os.environ | {"HOME": self.here, "LC_ALL": "C.UTF-8"}, input="""
+            mkcol new
+            put tree/120/7 "new/é x"
+            copy tree new/copy
+            move new moved
+            ls moved/copy/120
+            get "moved/é x" back
+            rmcol moved/copy/50
+            delete moved/copy/3/1
+            """)
+        self.assertEqual(output.count("succeeded"), 8, output)
+        self.assertEqual(len(re.findall(r"^\s+\d+\s+\d+\s+\w{3} ", output, re.M)), 120, output)
+        self.assertEqual(run("cat back", cwd=self.here), "7\n")
+        self.shell("rm -r tree/50 tree/3/1; diff -r tree moved/copy")
+
+    def test_davfs2(self):
+        os.chmod(self.here, 0o755)
+        run(f"""set -e
+            mount -t tmpfs -o mode=755 none /run
+            mount -t tmpfs -o mode=755 none /var/cache
+            mkdir there
+            # With its usual buffer it can list no directory on newer kernels.
+            printf '%s\\n' 'buf_size 64' 'use_locks 0' 'delay_upload 0' 'use_proxy 0' \
+                > /etc/davfs2/davfs2.conf
+            mount.davfs {self.daemon.url}/ {self.here}/there >/dev/null""",
+            cwd=self.here, input=f"{self.user.name}\n{self.user.password}\n", timeout=60)
+        self.addCleanup(run, f"umount -i {self.here}/there")
+        run(MAKE_TREE, cwd=self.here)
+        run("cp -r tree there/tree && mv there/tree there/moved", cwd=self.here)
+        wait_for(lambda: subprocess.run(["diff", "-r", f"{self.here}/tree", f"{self.home}/moved"],
+                                        capture_output=True).returncode == 0, "the uploads", 120)
+
+        # What it has never seen comes from no cache.
+        self.shell("mkdir moved/0/new; cp -r moved/120 moved/a* moved/0/new")
+        wait_for(lambda: os.path.exists(f"{self.here}/there/moved/0/new"), "a new listing", 120)
+        run(f"diff -r there/moved {self.home}/moved && rm -r there/moved", cwd=self.here)
+        self.assertEqual(self.shell("ls"), "")
+
+
+if __name__ == "__main__":
+    tervox.main()

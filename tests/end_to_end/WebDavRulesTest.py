@@ -1,0 +1,137 @@
+"""Rights, limits, records and triggers hold over HTTPS, and no failed transfer counts as done."""
+
+import http.client
+import os
+import re
+import time
+
+import tervox
+import webdav
+from tervox import FOLDER, run, wait_for
+
+ABNORMAL = str(0xE13C008A - 2**32)
+
+
+class RulesTest(webdav.WebDavTest):
+    def serve_with_triggers(self, options=""):
+        self.notes = f"{FOLDER}/{self.id()}"
+        run(f"""printf '#!/bin/sh\\necho "$*" >> {self.notes}\\n' > {self.notes}.sh
+            chmod 755 {self.notes}.sh; install -m 666 /dev/null {self.notes}""")
+        events = ("Upload", "UploadFailed", "Download", "DownloadFailed", "FileRename", "FileDelete",
+                  "FolderCreate", "FolderDelete")
+        self.serve("".join(f"{event}Command {self.notes}.sh {event} $Filename $ErrorCode\n"
+                           for event in events)
+                   + f"RestrictSFTPToHome yes\nFireFileTriggersOnError no\n{options}")
+
+    def assert_triggers(self, *expected):
+        """All that have run, once the sessions have ended."""
+        self.client.close()
+        wait_for(lambda: not self.daemon.sessions(), "the end of the sessions")
+        self.assertCountEqual(run(f"cat {self.notes}").splitlines(), expected)
+
+    def test_records_and_triggers(self):
+        self.serve_with_triggers()
+        self.expect(201, "MKCOL", "/d/")
+        self.expect(204, "PUT", "/d/a", b"12345")
+        self.expect(201, "MOVE", "/d/a", Destination="/d/b")
+        self.expect(200, "GET", "/d/b")
+        self.expect(404, "GET", "/d/a")
+        self.expect(400, "PUT", "/d", b"x")
+        # None of these is a download.
+        self.expect(200, "HEAD", "/d/b")
+        self.expect(207, "PROPFIND", "/d/b")
+        self.expect(416, "GET", "/d/b", Range="bytes=9-")
+        self.expect(501, "GET", "/d/b", Range="bytes=0-0,2-2")
+        self.expect(200, "DELETE", "/d")
+        self.assert_triggers("FolderCreate d 0", "Upload a 0", "FileRename b 0", "Download b 0",
+                             "DownloadFailed a 2", "UploadFailed d 21", "FileDelete b 0",
+                             "FolderDelete d 0")
+        self.assertEqual(re.findall(f"{self.user.name} ((?:has acc|created|moved|deleted).*)",
+                                    self.daemon.log()),
+                         ["created directory '/d/'",
+                          f"has accessed '{self.home}/d/a': 5 bytes uploaded",
+                          "moved '/d/a' to '/d/b'",
+                          f"has accessed '{self.home}/d/b': 5 bytes downloaded",
+                          "deleted file '/d'"])
+
+    def test_transfers_that_are_cut_off(self):
+        self.serve_with_triggers()
+        chunked = {"Transfer-Encoding": "chunked"}
+        for name, framing, body in [("counted", {"Content-Length": 6}, b"12345"),
+                                    ("chunked", chunked, b"5\r\n12345\r\n"),
+                                    ("trailer", chunked, b"5\r\n12345\r\n0\r\n")]:
+            with self.connect_user() as client:
+                client.send(client.format("PUT", f"/{name}", None, framing) + body)
+                wait_for(lambda: os.path.exists(f"{self.home}/{name}") and self.read(name), "a part")
+
+        self.shell("truncate -s 1G left shrinks")
+        with self.connect_user() as client:
+            client.send(client.format("GET", "/left"))
+            client.stream.readline()
+        self.client.send(self.client.format("GET", "/shrinks"))
+        self.client.stream.peek()
+        self.shell("truncate -s 0 shrinks")
+        self.assertRaises(http.client.IncompleteRead, self.client.receive)
+        self.assert_triggers(f"DownloadFailed left {ABNORMAL}", f"DownloadFailed shrinks {ABNORMAL}",
+                             *(f"UploadFailed {name} {ABNORMAL}"
+                               for name in ("counted", "chunked", "trailer")))
+
+    def test_full_disk(self):
+        self.serve_with_triggers()
+        run(f"mkdir {self.home}/small; mount -t tmpfs -o size=1M none {self.home}/small")
+        smuggled = self.client.format("MKCOL", "/smuggled")
+        self.expect(500, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
+        self.expect(500, "COPY", "/small/a", Destination="/small/b")
+        self.assertEqual(self.shell("ls"), "small\n")
+        self.assert_triggers("UploadFailed a 28")
+
+    def test_rights_of_roots(self):
+        run("""mkdir -m 777 read write read/d write/d; echo text > read/f; chmod 666 read/f
+            ln -s ../read write/in; ln -s /etc write/out; install -m 600 /dev/null write/private""",
+            cwd=FOLDER)
+        self.serve(f"""SFTPVirtualDirectories {{
+            Alias "write" {{ Directory "{FOLDER}/write" AllowUsers{{*}} }}
+            Alias "read" {{ Directory "{FOLDER}/read" AllowUsers{{*:perm={{read,list}}}} }} }}
+            FileExtensionsDenied {{ exe }}
+            InvalidFilepathCharacters {{ 0x23 }}""")
+        self.assertEqual(self.find("/"), ["/", "/write/", "/read/"])
+        self.expect(201, "COPY", "/read/f", Destination="/write/f")
+        before = run("ls -lR read write", cwd=FOLDER)
+        for method, path, destination in [
+                ("PUT", "/read/new", None), ("PUT", "/read/f", None), ("PUT", "/write/in/f", None),
+                ("DELETE", "/read/f", None), ("DELETE", "/read/d", None), ("MKCOL", "/read/e", None),
+                ("MOVE", "/read/f", "/write/g"), ("COPY", "/write/f", "/read/f"),
+                ("COPY", "/write/d", "/read/d"), ("GET", "/write/private", None),
+                ("DELETE", "//write", None), ("DELETE", "/write/x/..", None),
+                ("MOVE", "/write/", "/x"), ("COPY", "/read/d", "/write/."), ("COPY", "/read/d", "/"),
+                ("PUT", "/write/a.exe", None), ("PUT", "/write/a%23", None),
+                ("MKCOL", "/write/a%23", None), ("MOVE", "/write/f", "/write/f.exe"),
+                ("COPY", "/write/f", "/write/f.exe"), ("MKCOL", "/new", None),
+                ("GET", "/.config/index.html", None), ("PUT", "/.config/index.html", None)]:
+            self.expect(403, method, path, Destination=destination)
+        for path in ("/write/out/passwd", "/write/../../etc/passwd", "/write/%2E%2E/etc/passwd",
+                     "/write/..%5C..%5Cetc%5Cpasswd"):
+            self.expect(404, "GET", path)
+        self.expect(400, "PUT", "/", b"x")
+        self.assertEqual(run("ls -lR read write", cwd=FOLDER), before)
+
+        for path, methods in [
+                ("*", "GET HEAD PUT POST DELETE PROPFIND PROPPATCH MKCOL COPY MOVE"),
+                ("/write/f", "GET HEAD PUT POST DELETE PROPFIND PROPPATCH COPY MOVE"),
+                ("/write/new", "PUT POST MKCOL"), ("/write", "GET HEAD POST PROPPATCH COPY"),
+                ("/read/d", "GET HEAD POST PROPFIND PROPPATCH COPY"), ("/read/new", "POST")]:
+            self.assertEqual(self.expect(200, "OPTIONS", path).headers["Allow"].split(", "),
+                             ["OPTIONS", *methods.split()], path)
+
+    def test_bandwidth_limit(self):
+        self.serve("RestrictSFTPToHome yes\nBandwidthLimit 200")
+        data = os.urandom(900_000)
+        for status, method, body in [(204, "PUT", data), (200, "GET", None)]:
+            start = time.monotonic()
+            answer = self.expect(status, method, "/a", body)
+            self.assertGreater(time.monotonic() - start, 2)
+        self.assertTrue(answer.body == data)
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,258 @@
+"""The methods of tervox-httpsd, request by request."""
+
+import os
+import re
+import urllib.parse
+import xml.etree.ElementTree as xml
+
+import https
+import tervox
+import webdav
+from tervox import FOLDER, run
+
+ODD_NAMES = [b"a b&<c>'\".txt", b"100%41?#", "é日本".encode(), b"line\nend\x01", b"\xff\xfe",
+             b"back\\slash", b"end "]
+DATE = "Sun, 06 Nov 1994 08:49:37 GMT"
+
+
+def update(properties):
+    return f'<propertyupdate xmlns="DAV:"><set><prop>{properties}</prop></set></propertyupdate>'.encode()
+
+
+def statuses(response):
+    """The names of properties by their status."""
+    return {group.find("{DAV:}status").text.split()[1]: [each.tag for each in group.find("{DAV:}prop")]
+            for group in xml.fromstring(response.body).iter("{DAV:}propstat")}
+
+
+class FilesTest(webdav.WebDavTest):
+    def test_ranges(self):
+        self.serve()
+        self.expect(204, "PUT", "/a%20b.txt", b"0123456789")
+        for ranges, status, expected in [
+                ("0-", 206, "0123456789"), ("2-18446744073709551615", 206, "23456789"),
+                ("-3", 206, "789"), ("-20", 206, "0123456789"), ("4-5, 0-3", 206, "012345"),
+                ("0-8,1-2,x-1,30-", 206, "012345678"), ("0-3,5-6", 501, None), ("-0", 416, None),
+                ("10-", 416, None), ("5-3", 416, None), ("1-2,x", 416, None)]:
+            response = self.expect(status, "GET", "/a%20b.txt", Range=f"bytes={ranges}")
+            if expected:
+                self.assertEqual(response.body.decode(), expected)
+                self.assertEqual(response.headers["Content-Range"],
+                                 f"bytes {expected[0]}-{expected[-1]}/10")
+            elif status == 416:
+                self.assertEqual(response.headers["Content-Range"], "bytes */10")
+
+        head = self.expect(200, "HEAD", "/a%20b.txt").headers
+        self.assertEqual([head[name] for name in ("Content-Length", "Content-Type", "Cache-Control",
+                                                  "Content-Disposition")],
+                         ["10", "text/plain", "private, no-cache",
+                          "attachment; filename*=UTF-8''a%20b.txt"])
+        self.expect(204, "PUT", "/a%20b.txt")
+        self.assertEqual(self.expect(200, "GET", "/a%20b.txt").body, b"")
+        self.expect(416, "GET", "/a%20b.txt", Range="bytes=-1")
+
+    def test_requests_sent_ahead(self):
+        self.serve()
+        client, data = self.client, os.urandom(700_000)
+        chunks = b"".join(b"%x\r\n%s\r\n" % (len(data[i:i + 9999]), data[i:i + 9999])
+                          for i in range(0, len(data), 9999))
+        client.send(client.format("PUT", "/a", None, {"Transfer-Encoding": "chunked"}) + chunks
+                    + b"0\r\n\r\n" + client.format("PUT", "/missing/a", b"GET / HTTP/1.1\r\n\r\n")
+                    + client.format("GET", "/a") * 2 + client.format("HEAD", "/b")
+                    + client.format("DELETE", "/a", b"ignored") + client.format("GET", "/a"))
+        answers = [client.receive(method) for method in ("PUT", "PUT", "GET", "GET", "HEAD", "", "")]
+        self.assertEqual([answer.status for answer in answers], [204, 404, 200, 200, 404, 200, 404])
+        self.assertTrue(answers[2].body == answers[3].body == data)
+
+    def test_expectations(self):
+        self.serve()
+        waiting = {"Expect": "100-Continue", "Content-Length": 3}
+        self.client.send(self.client.format("PUT", "/a", None, waiting))
+        interim = b"".join(iter(self.client.stream.readline, b"\r\n"))
+        self.assertTrue(interim.startswith(b"HTTP/1.1 100 Continue") and b"Cookie" not in interim)
+        self.client.send(b"abc")
+        self.assertIn(https.COOKIE, self.client.receive().cookies)
+
+        self.expect(417, "PUT", "/a", b"x", Expect="more")
+        self.expect(400, "PUT", "/a", b"x", Content_Range="bytes 0-0/3")
+        self.assertEqual(self.read("a"), b"abc")
+        # Whether a body follows the refusal, only the client knows.
+        client = self.connect_user()
+        self.assertEqual(client.request("PUT", "/missing/a", None, waiting).status, 404)
+        self.assertTrue(client.is_closed())
+
+    def test_built_in_files(self):
+        self.serve()
+        self.shell("mkdir folder")
+        page = run(f"cat {https.PAGES}/index.html").encode()
+        stranger = self.connect(self.daemon, https.BROWSER)
+        for path, status, caching in [
+                ("/", 200, "no-cache"), ("/.CONFIG/index.html", 200, "max-age=31536000"),
+                ("/.config/missing", 404, "no-cache"), ("/.config/../../../../etc/passwd", 401, ""),
+                ("/.config/..%5C..%5Cx", 401, ""), ("/.config//", 401, ""), ("/folder", 401, ""),
+                ("/MarvossSpeedTest/1", 401, "")]:
+            response = stranger.request("GET", path)
+            self.assertEqual((response.status, response.body == page), (status, status != 404), path)
+            self.assertIn(caching, response.headers["Cache-Control"])
+        run(f"echo rules > {https.PAGES}/robots.txt")
+        robot = self.connect(self.daemon)
+        self.assertEqual(robot.request("GET", "/Robots.txt").body, b"rules\n")
+        self.assertEqual(robot.request("GET", "/.config/index.html").status, 401)
+
+        self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
+        self.assertEqual(self.expect(404, "GET", "/missing", **https.BROWSER).body, page)
+        pattern = b"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvXxYyZz0123456789"
+        self.assertTrue(self.expect(200, "GET", "/MarvossSpeedTest/300001").body == pattern * 5000 + b"A")
+        self.expect(404, "GET", "/MarvossSpeedTest/-1")
+
+
+class TreesTest(webdav.WebDavTest):
+    def snapshot(self, folder):
+        return self.shell(f"cd {folder}; find . -type f -printf '%p %m %Ts %s\\n' -o -type d -print"
+                          " | LC_ALL=C sort")
+
+    def test_trees(self):
+        self.serve()
+        self.shell("""mkdir kept tree; echo text > kept/file; cd tree
+            for n in 0 3 50 120; do mkdir $n; for i in $(seq $n); do echo $i > $n/$i; done; done
+            chmod 604 3/1; touch -d 2001-01-01 3/2; mkdir odd""")
+        for name in ODD_NAMES:
+            with open(f"{self.home}/tree/odd/".encode() + name, "wb") as file:
+                file.write(name)
+        self.shell("ln -s ../../kept tree/0/link; ln -s nowhere tree/0/dead; mkfifo tree/0/pipe")
+        self.assertEqual(len(self.find("/tree", "infinity")), 6 + 3 + 173 + len(ODD_NAMES))
+        self.assertEqual(self.find("/tree", "0"), ["/tree/"])
+        self.expect(201, "COPY", "/tree/", Destination="HTTPS://elsewhere:1/new%20copy/?a#b")
+        self.expect(201, "MOVE", "/new%20copy", Destination="/copy")
+        self.assertEqual(self.snapshot("copy"), self.snapshot("tree"))
+        self.assertEqual(self.daemon.log().count("was not copied"), 3)
+
+        for count in (0, 3, 50, 120):
+            names = {str(i + 1) for i in range(count)}
+            self.assertEqual(set(self.find(f"/copy/{count}")[1:]),
+                             {f"/copy/{count}/{name}" for name in names})
+            listing = self.expect(200, "GET", f"/copy/{count}?data", **https.BROWSER).body
+            self.assertEqual({entry.get("name") for entry in xml.fromstring(listing)} - {".."}, names)
+
+        # Both kinds of listing lead to each file.
+        page = self.expect(200, "GET", "/copy/odd/").body.decode()
+        links = [urllib.parse.quote(xml.fromstring(link).get("href"), safe="/%")
+                 for link in re.findall("<a .*?</a>", page, re.S) if ">..<" not in link]
+        for addresses in (self.find("/copy/odd")[1:], links):
+            self.assertCountEqual([self.expect(200, "GET", each).body for each in addresses], ODD_NAMES)
+
+        self.shell("ln -s kept one; ln -s kept two; ln -s kept three")
+        self.expect(200, "DELETE", "/one/")
+        self.expect(204, "COPY", "/copy/3/", Destination="/two/")
+        self.expect(204, "MOVE", "/copy/50/", Destination="/three/")
+        self.expect(204, "COPY", "/copy/3", Destination="/three")
+        self.assertEqual(self.shell("ls three"), "1\n2\n3\n")
+        for path in ("/tree", "/copy/", "/two", "/three"):
+            self.expect(200, "DELETE", path)
+        self.assertEqual(self.shell("find; cat kept/file"), ".\n./kept\n./kept/file\ntext\n")
+
+    def test_refusals_destroy_nothing(self):
+        for options in ("RestrictSFTPToHome yes", ""):
+            self.serve(options)
+            top = "" if options else self.home
+            self.shell("mkdir -p a/b closed; echo 1 > a/b/f; echo 2 > g; chmod 0 closed; ln -s a link")
+            before = run("ls -lR", cwd=self.home)
+            for status, method, source, destination, overwrite in [
+                    (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b", "/a", "T"),
+                    (403, "COPY", "/link/b", "/a", "T"), (403, "COPY", "/g", "/g", "T"),
+                    (403, "COPY", "/closed", "/a", "T"), (403, "COPY", "/g", "/a", "T"),
+                    (403, "MOVE", "/a", "/g", "T"), (403, "MOVE", "/a", "/a/b/c", "T"),
+                    (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b", "/a", "T"),
+                    (412, "COPY", "/g", "/a/b/f", "F"), (412, "MOVE", "/missing", "/g", "F"),
+                    (404, "MOVE", "/missing", "/g", "T"), (409, "COPY", "/g", "/missing/g", "T"),
+                    (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "t"),
+                    (400, "COPY", "/g", "/a/b/f%00x", "T")]:
+                self.expect(status, method, top + source, Destination=top + destination,
+                            Overwrite=overwrite)
+            for status, destination in [(403, "https://host"), (403, "https://host?/x"),
+                                        (403, "/a/.."), (400, "x"), (400, "http://host/x")]:
+                for method in ("COPY", "MOVE"):
+                    self.expect(status, method, top + "/a", Destination=destination)
+            for status, path in [(403, "/"), (403, "//"), (403, "/a/../.."), (400, "g"), (400, "*"),
+                                 (400, top + "/g%00x"), (404, top + "/a/..%5Cg")]:
+                self.client = self.connect_user()
+                self.expect(status, "DELETE", path)
+            self.assertEqual(run("ls -lR", cwd=self.home), before)
+
+    def test_partial_failures_are_failures(self):
+        self.serve()
+        self.shell("mkdir -p a/closed; for f in 1 2 3; do echo $f > a/$f; done; chmod 0 a/2 a/closed")
+        self.expect(403, "COPY", "/a", Destination="/a/copy")
+        self.assertEqual(self.shell("ls a/copy"), "1\n3\n")
+        self.daemon.wait_for_log("Failed to copy file '/a/2' to '/a/copy/2': Permission denied")
+        self.expect(403, "DELETE", "/a")
+        self.daemon.wait_for_log("Failed to delete '/a' due to '/a/closed' failing: Permission")
+
+        self.shell("mkdir -p " + "d/" * 300)
+        for method in ("COPY", "PROPFIND"):
+            self.expect(500, method, "/d", Destination="/e")
+
+
+class PropertiesTest(webdav.WebDavTest):
+    def test_find(self):
+        self.serve()
+        self.shell(f"echo text > a.txt; touch -d '{DATE}' a.txt")
+        request = b"""<propfind xmlns="DAV:" xmlns:Z="urn:z"><prop>
+            <getlastmodified/><Z:a/><getcontentlength/><resourcetype/></prop></propfind>"""
+        self.assertEqual(self.expect(207, "PROPFIND", "/a.txt", request).body.decode(), (
+            '<?xml version="1.0" encoding="utf-8"?><D:multistatus xmlns:D="DAV:">'
+            '<D:response xmlns:Z="urn:z"><D:href>/a.txt</D:href><D:propstat><D:prop>'
+            f"<D:getcontentlength>5</D:getcontentlength><D:getlastmodified>{DATE}</D:getlastmodified>"
+            "<D:resourcetype/></D:prop><D:status>HTTP/1.1 200 OK</D:status></D:propstat>"
+            "<D:propstat><D:prop><Z:a/></D:prop><D:status>HTTP/1.1 404 Not Found</D:status>"
+            "<D:responsedescription>The property does not exist. </D:responsedescription>"
+            "</D:propstat></D:response></D:multistatus>"))
+
+        def ask(status, content):
+            return self.expect(status, "PROPFIND", "/a.txt",
+                               f'<x:propfind xmlns:x="DAV:">{content}</x:propfind>'.encode())
+
+        self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 8)
+        rivals = '<x:allprop/><x:prop><D:a xmlns:D="1"/><b xmlns="2"/><c/><d xmlns="3"/></x:prop>'
+        self.assertEqual(statuses(ask(207, rivals))["404"], ["{1}a", "{2}b", "c", "{3}d"])
+        for content in ("", "<", "<x:prop><a/></x:prop>", "<x:allprop/><x:propname/>",
+                        "<x:prop><x:getetag>1</x:getetag></x:prop>"):
+            ask(400, content)
+
+    def test_patch(self):
+        self.serve()
+        self.shell("echo text > a; mkdir folder")
+        time = f"<getlastmodified>{DATE}</getlastmodified>"
+        modified, name = ["{DAV:}getlastmodified"], ["{DAV:}displayname"]
+        for properties, expected in [(time + "<displayname/>", {"403": name, "424": modified}),
+                                     (time.replace("GMT", "UTC"), {"403": modified}),
+                                     (time, {"200": modified})]:
+            for path in ("/a", "/folder"):
+                answer = self.expect(207, "PROPPATCH", path, update(properties))
+                self.assertEqual(statuses(answer), expected)
+                self.assertEqual(os.stat(self.home + path).st_mtime == 784111777, "200" in expected)
+        self.assertEqual(self.read("a"), b"text\n")
+        self.expect(404, "PROPPATCH", "/missing", update(time))
+        for body in (None, b"<a/>", update("")):
+            self.expect(400, "PROPPATCH", "/a", body)
+
+    def test_hostile_xml(self):
+        self.serve()
+        self.shell("touch $(seq 500)")
+        self.expect(400, "PROPFIND", "/", b"<a>" * 300_000)
+        # A small request for an answer of gigabytes.
+        names = f'<x:prop xmlns:n="{"n" * 500_000}"><n:a/></x:prop>'
+        self.expect(403, "PROPFIND", "/", f'<x:propfind xmlns:x="DAV:"><x:allprop/>{names}</x:propfind>'.encode())
+
+        deep = b"<a>" * 1_000_000
+        for method, body, framing in [
+                ("PROPFIND", deep, {}), ("PROPPATCH", b"", {"Content-Length": 2**64 - 1}),
+                ("PROPPATCH", b"1\r\nx\r\n" * (2**20 + 1),
+                 {"Transfer-Encoding": "chunked", "Content-Length": None})]:
+            client = self.connect_user()
+            self.assertEqual(client.request(method, "/", body, framing).status, 413)
+            self.assertTrue(client.is_closed())
+
+
+if __name__ == "__main__":
+    tervox.main()

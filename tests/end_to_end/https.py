@@ -1,0 +1,158 @@
+"""What the tests of tervox-httpsd share: the daemon, and a client that keeps its connection."""
+
+import base64
+import functools
+import http.client
+import os
+import socket
+import subprocess
+import urllib.parse
+
+import certificates
+import tervox
+
+PAGES = "/usr/local/etc/HttpsFiles"
+COOKIE = "marvoss-auth-token"
+BROWSER = {"User-Agent": "Mozilla/5.0"}
+
+
+@functools.cache
+def prepare_system():
+    """Puts the checkout's pages where the daemon looks for them. A CA and the server's certificate."""
+    etc = os.path.dirname(PAGES)
+    tervox.run(f"mount -t tmpfs -o mode=755 none {etc} && "
+               f"cp -r --no-preserve=mode {tervox.SOURCES}/httpsd/web {PAGES} && chmod -R a+rX {PAGES}")
+    authority = certificates.Authority(f"{tervox.FOLDER}/certificates")
+    return authority, authority.server(kind=certificates.ELLIPTIC)
+
+
+class Daemon(tervox.Daemon):
+    """Serves HTTPS at `port` and `url`, and at `plain_port` without TLS unless `options` turn the
+    redirect on. PUT and DELETE are off unless they turn them on."""
+
+    name = "tervox-httpsd"
+
+    def prepare(self):
+        self.authority, self.certificate = prepare_system()
+        self.context = self.authority.context()
+        # Bound and not listening, they keep the ports for the daemon.
+        self.reserved = socket.socket(), socket.socket()
+        for holder in self.reserved:
+            holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+            holder.bind(("127.0.0.1", 0))
+        self.port, self.plain_port = (holder.getsockname()[1] for holder in self.reserved)
+        self.url = f"https://127.0.0.1:{self.port}"
+
+    def own_options(self):
+        return f"""
+            HTTPSListenAddresses {{
+              {{address 127.0.0.1:{self.port}, certificatepath {self.certificate.p12}}} }}
+            HTTPListenAddresses {{ {{address 127.0.0.1:{self.plain_port}}} }}
+            RedirectHTTPListenAddressesToHTTPS no
+            HTTPSPidFilename {self.folder}/pid"""
+
+    def find_ports(self):
+        self.wait_for_log("has started")
+        for holder in self.reserved:
+            holder.close()
+
+    def open_socket(self, source="127.0.0.1", tls=True):
+        port = self.port if tls else self.plain_port
+        plain = socket.create_connection(("127.0.0.1", port), 60, (source, 0))
+        plain.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+        if not tls:
+            return plain
+        # The end of a connection without the TLS alert is an error.
+        return self.context.wrap_socket(plain, server_hostname="127.0.0.1", suppress_ragged_eofs=False)
+
+    def curl(self, *arguments, **options):
+        """curl's result, with its output as bytes. `options` are those of subprocess.run."""
+        return subprocess.run(["curl", "-sS", "--noproxy", "*", "--cacert", self.authority.pem,
+                               *arguments], capture_output=True, **{"timeout": 240} | options)
+
+
+def basic(user, password=None):
+    text = f"{user.name}:{user.password if password is None else password}"
+    return {"Authorization": "Basic " + base64.b64encode(text.encode()).decode()}
+
+
+def read_response(stream, method="GET"):
+    """The next answer from a socket's makefile("rb"), with its `body` and its `cookies`."""
+    response = http.client.HTTPResponse(_Borrowed(stream), method=method)
+    response.begin()
+    response.body = response.read()
+    response.cookies = dict(value.split(";")[0].split("=", 1)
+                            for value in response.headers.get_all("Set-Cookie", []))
+    return response
+
+
+class _Borrowed:
+    """A stream that a response reads from, and leaves open for the next one."""
+
+    def __init__(self, stream):
+        self.read, self.readline, self.readinto = stream.read, stream.readline, stream.readinto
+
+    def makefile(self, *_):
+        return self
+
+    def close(self):
+        pass
+
+    flush = close
+
+
+class Client:
+    """One connection. `headers` go with each request; nothing is added, encoded or retried."""
+
+    def __init__(self, daemon, headers=None, **options):
+        self.headers = headers or {}
+        self.socket = daemon.open_socket(**options)
+        self.stream = self.socket.makefile("rb")
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.close()
+
+    def close(self):
+        self.stream.close()
+        self.socket.close()
+
+    def format(self, method, path, body=None, headers=None):
+        """A header whose value is None is left out."""
+        length = {} if body is None else {"Content-Length": len(body)}
+        fields = {"Host": "localhost"} | length | self.headers | (headers or {})
+        lines = "".join(f"{name}: {value}\r\n" for name, value in fields.items() if value is not None)
+        return f"{method} {path} HTTP/1.1\r\n{lines}\r\n".encode() + (body or b"")
+
+    def send(self, data):
+        self.socket.sendall(data)
+
+    def receive(self, method="GET"):
+        return read_response(self.stream, method)
+
+    def request(self, method, path, body=None, headers=None):
+        self.send(self.format(method, path, body, headers))
+        return self.receive(method)
+
+    def post(self, action, headers=None, **fields):
+        """A form of the browser client."""
+        kind = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
+        body = urllib.parse.urlencode({"request": action} | fields).encode()
+        return self.request("POST", "/", body, kind | (headers or {}))
+
+    def is_closed(self):
+        """Waits for the server to close the connection. False when more bytes come first."""
+        return self.stream.read(1) == b""
+
+
+class HttpsTest(tervox.DaemonTest):
+    def start(self, options="", kind=Daemon):
+        return super().start(options, kind)
+
+    def connect(self, daemon, headers=None, **options):
+        """A client that is closed before the daemon stops."""
+        client = Client(daemon, headers, **options)
+        self.addCleanup(client.close)
+        return client

@@ -1,0 +1,71 @@
+"""What the tests of keyassist share: the program with databases of its own, and servers that do
+whatever a test wants."""
+
+import os
+import re
+import socket
+import subprocess
+import tempfile
+import threading
+
+import tervox
+from tervox import run
+
+COMMON_DATABASE = "/usr/local/etc/known_hosts"
+
+
+def serve(test, talk):
+    """The port of a server that has `talk` deal with each connection."""
+    listener = socket.create_server(("127.0.0.1", 0))
+    test.addCleanup(listener.close)
+
+    def accept():
+        with listener.accept()[0] as connection:
+            threading.Thread(target=accept, daemon=True).start()
+            try:
+                talk(connection)
+            except (OSError, EOFError):
+                pass
+
+    threading.Thread(target=accept, daemon=True).start()
+    return listener.getsockname()[1]
+
+
+class KeyassistTest(tervox.DaemonTest):
+    @classmethod
+    def setUpClass(cls):
+        run("mount -t tmpfs none /usr/local/etc")
+        os.environ.pop("SSH_AUTH_SOCK", None)
+
+    def setUp(self):
+        home = tempfile.mkdtemp(dir=tervox.FOLDER)
+        run(rf"sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{home}\1#' /etc/passwd; rm -rf {COMMON_DATABASE}")
+        self.database = f"{home}/.tervox/known_hosts"
+        self.user = tervox.Account()
+
+    def command(self, port, options, host="127.0.0.1"):
+        return [tervox.program("keyassist"), "-p", str(port), "-l", self.user.name,
+                *options.split(), host]
+
+    def keyassist(self, port, options, status=0, answers="", host="127.0.0.1", **environment):
+        """All that it writes, without a terminal."""
+        result = subprocess.run(self.command(port, options, host), input=answers, text=True,
+                                stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=60,
+                                env=os.environ | environment, start_new_session=True)
+        self.assertEqual(result.returncode, status, result.stdout)
+        return result.stdout
+
+    def fails(self, port, options, message, **arguments):
+        output = self.keyassist(port, options, status=255, **arguments)
+        self.assertIn(message, output)
+        return output
+
+
+class SshdTest(KeyassistTest):
+    """Debian's sshd has no public-key subsystem: a run that asks for it has logged in."""
+
+    def logs_in(self, server, options, logged, **arguments):
+        seen = len(server.log())
+        output = self.fails(server.port, options, "Unable to open the subsystem", **arguments)
+        tervox.wait_for(lambda: re.search(logged, server.log()[seen:]), logged)
+        return output

@@ -1,0 +1,63 @@
+"""Debian's SSH server, as a peer of the suite's clients. For tests in a system of their own."""
+
+import os
+import socket
+import subprocess
+import tempfile
+
+import tervox
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as listener:
+        return listener.getsockname()[1]
+
+
+def is_listening(port):
+    with open("/proc/net/tcp") as table:
+        return f"0100007F:{port:04X} 00000000:0000 0A" in table.read()
+
+
+class Sshd:
+    """sshd on a free port of 127.0.0.1, with `options` before those for tests: its first word on an
+    option counts. It reads the keys of all users from `authorized_keys`.
+    DaemonTest.start takes it."""
+
+    def __init__(self, options=""):
+        self.folder = tempfile.mkdtemp(dir=tervox.FOLDER)
+        os.chmod(self.folder, 0o755)
+        self.host_key = tervox.make_key(path=f"{self.folder}/hostkey")
+        self.authorized_keys = f"{self.folder}/authorized_keys"
+        self.port = free_port()
+        with open(f"{self.folder}/config", "w") as file:
+            file.write(f"""
+                {options}
+                ListenAddress 127.0.0.1:{self.port}
+                HostKey {self.host_key}
+                AuthorizedKeysFile {self.authorized_keys}
+                PidFile none
+                StrictModes no
+                UsePAM yes
+                LogLevel VERBOSE
+                Subsystem sftp internal-sftp
+                """)
+        if not os.path.isdir("/run/sshd"):
+            tervox.run("mount -t tmpfs -o mode=755 none /run && mkdir /run/sshd")
+        open(f"{self.folder}/log", "w").close()
+        self.process = subprocess.Popen(
+            ["/usr/sbin/sshd", "-D", "-f", f"{self.folder}/config", "-E", f"{self.folder}/log"])
+        self.wait_for_log("Server listening")
+
+    def authorize(self, line):
+        with open(self.authorized_keys, "a") as file:
+            file.write(line)
+
+    def log(self):
+        with open(f"{self.folder}/log", errors="replace") as file:
+            return file.read()
+
+    wait_for_log = tervox.Daemon.wait_for_log
+
+    def stop(self):
+        self.process.terminate()
+        self.process.wait()

@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include "httpsd/logins/VGlobalTokenCache.h"
+#include "tests/support/TestClock.h"
+
+namespace {
+
+constexpr time_t kStart = 1'000'000;
+constexpr char kAddress[] = "192.0.2.7";
+
+class TokenCacheTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    VReportMessageParams error;
+    ASSERT_TRUE(cache_.Create(error));
+  }
+
+  void SetTime(time_t seconds) { clock_.Set(VTime(kStart + seconds)); }
+
+  static std::string Token(uint32_t number) {
+    return std::to_string(number).append(95, 'a').substr(0, VGlobalTokenCache::kTokenLength);
+  }
+
+  // A browser's, whose request runs in the process with the same number.
+  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number) {
+    const SuperSession session = {.sessionNumber = number,
+                                  .clientAddress = "192.0.2.7",
+                                  .outlivesConnections = true,
+                                  .idleSeconds = 600,
+                                  .lastActivity = VTime::Now().GetTime(),
+                                  .hardExpiry = VTime::Now().GetTime() + 3600};
+    return cache_.AddToken(Token(number), session, static_cast<pid_t>(number), ended_);
+  }
+
+  // Why a visit with the token is refused; nothing when it isn't.
+  std::optional<TokenEnd> Visit(uint32_t number) {
+    constexpr pid_t kVisitor = 1'000'000;
+    TokenEnd reason;
+    if (!cache_.JoinToken(Token(number), kAddress, kVisitor, reason, ended_)) return reason;
+    cache_.RemoveConnection(kVisitor, ended_);
+    return {};
+  }
+
+  std::vector<uint32_t> TakeEnded() {
+    std::vector<uint32_t> numbers;
+    for (const EndedSession& end : std::exchange(ended_, {})) {
+      numbers.push_back(end.session.sessionNumber);
+    }
+    return numbers;
+  }
+
+  TestClock clock_{VTime(kStart)};
+  VGlobalTokenCache cache_;
+  VGlobalTokenCache::EndedList ended_;
+};
+
+TEST_F(TokenCacheTest, ClocksRunFromTheLogInAndFromTheLastRequest) {
+  cache_.EndRequest(*Add(1));
+  const auto running = Add(2);
+  SetTime(599);
+  EXPECT_EQ(Visit(1), std::nullopt);
+  SetTime(1198);
+  cache_.Sweep(ended_);
+  EXPECT_TRUE(ended_.empty());
+  SetTime(1199);
+  EXPECT_EQ(Visit(1), TokenEnd::Idle);  // without a sweep
+
+  SetTime(1199 + 1799);
+  cache_.Sweep(ended_);
+  EXPECT_EQ(Visit(1), TokenEnd::Idle);
+  EXPECT_EQ(Visit(2), std::nullopt);
+  SetTime(3600);
+  cache_.Sweep(ended_);
+  EXPECT_EQ(Visit(1), TokenEnd::Unknown);
+  EXPECT_EQ(cache_.BeginRequest(*running, ended_), TokenEnd::HardExpiry);
+  EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{1, 2}));
+}
+
+TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnesAndBusyOnesNever) {
+  std::vector<VGlobalTokenCache::Hold> holds;
+  for (uint32_t number = 1; number <= VGlobalTokenCache::kTokenLimit; ++number) {
+    holds.push_back(Add(number).value());
+  }
+  EXPECT_TRUE(cache_.IsFull());
+  EXPECT_FALSE(Add(5001));
+
+  cache_.EndRequest(holds[29]);
+  SetTime(1);
+  cache_.EndRequest(holds[19]);
+  cache_.EndToken(Token(40), TokenEnd::Killed, ended_);
+  EXPECT_EQ(Visit(40), TokenEnd::Killed);
+  EXPECT_TRUE(Add(5001));
+  EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{40});
+  EXPECT_TRUE(Add(5002));
+  EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{30});
+  // Its connection must not take the next log-in in that place for its own.
+  EXPECT_EQ(cache_.BeginRequest(holds[29], ended_), TokenEnd::Unknown);
+  EXPECT_EQ(cache_.BeginRequest(holds[19], ended_), std::nullopt);
+}
+
+}  // namespace

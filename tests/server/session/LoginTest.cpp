@@ -1,0 +1,110 @@
+// Log-ins and log-offs of real accounts, as the FTPS and HTTPS daemons make them.
+
+#include <sys/resource.h>
+
+#include "server/users/UserLocale.h"
+#include "server/users/UserMessages.h"
+#include "server/users/VUserUnix.h"
+#include "tests/server/session/SessionFixture.h"
+#include "tests/support/TestAccount.h"
+
+namespace {
+
+class LoginTest : public SessionTest {
+ protected:
+  LoginTest() {
+    CarryMessages({kUserMessages});
+    chmod(folder_.GetPath().c_str(), 0755);
+    WriteTestFile(folder_ / "limits", ann_.GetName() + " - nofile 77\n");
+    WriteTestFile(pamFile_,
+                  "auth required pam_unix.so nodelay\naccount required pam_unix.so\n"
+                  "session required pam_limits.so conf=" +
+                      folder_ / "limits" + "\n");
+    WriteTestFile(folder_ / "sub", "IdentProduct mine\n");
+    WriteTestFile(folder_ / ".tervoxrc", "lang C\n");
+    chmod((folder_ / ".tervoxrc").c_str(), 0644);
+  }
+  ~LoginTest() override { unlink(pamFile_.c_str()); }
+
+  void Connect(const std::string& options) {
+    Configure("EnableUmaskDiscovery no\nSubconfigurationUserMap {{users{" + ann_.GetName() +
+              "} path\"" + folder_ / "sub" + "\"}}\n" + options);
+    session_ = MakeObject<TestSession>(CreateUser);
+    session_->Connect();
+  }
+  LoginOutcome LogIn(const TestAccount& account, const char* password) {
+    return session_->LogInWithPassword(Name(account), password, service_).outcome;
+  }
+  static VUnicodeString Name(const TestAccount& account) {
+    return VUnicodeString(account.GetName().c_str());
+  }
+  // All that a log-in changes in the process and the session.
+  std::string GetState() const {
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const char* const login = getenv("LOGIN");
+    return std::to_string(files.rlim_cur) + " " + (login ? login : "-") + " " +
+           VWideToLocale(session_->GetConfig()->IdentProduct.GetValue()) +
+           (HasUserLocale() ? " locale" : "") +
+           (session_->GetUser()->GetPamSession() ? " pam" : "");
+  }
+
+  const TestAccount ann_{"one", "-d " + folder_.GetPath()}, bob_{"two"};
+  const std::string pamFile_ = "/etc/pam.d/" + ann_.GetName();
+  const VUnicodeString pamService_ = Name(ann_);
+  const LoginService service_ = {pamService_.c_str(), access_type::kSftp};
+  VUnknownPointer<TestSession> session_;
+};
+
+TEST_F(LoginTest, TheNextUserInheritsNothing) {
+  Connect("MaximumConnectionsPerUser 1");
+  const std::string before = GetState();
+  VReportMessageParams refusal;
+  ASSERT_EQ(LogIn(ann_, "one"), LoginOutcome::Allowed);
+  EXPECT_TRUE(session_->CountUserConnection(refusal));
+  EXPECT_EQ(GetState(), "77 " + ann_.GetName() + " mine locale pam");
+  EXPECT_EQ(server_.globalData.GetUserConnectionCount(Name(ann_)), 1u);
+  const UserPointer first = session_->GetUser();
+
+  EXPECT_EQ(LogIn(bob_, "one"), LoginOutcome::WrongPassword);
+  EXPECT_EQ(GetState(), before);
+  EXPECT_EQ(server_.globalData.GetUserConnectionCount(Name(ann_)), 0u);
+  EXPECT_EQ(first->GetUserName(), Name(ann_));
+  EXPECT_FALSE(first->GetPamSession());
+}
+
+TEST_F(LoginTest, ARefusalLeavesNobodyLoggedOn) {
+  const std::pair<const char*, LoginOutcome> cases[] = {
+      {"AccessControl {login{AllowUsers{*}}}", LoginOutcome::ServiceDenied},
+      {"AccessControl {sftp{AllowUsers{*}}}", LoginOutcome::LoginDenied},
+      {"DenyRoot maybe", LoginOutcome::NotConfigured},
+  };
+  Connect("");
+  const std::string before = GetState();
+  for (const auto& [subconfiguration, outcome] : cases) {
+    WriteTestFile(folder_ / "sub", subconfiguration);
+    EXPECT_EQ(LogIn(ann_, "one"), outcome);
+    EXPECT_EQ(GetState(), before);
+    EXPECT_EQ(session_->AdoptLogin(Name(ann_), 022, service_).outcome, outcome);
+  }
+}
+
+TEST_F(LoginTest, AnAdoptedLoginBringsItsUmaskAndNumber) {
+  Connect("");
+  ASSERT_EQ(session_->AdoptLogin(Name(bob_), 007, service_).outcome, LoginOutcome::Allowed);
+  session_->SetSessionId(4711);
+  session_->CheckUserFilters();
+  EXPECT_EQ(session_->GetUser()->GetUmask(), 007u);
+  EXPECT_EQ(session_->GetUser()->GetSessionId(), 4711u);
+  session_->LogOff();
+}
+
+TEST_F(LoginTest, FailuresInARowEndTheSession) {
+  Connect("MaximumAuthenticationRetries 2");
+  EXPECT_FALSE(session_->RecordLoginFailure());
+  session_->RecordLoginSuccess("password");
+  EXPECT_FALSE(session_->RecordLoginFailure());
+  EXPECT_TRUE(session_->RecordLoginFailure());
+}
+
+}  // namespace

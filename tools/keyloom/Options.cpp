@@ -1,0 +1,165 @@
+#include "tools/keyloom/Options.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "ssh/transport/LibrarySettings.h"
+#include "tools/keyloom/Complain.h"
+#include "tools/keyloom/KeyloomMessages.h"
+
+namespace {
+
+using enum Operation;
+
+// A passphrase that the locale can't decode keeps its bytes: as an empty one it would leave the key
+// in clear.
+VUnicodeString TakeSecret(char* argument) {
+  VUnicodeString secret(argument, StringMode::Secure);
+  if (secret.IsEmpty()) secret = VFileNameFromNative(argument);
+  memset(argument, 'X', strlen(argument));
+  return secret;
+}
+
+int ReadBits(const char* text) {
+  return static_cast<int>(std::clamp<long>(strtol(text, nullptr, 10), INT_MIN, INT_MAX));
+}
+
+enum class Value { None, Optional, Required };
+
+struct Option {
+  std::string_view name;
+  std::optional<Operation> operation;
+  Value value = Value::None;
+  void (*take)(Options& options, char* value) = nullptr;
+};
+
+template <VUnicodeString Options::*kField>
+void TakeText(Options& options, char* value) {
+  options.*kField = VFileNameFromNative(value);
+}
+
+constexpr Option kOptions[] = {
+    {"-b", {}, Value::Required, [](Options& o, char* value) { o.bits = ReadBits(value); }},
+    {"-f", {}, Value::Required, TakeText<&Options::keyFile>},
+    {"-t", {}, Value::Required, TakeText<&Options::type>},
+    {"-c", {}, Value::Required, TakeText<&Options::comment>},
+    {"-N", {}, Value::Required, [](Options& o, char* text) { o.newPassphrase = TakeSecret(text); }},
+    {"-P", {}, Value::Required, [](Options& o, char* text) { o.oldPassphrase = TakeSecret(text); }},
+    {"-y", Export, Value::Optional, TakeText<&Options::outputFile>},
+    {"-x", Convert, Value::Required, TakeText<&Options::outputFile>},
+    {"-p", ChangePassphrase},
+    {"--test", Test},
+    {"-test", Test},
+    {"-l", Fingerprints},
+    {"-O", GenerateLegacyOpenSsh},
+    {"-o", GenerateOpenSsh},
+};
+
+int ReadArguments(int argc, char** argv, Options& options) {
+  for (int i = 1; i < argc; ++i) {
+    const auto option = std::ranges::find(kOptions, std::string_view(argv[i]), &Option::name);
+    if (option == std::end(kOptions)) return kExitFailure;
+    if (option->operation) options.operation = *option->operation;
+    const bool hasNext = i + 1 < argc;
+    if (option->value == Value::Required && !hasNext) return kExitValueMissing;
+    if (option->value == Value::Required ||
+        (option->value == Value::Optional && hasNext && argv[i + 1][0] != '-')) {
+      option->take(options, argv[++i]);
+    }
+  }
+  return 0;
+}
+
+// Null when all options suit the operation.
+const char* FindOffendingOption(const Options& options) {
+  const Operation operation = options.operation;
+  const bool generates =
+      operation == Generate || operation == GenerateLegacyOpenSsh || operation == GenerateOpenSsh;
+  const bool unlocks = operation == ChangePassphrase || operation == Convert || operation == Test;
+  if (options.oldPassphrase && !unlocks) return "-P";
+  if (options.newPassphrase && !generates && operation != ChangePassphrase) return "-N";
+  if (options.bits != 0 && !generates) return "-b";
+  if (!options.type.IsEmpty() && !generates) return "-t";
+  return nullptr;
+}
+
+// ---- Kinds of keys. Each rule settles the size, or refuses it. ----
+
+bool SettleRsaBits(int& bits) {
+  if (bits == 0) bits = 3072;
+  return (bits >= 1024 && bits <= 16384 && bits % 256 == 0) || Complain(msg::RsaBitsInvalid);
+}
+
+bool SettleEcdsaBits(int& bits) {
+  if (bits == 0) bits = 256;
+  return bits == 256 || bits == 384 || bits == 521 || Complain(msg::EcdsaBitsInvalid);
+}
+
+// `kWarning` is 0 where the name of the type has said the size.
+template <int kBits, uint32_t kWarning = 0>
+bool ForceBits(int& bits) {
+  if (kWarning != 0 && bits != 0 && bits != kBits) Complain(kWarning);
+  bits = kBits;
+  return true;
+}
+
+struct KeyType {
+  const wchar_t* name;
+  const wchar_t* word;    // in the default name of the file
+  const char* algorithm;  // %1 is the size
+  bool (*settleBits)(int& bits);
+};
+
+constexpr const char* kEcdsa = "ecdsa-sha2-nistp%1!d!";
+constexpr KeyType kKeyTypes[] = {
+    {L"rsa", L"rsa", "ssh-rsa", SettleRsaBits},
+    {L"ssh-rsa", L"rsa", "ssh-rsa", SettleRsaBits},
+    {L"rsa-sha2-256", L"rsa", "ssh-rsa", SettleRsaBits},
+    {L"rsa-sha2-512", L"rsa", "ssh-rsa", SettleRsaBits},
+    {L"dsa", L"dsa", "ssh-dss", ForceBits<1024, msg::DsaBitsRestricted>},
+    {L"ssh-dss", L"dsa", "ssh-dss", ForceBits<1024, msg::DsaBitsRestricted>},
+    {L"ecdsa", L"ecdsa", kEcdsa, SettleEcdsaBits},
+    {L"ecdsa-sha2-nistp256", L"ecdsa", kEcdsa, ForceBits<256>},
+    {L"ecdsa-sha2-nistp384", L"ecdsa", kEcdsa, ForceBits<384>},
+    {L"ecdsa-sha2-nistp521", L"ecdsa", kEcdsa, ForceBits<521>},
+    {L"ed25519", L"ed25519", "ssh-ed25519", ForceBits<256, msg::Ed25519BitsRestricted>},
+    {L"ssh-ed25519", L"ed25519", "ssh-ed25519", ForceBits<256, msg::Ed25519BitsRestricted>},
+};
+
+VUnicodeString GetDefaultFolder() {
+  const passwd* user = getpwuid(getuid());
+  return user ? VFileNameFromNative(user->pw_dir) + L"/.tervox/publickey/" : L"./";
+}
+
+bool Complete(Options& options) {
+  if (options.type.IsEmpty()) options.type = L"rsa";
+  const auto type = std::ranges::find_if(
+      kKeyTypes, [&](const KeyType& known) { return options.type.CompareNoCase(known.name) == 0; });
+  if (type == std::end(kKeyTypes)) return Complain(msg::KeyTypeUnsupported, options.type);
+  if (!type->settleBits(options.bits)) return false;
+  options.algorithm.FormatMessage(type->algorithm, options.bits);
+  if (options.keyFile.IsEmpty()) {
+    options.keyFile.FormatMessage(L"%1id_%2_%3!d!", GetDefaultFolder(), type->word, options.bits);
+  }
+  return true;
+}
+
+}  // namespace
+
+int ParseCommandLine(int argc, char** argv, Options& options) {
+  if (const int status = ReadArguments(argc, argv, options)) {
+    Complain(msg::KeyloomUsage, FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
+    return status;
+  }
+  if (const char* option = FindOffendingOption(options)) {
+    Complain(msg::OptionNotForOperation, option);
+    return kExitFailure;
+  }
+  return Complete(options) ? 0 : kExitFailure;
+}
