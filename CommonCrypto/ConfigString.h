@@ -11,6 +11,9 @@
 // The Blowfish variant, agreed between writer and reader.
 enum class ConfigStringMode { Default = 0, Blockwise = 1, LittleEndian = 2 };
 
+// Where an installation keeps its keys, if it has any. The SSH library reads them when it starts.
+inline constexpr wchar_t kConfigStringKeysPath[] = L"/usr/local/etc/tervox_string_keys";
+
 // Reads the two keys, 32 bytes each, from the first 64 bytes of a file. False with the last error.
 // Until then a pair of this process's own serves, which opens nothing of others.
 bool SetConfigStringKeys(const wchar_t* path);

@@ -74,6 +74,13 @@ bool VSslSocket::Renegotiate() {
   return begun;
 }
 
+void VSslSocket::SendSessionTicket() {
+  if (closed_ || phase_ != Phase::Established || alertMade_) return;
+  OpenSSL::Wire wire{{}, GetOutput()};
+  engine_.IssueSessionTicket(wire);
+  SendProtocolOutput();
+}
+
 // ---- Writing. ----
 
 IBuffer* VSslSocket::GetOutput() {

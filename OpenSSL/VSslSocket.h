@@ -22,6 +22,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
 
   void Negotiate(void* context) override;
   bool Renegotiate() override;
+  void SendSessionTicket() override;
   void ShutdownSsl(void* context, uint32_t how) override;
   void SetSslSink(ISslSocketSink* sink) override;
   bool IsConfidential() const override;

@@ -166,6 +166,10 @@ bool VSslUserContext::Renegotiate(Wire& wire) {
          Record(msg::TokenInvalid);
 }
 
+void VSslUserContext::IssueSessionTicket(Wire& wire) {
+  if (established_ && SSL_new_session_ticket(Use(wire)) == 1) SSL_do_handshake(ssl_.get());
+}
+
 void VSslUserContext::TraceSessionId() const {
   unsigned length = 0;
   const uint8_t* id = SSL_SESSION_get_id(SSL_get_session(ssl_.get()), &length);

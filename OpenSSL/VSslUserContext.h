@@ -26,6 +26,7 @@ class VSslUserContext final : public ISocketCredentials {
   Result ContinueHandshake(Wire& wire);
   // Only begins: Decrypt carries on with it.
   bool Renegotiate(Wire& wire);
+  void IssueSessionTicket(Wire& wire);
   bool Encrypt(const IBuffer& plain, Wire& wire);
   // Stores the text of one record, or what fits, at the front of `room`, which shrinks by it.
   Result Decrypt(Wire& wire, std::span<uint8_t>& room);

@@ -6,6 +6,7 @@ Both servers have the same certificate, cipher and rules for PAM, require TLS fo
 and log each transfer.
 """
 
+import contextlib
 import os
 import shutil
 import tempfile
@@ -20,7 +21,7 @@ from tervox import FOLDER, run
 
 class Vsftpd(harness.Peer):
     def __init__(self):
-        program = f"{harness.unpack('vsftpd')}/usr/sbin/vsftpd"
+        program = f"{tervox.borrowed('vsftpd')}/usr/sbin/vsftpd"
         port = harness.free_port()
         certificate = ftps.server_certificate()
         folder = tempfile.mkdtemp(dir=FOLDER)
@@ -44,6 +45,12 @@ class Bench(harness.Comparison):
     def __init__(self, quick):
         self.user = tervox.Account()
         super().__init__(quick, ftps.Ftpsd("LogTopicDebug no"), Vsftpd())
+        # Debian 12's curl sleeps for a second when the reply to EPSV is there before it looks. So
+        # no server may take the processor from it by waking up.
+        for server in self.servers:
+            for pid in harness.processes(server.pid):
+                with contextlib.suppress(ProcessLookupError):
+                    os.sched_setscheduler(int(pid), os.SCHED_BATCH, os.sched_param(0))
 
     def curl(self, server, path, *options):
         return timed(["curl", "-sS", "--fail-early", "--ssl-reqd", "--cacert", ftps.authority().pem,
@@ -81,8 +88,10 @@ class Bench(harness.Comparison):
         self.compare(f"FTPS, {count} files of 4 KiB up",
                      lambda server: copy(server, there, "small/", "-T", f"{source}/{names}"),
                      "files/s", count)
+        # Without SIZE, whose reply curl overlooks for 200 ms while vsftpd puts off the handshake.
         self.compare(f"FTPS, {count} files of 4 KiB down",
-                     lambda server: copy(server, here, f"small/{names}", "-o", f"{here}/#1"),
+                     lambda server: copy(server, here, f"small/{names}", "-o", f"{here}/#1",
+                                         "--ignore-content-length"),
                      "files/s", count)
 
 

@@ -3,7 +3,8 @@
     HttpsBench.py BUILD_FOLDER [quick] [https-large https-small]
 
 Both servers have the same certificate, speak TLS 1.3 with the same cipher and log each request.
-nginx asks for no password, and works as the user all the time.
+nginx asks for no password, so ours gets the cookie of an earlier log-in. Ours also logs to syslog,
+and takes on the user's identity for each request; nginx has it all the time.
 """
 
 import os
@@ -56,17 +57,20 @@ class Nginx(harness.Peer):
 
 class Bench(harness.Comparison):
     def __init__(self, quick):
-        nginx = f"{harness.unpack('nginx')}/usr/sbin/nginx"
+        nginx = f"{tervox.borrowed('nginx')}/usr/sbin/nginx"
         self.user = tervox.Account()
         ours = Httpsd()
         self.authority = ours.authority
         super().__init__(quick, ours, Nginx(nginx, self.user, ours.certificate))
+        with https.Client(ours, https.BROWSER) as client:  # only a browser's log-in lasts
+            answer = client.post("login", username=self.user.name, password=self.user.password)
+        self.token = answer.cookies[https.COOKIE]
 
     def curl(self, server, path, *arguments, **options):
-        """Seconds that it takes, with the log-in."""
+        """Seconds that it takes, with the handshake."""
         return timed(["curl", "-sSf", "--noproxy", "*", "--cacert", self.authority.pem,
                       "--tls13-ciphers", "TLS_AES_256_GCM_SHA384",
-                      "-u", f"{self.user.name}:{self.user.password}", *arguments,
+                      "-b", f"{https.COOKIE}={self.token}", *arguments,
                       f"https://127.0.0.1:{server.port}{path}"], **options)
 
     def large_files(self):

@@ -18,6 +18,7 @@ import threading
 import time
 
 import harness
+import sshd
 import tervox
 from harness import HERE, Relay, make_file, measure_copy, private_memory, processes, timed
 from tervox import FOLDER, run, wait_for
@@ -42,6 +43,9 @@ class OpenSSH(harness.Peer):
         os.mkdir("/run/sshd")
         folder = tempfile.mkdtemp(dir=FOLDER)
         tervox.make_key(path=f"{folder}/hostkey")
+        # The user runs it, and may have no way into the checkout.
+        os.chmod(folder, 0o755)
+        shutil.copy(f"{tervox.borrowed('openssh-sftp-server')}/usr/lib/openssh/sftp-server", folder)
         with open(f"{folder}/config", "w") as file:
             file.write(f"""
                 ListenAddress 127.0.0.1
@@ -50,9 +54,9 @@ class OpenSSH(harness.Peer):
                 HostKey {folder}/hostkey
                 UsePAM yes
                 MaxStartups 1000
-                Subsystem sftp /usr/lib/openssh/sftp-server
+                Subsystem sftp {folder}/sftp-server
                 """)
-        super().__init__("OpenSSH", ["/usr/sbin/sshd", "-D", "-f", file.name], port)
+        super().__init__("OpenSSH", [sshd.install(), "-D", "-f", file.name], port)
 
 
 class Bench(harness.Comparison):

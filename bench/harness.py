@@ -20,7 +20,6 @@ import socket
 import statistics
 import subprocess
 import sys
-import tempfile
 import threading
 import time
 
@@ -29,24 +28,6 @@ import tervox  # noqa: E402
 from tervox import FOLDER, run, wait_for  # noqa: E402
 
 HERE = f"{FOLDER}/here"  # the clients' files
-
-
-def unpack(*packages):
-    """The folder below build/ that holds the files of these Debian packages. They aren't installed,
-    which would start their daemons."""
-    root = f"{tervox.SOURCES}/build/peers"
-    folder = f"{root}/{packages[0]}"
-    if not os.path.isdir(folder):
-        os.makedirs(root, exist_ok=True)
-        with tempfile.TemporaryDirectory(dir=root) as work:
-            download = f"apt-get -qq -o APT::Sandbox::User=root download {' '.join(packages)}"
-            run(f"""set -e
-                {download} || {{ apt-get -qq update && {download}; }}
-                for package in *.deb; do dpkg-deb -x $package files; done
-                mv -T files {folder}
-                chown -R --reference={tervox.SOURCES} {folder}
-                chown --reference={tervox.SOURCES} {root}""", cwd=work)
-    return folder
 
 
 def free_port():

@@ -12,6 +12,7 @@
 #include "config/items/ProfileSubconfigUserGroups.h"
 #include "config/items/ProfileUserDatabase.h"
 #include "config/items/ProfileVirtualRoots.h"
+#include "config/profile/ProfileCredential.h"
 #include "config/profile/ProfileEncodedCharacterList.h"
 #include "config/profile/ProfileExtensionList.h"
 #include "config/profile/ProfileFilename.h"
@@ -198,6 +199,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // Files.
   ProfileVirtualRoots SFTPVirtualDirectories{L"SFTP Virtual Directories"};
+  Text HostKeyDatabaseLocation{L"Host Key Database Location", L"/usr/local/etc/known_hosts/"};
   Flag AutoCreateUserVirtualRootPath{L"Auto Create User Virtual Root Path", false};
   Flag RestrictSFTPToHome{L"Restrict SFTP To Home", false};
   List ChrootUsers{L"Chroot Users"};

@@ -101,6 +101,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::AccessControl>},
       {Item<&K::SFTPCommandControl>},
       {Item<&K::SFTPVirtualDirectories>, &K::CheckHome},
+      {Item<&K::HostKeyDatabaseLocation>},
       {Item<&K::FireFileTriggersOnError>},
       {Item<&K::UseShortUsernameForTriggers>},
       {Item<&K::SendDisconnectErrorsToClient>},

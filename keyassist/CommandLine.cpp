@@ -61,6 +61,10 @@ const SSH::AlgorithmTables& Tables() {
   return SSH2::GetAlgorithmTables();
 }
 
+const SSH::AlgorithmTable& Ciphers(CommandLine::Protocol protocol) {
+  return (protocol == CommandLine::Protocol::SSH1 ? SSH1::GetAlgorithmTables() : Tables()).cipher;
+}
+
 void TakeAlgorithms(const Reading& option, VString& list, const SSH::AlgorithmTable& table,
                     uint32_t refusal) {
   if (SSH::ValidateAlgorithmList(option.value, list, table)) return;
@@ -76,7 +80,8 @@ void TakeExactNames(const Reading& option, VString& list, const VString& valid, 
 }
 
 void TakeCiphers(const Reading& option) {
-  TakeAlgorithms(option, option.line.ciphers, Tables().cipher, msg::CipherArgumentInvalid);
+  TakeAlgorithms(option, option.line.ciphers, Ciphers(option.line.protocol),
+                 msg::CipherArgumentInvalid);
 }
 
 void TakeMacs(const Reading& option) {
@@ -226,9 +231,10 @@ uint64_t GetEnvironmentNumber(const char* name) {
 
 }  // namespace
 
-CommandLine::CommandLine()
+CommandLine::CommandLine(Protocol version)
     : user(VGetCurrentUserName()),
-      ciphers(SSH::JoinEnabledNames(Tables().cipher, SSH::kWithoutNone)),
+      protocol(version),
+      ciphers(SSH::JoinEnabledNames(Ciphers(version), SSH::kWithoutNone)),
       macs(SSH::JoinEnabledNames(Tables().mac, SSH::kWithoutNone)),
       kexMethods(SSH::JoinEnabledNames(Tables().kex, SSH::kWithoutNone)),
       hostKeyAlgorithms(SSH::JoinEnabledNames(Tables().clientHostKey, SSH::kWithoutNone)),

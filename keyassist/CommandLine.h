@@ -8,7 +8,8 @@
 // What keyassist's arguments and environment ask for. Lists are joined by ","; the defaults of the
 // algorithms need the SSH library to be started.
 struct CommandLine {
-  CommandLine();
+  enum class Protocol { SSH1, SSH2 };  // no option chooses it
+  explicit CommandLine(Protocol version = Protocol::SSH2);
 
   // Options end at the host name; what follows it is ignored. False with the error to report, or
   // with identifier 0 when --help was answered. Passwords and passphrases are wiped from the
@@ -24,6 +25,7 @@ struct CommandLine {
   bool wantsList = false;
 
   // ---- The connection. ----
+  Protocol protocol;
   ProxySettings proxy;
   VString ciphers, macs, kexMethods, hostKeyAlgorithms;
   bool isKexGiven = false;

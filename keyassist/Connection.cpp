@@ -2,12 +2,14 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/Console.h"
+#include "keyassist/GssapiUI.h"
 #include "keyassist/HostKeyUI.h"
 #include "keyassist/KeyassistMessages.h"
 #include "keyassist/KeyboardInteractiveUI.h"
 #include "keyassist/PasswordUI.h"
 #include "keyassist/PublicKeyUI.h"
 #include "keyassist/proxy/ProxySelection.h"
+#include "keyassist/ssh1/ClientTransport.h"
 #include "ssh/client/ClientLogin.h"
 #include "ssh/packet/SshMessages.h"
 
@@ -21,7 +23,8 @@ Connection::Connection(KeyassistUnix& application, IConnectionSink& owner)
     : application_(application),
       line_(application.GetCommandLine()),
       owner_(&owner),
-      transport_(CreateClientTransport()) {
+      transport_(line_.protocol == CommandLine::Protocol::SSH1 ? CreateSSH1ClientTransport()
+                                                               : CreateClientTransport()) {
   transport_->SetWriteBufferSize(line_.writeBufferSize);
   transport_->SetWriteBufferCount(line_.writeBufferCount);
   transport_->SetReadBufferSize(line_.readBufferSize);
@@ -123,6 +126,12 @@ void Connection::OnPrimeSize(uint32_t bits) {
 
 // ---- The log-in's questions. ----
 
+VString Connection::GetAuthenticationMethods() {
+  if (line_.protocol == CommandLine::Protocol::SSH2) return line_.authMethods;
+  if (!line_.password.IsEmpty()) return "password";
+  return line_.identityFile.IsEmpty() ? "password,publickey" : "publickey";
+}
+
 void Connection::OnAuthenticationStarted(IAuthenticator* service) {
   service->Begin(line_.user.c_str());
 }
@@ -131,6 +140,7 @@ VUnknownPointer<IMethodUI> Connection::CreateMethodUI(const VString& method) {
   if (method == "password") return MakeObject<PasswordUI>(application_);
   if (method == "publickey") return MakeObject<PublicKeyUI>(application_);
   if (method == "keyboard-interactive") return MakeObject<KeyboardInteractiveUI>(application_);
+  if (method == "gssapi") return MakeObject<GssapiUI>(application_);
   return {};
 }
 

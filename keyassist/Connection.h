@@ -2,6 +2,7 @@
 
 #include "keyassist/KeyassistUnix.h"
 #include "ssh/client/IAuthenticatorUI.h"
+#include "ssh/gssapi/IGssapiControl.h"
 #include "ssh/kex/IDiffieHellmanGroupExchange.h"
 #include "ssh/transport/IPacketPump.h"
 
@@ -17,7 +18,8 @@ namespace Interface {
 class Connection : public SSH2::ITransportConfig,
                    public SSH2::ITransportSink,
                    public SSH2::IAuthenticatorUI,
-                   public SSH2::IDiffieHellmanGroupExchange {};
+                   public SSH2::IDiffieHellmanGroupExchange,
+                   public SSH2::IGssapiControl {};
 }  // namespace Interface
 
 // The connection to the server that the command line names: it answers the SSH library from the
@@ -54,7 +56,7 @@ class Connection final : public VUnknown<Interface::Connection> {
   int GetDebugLevel() override { return line_.traceLevel; }
 
   // IAuthenticatorUI
-  VString GetAuthenticationMethods() override { return line_.authMethods; }
+  VString GetAuthenticationMethods() override;
   void OnAuthenticationStarted(SSH2::IAuthenticator* service) override;
   VUnknownPointer<SSH2::IMethodUI> CreateMethodUI(const VString& method) override;
   VUnknownPointer<SSH2::IHostKeyUI> CreateHostKeyUI() override;
@@ -63,6 +65,12 @@ class Connection final : public VUnknown<Interface::Connection> {
   // IDiffieHellmanGroupExchange
   void GetGroupSizes(int32_t* minimum, int32_t* preferred) override;
   void OnPrimeSize(uint32_t bits) override;
+
+  // IGssapiControl
+  SSH2::GssapiDelegation GetDelegation() override { return SSH2::GssapiDelegation::Full; }
+  std::optional<VUnicodeString> GetServicePrincipalName() override {
+    return line_.servicePrincipalName;
+  }
 
   void End(const VReportMessageParams& reason);
 

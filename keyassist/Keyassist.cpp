@@ -1,6 +1,7 @@
 // keyassist: adds, removes and lists a user's public keys on an SSH server.
 
 #include "CommonCrypto/CryptoMessages.h"
+#include "Library/VUtils/gssapi/GssapiMessages.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VConsoleDestination.h"
 #include "Library/VUtils/log/VersionText.h"
@@ -10,6 +11,7 @@
 #include "keyassist/KeyassistMessages.h"
 #include "keyassist/PublicKeyProcessor.h"
 #include "keyassist/proxy/ProxyMessages.h"
+#include "keyassist/ssh1/transport/Ssh1Reports.h"
 #include "ssh/agent/AgentMessages.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 #include "ssh/client/ClientMessages.h"
@@ -17,6 +19,7 @@
 #include "ssh/keys/KeyFileMessages.h"
 #include "ssh/library/SSHLibrary.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/pkcs11/Pkcs11Messages.h"
 #include "ssh/transport/LibrarySettings.h"
 
 // 0, or the identifier of a failure that has been reported.
@@ -39,7 +42,8 @@ int main(int argc, char** argv) {
   const bool hasLocale = UseProgramLocale();
   CarryMessages({kSystemMessages, kNetMessages, kCryptoMessages, kAlgorithmMessages, kSshMessages,
                  kSshAgentMessages, kSshClientMessages, kSshHostKeyMessages, kProxyMessages,
-                 kKeyFileMessages, kKeyassistMessages});
+                 kKeyFileMessages, kPkcs11Messages, kGssapiMessages, kKeyassistMessages,
+                 kSsh1Messages});
   const auto console = MakeObject<VConsoleDestination>();
   console->AddTopic(topic::kError, L"keyassist ");
   GetReportRouter().AddDestination(console.Get());

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/log/VersionText.h"
 #include "keyassist/KeyassistMessages.h"
+#include "ssh/client/ClientMessages.h"
 #include "ssh/client/ServerText.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/keys/KeyStore.h"
@@ -67,11 +68,13 @@ PublicKeyChannel::PublicKeyChannel(IPacketPump& pump, IPublicKeyChannelSink* sin
 void PublicKeyChannel::Open() {
   pump_.Trace(kLevelEvents, L"SEND: CHANNEL_OPEN[session, public-key subsystem]");
   const ChannelPointer channel = CreateChannelProcessor(pump_);
-  const SSHPacketPointer open = channel->Open("session", kWindow, kMaxPacket);
-  if (!open) return End(VReportMessageParams(msg::ConnectionClosing));
   channel_ = MakeObject<PacketChannel>(pump_, *channel, /*closesWithExitStatus=*/false);
   channel_->SetSink(this);
-  channel->SendPacket(open);
+  const SSHPacketPointer open = channel->Open("session", kWindow, kMaxPacket);
+  if (open) return channel->SendPacket(open);
+  if (channel->IsOpen()) return;  // the session of SSH-1 needs no message
+  channel->Close(/*detach=*/true, /*sendExitStatus=*/false);
+  End(VReportMessageParams(msg::ConnectionClosing));
 }
 
 void PublicKeyChannel::OnOpenFailure(uint32_t message, const wchar_t* description, const char*) {

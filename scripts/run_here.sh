@@ -65,17 +65,19 @@ stop() {
 trap stop EXIT
 trap exit INT TERM HUP
 
-# start PROGRAM NAME_OF_ITS_LOG [WRAPPER...]
+# start PROGRAM [WRAPPER...]
 start() {
-  "${@:3}" "$build/bin/$1" -f "$folder/config" 9>&-
+  "${@:2}" "$build/bin/$1" -f "$folder/config" 9>&-
   for ((i = 0; i < 300; ++i)); do
-    grep -qs "has started\|has stopped\|exiting" "$folder/log/$2"* && break
+    [[ -s $folder/$1.pid ]] && return  # it listens
+    grep -qs "has stopped\|exiting" "$folder"/log/* && break
     sleep 0.1
   done
-  [[ -s $folder/$1.pid ]] || { cat "$folder/log/$2"* && exit 1; }
+  cat "$folder"/log/*
+  exit 1
 }
-start tervoxd TervoxSSH2
-start tervox-ftpsd TervoxFTPS
+start tervoxd
+start tervox-ftpsd
 
 # The HTTPS daemon has a fixed folder for its pages. In a mount namespace of its own, the checkout's
 # lie there for it alone.
@@ -91,7 +93,7 @@ if ! "${with_pages[@]}" true 2>/dev/null; then
   cp -r "$pages/." /usr/local/etc/HttpsFiles
   with_pages=()
 fi
-start tervox-httpsd TervoxHTTPS "${with_pages[@]}"
+start tervox-httpsd "${with_pages[@]}"
 
 echo "[127.0.0.1]:$port $(ssh-keygen -i -f "$folder/hostkey.pub")" >"$folder/known_hosts"
 cat >"$folder/ssh_config" <<END

@@ -11,9 +11,11 @@ bool ListenAddress::Parse(const VStringMap& keywords) {
   return true;
 }
 
-static void ReadFlag(VProfileKey& key, const wchar_t* name, bool& out) {
+static bool ReadFlag(VProfileKey& key, const wchar_t* name, bool& out) {
   uint32_t flag;
-  if (key.ReadDword(name, flag)) out = flag != 0;
+  if (!key.ReadDword(name, flag)) return false;
+  out = flag != 0;
+  return true;
 }
 
 bool ListenAddress::Load(VProfileKey& key) {
@@ -68,7 +70,7 @@ bool FtpsListenAddress::Load(VProfileKey& key) {
   }
   key.ReadDword(L"Required Encryption Level", requiredEncryptionLevel);
   key.ReadDword(L"Client Certificate Authentication Mode", clientCertificateAuthenticationMode);
-  ReadFlag(key, L"Use Global Settings", useGlobalSettings);
+  isLegacyEntry = !ReadFlag(key, L"Use Global Settings", useGlobalSettings);
   return ListenAddress::Load(key);
 }
 

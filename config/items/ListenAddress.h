@@ -35,6 +35,7 @@ struct FtpsListenAddress : ListenAddress {
   bool useGlobalSettings = false;
   uint32_t requiredEncryptionLevel = 2;  // 0: none, 1: to log in, 2: for all
   uint32_t clientCertificateAuthenticationMode = 0;
+  bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared
 
   bool Parse(const VStringMap& keywords);
   bool Load(VProfileKey& key);

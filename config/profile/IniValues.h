@@ -16,6 +16,8 @@
 //    bob
 //   B:"Seed"=00000003                the count, then up to 32 bytes a line
 //    0a ff 00
+//
+// The alternatives are in the order of ProfileValueType.
 using IniValue = std::variant<uint32_t, VUnicodeString, std::vector<uint8_t>, VStringArray>;
 using IniValues = std::map<VUnicodeString, IniValue>;
 

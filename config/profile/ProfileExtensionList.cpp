@@ -4,16 +4,15 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/profile/ValidateExtension.h"
 
 ExtensionList::ExtensionList(VStringArray entries) : entries_(std::move(entries)) {
   VArray<VUnicodeString> invalid;
   for (VUnicodeString entry : entries_) {
-    entry.Trim();
-    const VUnicodeString extension = entry[0] == L'.' ? entry.Mid(1) : entry;
-    if (extension.IsEmpty() || extension.find_first_of(L"*.") != VUnicodeString::npos) {
-      invalid.Add(entry);
+    if (ValidateExtension(entry, nullptr)) {
+      extensions_.Add(VUnicodeToUTF8(entry[0] == L'.' ? entry.Mid(1) : entry));
     } else {
-      extensions_.Add(VUnicodeToUTF8(extension));
+      invalid.Add(entry);
     }
   }
   invalid_ = VJoinStrings(invalid, L", ", nullptr, nullptr, JoinEmpty::Keep);

@@ -46,11 +46,14 @@ class VIniFileKey final : public VProfileKey {
     return Write(name, value);
   }
   void DeleteValue(const wchar_t* name) override;
+  std::vector<ProfileValueEntry> ListValues() override;
 
   std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) override;
   bool HasSubKey(const wchar_t* name) override;
   std::vector<VUnicodeString> GetSubKeys() override;
   bool DeleteSubKey(const wchar_t* name) override;
+  bool RenameSubKey(const wchar_t* path, const wchar_t* newName) override;
+  bool IsFolder() override;
 
   bool IsWritable() const override { return !readOnly_; }
   bool Save() override;
@@ -125,6 +128,14 @@ bool VIniFileKey::Write(const wchar_t* name, IniValue value) {
 
 void VIniFileKey::DeleteValue(const wchar_t* name) {
   if (GetValues().erase(name)) changed_ = true;
+}
+
+std::vector<ProfileValueEntry> VIniFileKey::ListValues() {
+  std::vector<ProfileValueEntry> entries;
+  for (const auto& [name, value] : GetValues()) {
+    entries.push_back({name, static_cast<ProfileValueType>(value.index())});
+  }
+  return entries;
 }
 
 // ---- The file ----
@@ -219,4 +230,29 @@ bool VIniFileKey::DeleteSubKey(const wchar_t* name) {
   const VUnicodeString path = VCombinePath(path_, name);
   return IsGone(RemoveDirectoryTree(path.c_str())) &&
          IsGone(VDeleteFile((path + kExtension).c_str()));
+}
+
+// A key may have a folder, a file or both, and all of it moves.
+bool VIniFileKey::RenameSubKey(const wchar_t* path, const wchar_t* newName) {
+  const VUnicodeString newPath = VCombinePath(VGetDirectoryPart(path), newName);
+  if (!HasSubKey(path) || HasSubKey(newPath.c_str())) {
+    VSetLastError(HasSubKey(path) ? EEXIST : ENOENT);
+    return false;
+  }
+  const VUnicodeString from = VCombinePath(path_, path), to = VCombinePath(path_, newPath);
+  const bool hasFolder = VFileStatus(from.c_str()).IsDirectory();
+  if (hasFolder && !VMoveFile(from.c_str(), to.c_str())) return false;
+  if (IsGone(VMoveFile((from + kExtension).c_str(), (to + kExtension).c_str()))) return true;
+  const int error = VGetLastError();
+  if (hasFolder) VMoveFile(to.c_str(), from.c_str());
+  VSetLastError(error);
+  return false;
+}
+
+bool VIniFileKey::IsFolder() {
+  const VFileStatus file(GetFilePath().c_str());
+  if (!values_ && file.Exists()) return file.IsDirectory();
+  uint32_t isEntry = 0;
+  ReadDword(L"Is Entry", isEntry);
+  return isEntry == 0;
 }

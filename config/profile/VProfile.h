@@ -76,5 +76,3 @@ template <class T>
 using VProfile = VProfile2<T, VProfileDword<T>>;
 
 using ProfileTimeDuration = VProfile2<int32_t, VProfileDuration>;  // in seconds
-// The name of an account. Its secrets are never kept in the key store.
-using ProfileCredential = VProfile2<VUnicodeString, VProfileSz>;

@@ -6,6 +6,13 @@
 
 #include "Library/VUtils/text/VStringArray.h"
 
+enum class ProfileValueType { Number, String, Bytes, StringList };
+
+struct ProfileValueEntry {
+  VUnicodeString name;
+  ProfileValueType type;
+};
+
 // A key of the profile store: named, typed values and named sub-keys. A key that doesn't exist yet
 // is an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
 //
@@ -26,12 +33,18 @@ class VProfileKey {
   virtual bool WriteBinary(const wchar_t* name, const std::vector<uint8_t>& value) = 0;
   virtual bool WriteMultiString(const wchar_t* name, const VStringArray& value) = 0;
   virtual void DeleteValue(const wchar_t* name) = 0;
+  virtual std::vector<ProfileValueEntry> ListValues() = 0;  // in name order
 
   virtual std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) = 0;
   virtual bool HasSubKey(const wchar_t* name) = 0;
   virtual std::vector<VUnicodeString> GetSubKeys() = 0;  // in name order
   // With all that it holds. One that doesn't exist is a success. Failures set the last error.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
+  // Gives the last part of `path` a new name, which no key beside it may have. Failures set the
+  // last error.
+  virtual bool RenameSubKey(const wchar_t* path, const wchar_t* newName) = 0;
+  // Whether the key only groups others, and is no record itself.
+  virtual bool IsFolder() = 0;
 
   virtual bool IsWritable() const = 0;
   // Writes the changes now. False when they could not be stored, which is logged; the store then

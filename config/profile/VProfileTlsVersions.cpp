@@ -34,3 +34,10 @@ VUnicodeString VProfileTlsVersions::FormatVersions(uint32_t mask) {
   }
   return text;
 }
+
+bool VProfileTlsVersions::VersionAt(size_t index, VUnicodeString& text, uint32_t& bit) {
+  if (index >= std::size(kVersions)) return false;
+  text = kVersions[index].name;
+  bit = kVersions[index].bit;
+  return true;
+}

@@ -19,4 +19,6 @@ class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileSz> {
   bool GetVersionMask(uint32_t& flags) const;
 
   static VUnicodeString FormatVersions(uint32_t mask);
+  // The known versions, from the oldest on. False behind the last.
+  static bool VersionAt(size_t index, VUnicodeString& text, uint32_t& bit);
 };

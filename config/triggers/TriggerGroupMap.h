@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "config/triggers/TriggerActionInfo.h"
+#include "config/triggers/TriggerCondition.h"
 #include "config/triggers/TriggerEvent.h"
 
 // One configured trigger.
@@ -11,6 +12,8 @@ struct TriggerInfo {
   bool enabled = false;
   VUnicodeString comment;
   std::vector<TriggerActionInfo> actions;  // in the order they start
+  bool firesForAll = true;
+  std::vector<TriggerCondition> conditions;
 
   bool operator==(const TriggerInfo&) const = default;
 };

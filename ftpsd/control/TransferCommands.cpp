@@ -140,6 +140,9 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(uint32_t reply) {
+  // Clients use a ticket once, and data connections bring them none. Here they read it, with the
+  // reply, so the next data connection resumes the session too.
+  if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(VReportMessageParams(reply), /*isOfTransfer=*/true);
 }
 

@@ -1,5 +1,6 @@
 #include "ftpsd/data/DataConnection.h"
 
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 
 void DataConnection::Read(IBuffer& block) {
@@ -12,9 +13,17 @@ void DataConnection::OnConnect(void*, SocketStatus status) {
 }
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
+  if (status != 0 || block->GetDataLength() > 0 || !owner_) return TakeRead(status, *block);
+  // The end of the stream waits for the other events of this turn: the client may be gone.
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<DataConnection>::Retain(this),
+       empty = VUnknownPointer<IBuffer>::Retain(block)] { self->TakeRead(0, *empty); });
+}
+
+void DataConnection::TakeRead(SocketStatus status, IBuffer& block) {
   isReading_ = false;
-  if (owner_) return owner_->OnRead(status, *block);
-  if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
+  if (owner_) return owner_->OnRead(status, block);
+  if (status == 0 && block.GetDataLength() > 0 && !isClosed_) Read(block);
   CloseWhenDone();
 }
 

@@ -31,6 +31,7 @@ class DataConnection final : public Channel {
   void OnRead(void*, SocketStatus status, IBuffer* block) override;
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnShutdown(SocketStatus) override;
+  void TakeRead(SocketStatus status, IBuffer& block);
   void CloseWhenDone();
 
   Owner* owner_;

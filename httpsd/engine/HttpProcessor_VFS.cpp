@@ -4,6 +4,7 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/methods/Methods.h"
 #include "server/session/SessionMessages.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/VfsMessages.h"
 
 using Verdict = IHttpProcessorSink::Verdict;
@@ -139,7 +140,7 @@ std::optional<std::string> HttpProcessor_VFS::ReadIndexPage() {
 
 std::string HttpProcessor_VFS::GetHomeDirectory() const {
   VString path;
-  return files_->GetDefaultDirectory(path) ? path.c_str() : "/";
+  return files_->GetDefaultDirectory(path) ? PathToClient(path).c_str() : "/";
 }
 
 void HttpProcessor_VFS::InitializeFileSystem(Done done) {

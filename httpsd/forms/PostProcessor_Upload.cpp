@@ -8,6 +8,7 @@
 #include "httpsd/forms/FormMessages.h"
 #include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/ClientNames.h"
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";
 
@@ -73,7 +74,7 @@ void PostProcessor_Upload::EndPart() {
     if (HasNul(text_)) {
       return ReportMalformedRequest(MakeMessage(msg::PartMalformed, "targetdirectory"));
     }
-    targetDirectory_ = text_;
+    targetDirectory_ = file_calls::FromClient(text_);
   }
 }
 
@@ -88,7 +89,7 @@ void PostProcessor_Upload::BeginFile() {
     return;
   }
   fileName_ = *name;
-  filePath_ = JoinPath(targetDirectory_, fileName_);
+  filePath_ = JoinPath(targetDirectory_, PathFromClient(VString(fileName_)));
   const Status status = OpenFile();
   if (status) return;
   GetFiles().FireFileTrigger(/*isUpload=*/true, VString(filePath_), status.GetId());

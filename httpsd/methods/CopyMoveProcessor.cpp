@@ -42,7 +42,7 @@ bool CopyMoveProcessor::CheckPaths() {
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
   path_ = std::string(StripTrailingSlashes(path_));
-  destination_ = StripTrailingSlashes(NormalizePath(destination_));
+  destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
 
   SSH2::SftpAttrib destination(6), source(6);
   destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Deletion.h"
 #include "httpsd/methods/DirectoryReader.h"
@@ -13,6 +14,11 @@ using SSH2::SftpFileType;
 
 static constexpr char kFailureTitle[] = "Copy failure";
 
+static bool IsRemote(const VirtualFileSystem& files, const std::string& path) {
+  VirtualFileSystem::RealPath at;
+  return files.VirtualToRealPath(VString(path), at) && files.IsRemoteRoot(at.root);
+}
+
 CopyProcessor::CopyProcessor(IRequestProcessorSink& sink)
     : CopyMoveProcessor(sink, {"COPY", "copy", "copied"}) {}
 
@@ -22,6 +28,11 @@ void CopyProcessor::ProcessData(HttpData&) {
   if (destinationExists_ && (file_calls::IsVirtualRootPath(GetFiles(), destination_) ||
                              LiesWithin(path_, destination_))) {
     return RefuseOverwrite();
+  }
+
+  // No file can be copied from or to another server: the old tree must not go for nothing.
+  if (IsRemote(GetFiles(), path_) || IsRemote(GetFiles(), destination_)) {
+    return Conclude(Status(msg::CallNotImplemented), kFailureTitle);
   }
 
   const Status status = sourceIsDirectory_ ? CopyDirectory(path_, destination_, 0)
@@ -46,6 +57,10 @@ Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& 
   DirectoryReader reader(source, from);
 
   if (depth == 0 && destinationExists_) {
+    // The old tree goes only where a new one may come.
+    if (!files.VirtualToRealPathWithAccess(VString(to), root_right::kCreateDirectory)) {
+      return Status(EACCES);
+    }
     if (const Deletion old = Deletion::Run(files, to); !old.status) return old.status;
   }
   if (const Status created = file_calls::CreateDirectory(files, to); !created) return created;

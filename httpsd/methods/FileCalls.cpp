@@ -1,9 +1,9 @@
 #include "httpsd/methods/FileCalls.h"
 
-#include <algorithm>
-
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
 
 namespace file_calls {
 
@@ -19,6 +19,14 @@ static Status WaitFor(Out& out, Start start) {
   const Status status = waiter.Wait();
   if (status) out = std::move(*result);
   return status;
+}
+
+std::string FromClient(std::string_view path) {
+  return std::string(PathFromClient(NormalizePath(path)));
+}
+
+std::string ToClient(std::string_view path) {
+  return std::string(PathToClient(VString(path)));
 }
 
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
@@ -98,10 +106,9 @@ Status CreateDirectory(VirtualFileSystem& files, std::string_view path) {
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
-  path = StripTrailingSlashes(path);
-  return path == "/" || std::ranges::any_of(files.GetRoots(), [path](const auto& root) {
-           return std::string_view(root.virtualPath) == path;
-         });
+  // Only the file system knows all the ways to write one: other servers take a backslash for "/".
+  VirtualFileSystem::RealPath at;
+  return path == "/" || (files.VirtualToRealPath(VString(path), at) && files.IsRootItself(at));
 }
 
 }  // namespace file_calls

@@ -2,8 +2,13 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// The file system's operations for those who wait for the answer. Paths are the client's.
+// The file system's operations for those who wait for the answer. Paths are virtual ones.
 namespace file_calls {
+
+// A client's path as the file system knows it: without dots and doubled slashes, and in the
+// encoding that the user has chosen for his names. What he is shown goes the other way.
+std::string FromClient(std::string_view path);
+std::string ToClient(std::string_view path);
 
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 // Of the name itself, also where a "/" follows it.

@@ -95,7 +95,7 @@ Status GetProcessor::OpenSpeedTest() {
 
 void GetProcessor::SendNotFound(const Status& failure) {
   const VReportMessageParams& message = failure.GetReport();
-  if (failure.GetId() == EAGAIN) {  // another session holds the file
+  if (failure.GetId() == EAGAIN) {  // another program holds a lease on the file
     return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,
                                                  Str::ToUtf8(message.GetSingleLineTextTrimmed())));
   }

@@ -51,7 +51,8 @@ void GetProcessor::BeginFile() {
   std::string_view body;
   if (whole) body = {static_cast<const char*>(whole->GetData()), whole->GetDataLength()};
   sink_.SendResponseHeader(std::move(packet), body);
-  SendBlocks();
+  // The client of a small file needn't wait for its record: that is made once the write has ended.
+  if (!whole) SendBlocks();
 }
 
 bool GetProcessor::ChooseRange() {
@@ -97,8 +98,9 @@ HttpPacket GetProcessor::CreateFilePacket() {
   if (isCached_) packet.SetHeader(Group::Response, "Cache-Control", "private, max-age=31536000");
   // A user's file is never shown: its scripts would run with the rights of the client's page.
   if (!page_ || sink_.GetRequestQuery() == "download") {
+    const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
     packet.SetHeader(Group::Entity, "Content-Disposition",
-                     "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(path_)));
+                     "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown)));
   }
   return packet;
 }

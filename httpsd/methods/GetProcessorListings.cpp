@@ -2,8 +2,10 @@
 
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // Sending the listing of a directory, in chunks.
@@ -18,16 +20,17 @@ void GetProcessor::BeginListing() {
   if (IsHead()) return AnswerHead(std::move(packet));
 
   directory_.emplace(std::move(handle_), path_, DirectoryReader::Parent::Shown);
-  chunk_ = listing_->header(path_);
+  chunk_ = listing_->header(file_calls::ToClient(path_));
   sink_.SendResponseHeader(std::move(packet));
   SendEntries();
 }
 
 void GetProcessor::SendEntries() {
   const size_t threshold = GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold;
+  const std::string shownPath = file_calls::ToClient(path_);
   while (directory_ && sink_.CanSend()) {
     if (const DirectoryEntry* entry = directory_->Next()) {
-      chunk_ += listing_->entry(path_, *entry);
+      chunk_ += listing_->entry(shownPath, {PathToClient(entry->name), entry->attributes});
       if (chunk_.size() >= threshold) SendChunk();
       continue;
     }

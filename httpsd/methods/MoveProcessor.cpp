@@ -24,6 +24,10 @@ void MoveProcessor::ProcessData(HttpData&) {
   if (sourceIsDirectory_ && LiesWithin(destination_, path_)) {
     return Refuse(MakeMessage(msg::DestinationWithinSource));
   }
+  // A link would take the place of the very file that it stands for.
+  if (destinationExists_ && path_ != destination_ && LiesWithin(path_, destination_)) {
+    return RefuseOverwrite();
+  }
 
   CompletionWaiter waiter;
   files.Rename(VString(path_), VString(destination_), overwrite_ ? +rename_flag::kOverwrite : 0,

@@ -15,7 +15,7 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   Status status = file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes);
   if (status) {
     handle_->SuppressAccessLog();
-    request_->AddResponse(answer_, path_, attributes);
+    request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
     if (IsDirectory(attributes) && GetDepth() != 0) {
       status = AddMembers(std::move(handle_), path_, 0);
     }
@@ -33,7 +33,7 @@ Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string&
   if (depth > kDeepestTree) return Status(ELOOP);
   while (const DirectoryEntry* entry = answer_.IsFull() ? nullptr : reader.Next()) {
     const std::string member = JoinPath(path, entry->name);
-    request_->AddResponse(answer_, member, entry->attributes);
+    request_->AddResponse(answer_, file_calls::ToClient(member), entry->attributes);
     if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;
 
     HandlePointer below;

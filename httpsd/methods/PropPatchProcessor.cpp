@@ -43,7 +43,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   }
 
   MultiStatus answer;
-  answer.OpenResponse(path_, IsDirectory(attributes));
+  answer.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
   Apply(*properties, answer);
   sink_.Log(topic::kHttps, msg::PropPatchCalled, GetUserName(), path_);
   SendMultiStatus(answer);

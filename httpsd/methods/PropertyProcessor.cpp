@@ -1,8 +1,12 @@
 #include "httpsd/methods/PropertyProcessor.h"
 
+#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 
+static constexpr size_t kPieceSize = 32 * 1024;
+
 void PropertyProcessor::ProcessData(HttpData& data) {
+  if (!document_.empty()) return;
   auto body = data.ReadBody();
   if (HasEnded()) return;
   if (!body) return SendContinue(data);
@@ -24,7 +28,27 @@ bool PropertyProcessor::SendMultiStatus(MultiStatus& answer) {
   }
   HttpPacket packet = CreateResponsePacket(http_status::kMultiStatus);
   packet.SetContentType("text/xml");
-  packet.SetContent(answer.Finish());
-  SendResponse(std::move(packet));
+  document_ = answer.Finish();
+  packet.SetContentLength(document_.size());
+  sink_.SendResponseHeader(std::move(packet), TakePiece());
+  ContinueResponse();
   return true;
+}
+
+// At the connection's pace: a client who sends requests ahead and reads nothing holds one answer in
+// memory and no copy of it, and one who reads slowly doesn't seem idle.
+void PropertyProcessor::ContinueResponse() {
+  if (document_.empty()) return;
+  while (sent_ < document_.size()) {
+    if (!sink_.CanSend()) return;
+    const std::string_view piece = TakePiece();
+    sink_.SendBuffer(MakeObject<VBasicBuffer>(piece.data(), piece.size()).Get());
+  }
+  Finish();
+}
+
+std::string_view PropertyProcessor::TakePiece() {
+  const std::string_view piece = std::string_view(document_).substr(sent_, kPieceSize);
+  sent_ += piece.size();
+  return piece;
 }

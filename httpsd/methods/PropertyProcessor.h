@@ -5,6 +5,9 @@
 
 // What PROPFIND and PROPPATCH share: a request in XML, and an answer in XML.
 class PropertyProcessor : public RequestProcessor {
+ public:
+  void ContinueResponse() override;
+
  protected:
   PropertyProcessor(IRequestProcessorSink& sink, const char* method)
       : RequestProcessor(sink), method_(method) {}
@@ -16,5 +19,9 @@ class PropertyProcessor : public RequestProcessor {
   bool SendMultiStatus(MultiStatus& answer);  // false: it was too large, and an error went instead
 
  private:
+  std::string_view TakePiece();
+
   const std::string method_;
+  std::string document_;  // the answer, once there is one
+  size_t sent_ = 0;
 };

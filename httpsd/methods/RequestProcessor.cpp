@@ -5,7 +5,6 @@
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/FileCalls.h"
 #include "server/vfs/CompletionWaiter.h"
-#include "server/vfs/PathSyntax.h"
 
 // ---- From the beginning of a request to its end. ----
 
@@ -23,7 +22,7 @@ void RequestProcessor::Process(const std::string& path, HttpData& data) {
 void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data) {
   const auto self = ProcessorPointer::Retain(this);
   if (hasEnded_ || !CheckPath(path)) return;
-  if (!std::exchange(isAuthorized_, true)) path_ = std::string_view(NormalizePath(path));
+  if (!std::exchange(isAuthorized_, true)) path_ = file_calls::FromClient(path);
   sink_.HoldInput();
   ProcessData(data);
   sink_.ReleaseInput();

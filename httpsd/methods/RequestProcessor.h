@@ -50,7 +50,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   Status CloseHandle();
 
   IRequestProcessorSink& sink_;
-  std::string path_;  // without dots and doubled slashes
+  std::string path_;  // as the file system knows it
   HandlePointer handle_;
 
  private:

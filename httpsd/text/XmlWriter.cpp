@@ -1,5 +1,7 @@
 #include "httpsd/text/XmlWriter.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/text/Encoding.h"
 #include "httpsd/text/AsciiText.h"
 
@@ -12,6 +14,11 @@ bool IsAllowedInXml(wchar_t ch) {
 std::string EscapeXml(std::string_view text) {
   static constexpr std::wstring_view kSpecial = L"&<>\"'";
   static constexpr const char* kEntities[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
+  const auto isPlain = [](unsigned char ch) {
+    return ch >= ' ' && ch < 0x80 && ch != '&' && ch != '<' && ch != '>' && ch != '"' && ch != '\'';
+  };
+  if (std::all_of(text.begin(), text.end(), isPlain)) return std::string(text);
+
   std::string escaped;
   escaped.reserve(text.size());
   for (wchar_t ch : Str::ToText(text)) {

@@ -12,5 +12,5 @@ struct ProxySettings {
   uint16_t port = 1080;
   std::optional<VString> user, password;  // nothing: the user declined to give them
   VString prompt;                         // that a generic proxy sends before it takes its command
-  VString command;                        // see ProxyTemplate.h
+  VString command;                        // see ProxyTemplate.h and ProxyCommandLine.h
 };

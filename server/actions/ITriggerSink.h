@@ -4,10 +4,10 @@
 
 class Trigger;
 
-// Where running triggers report, and ask before each of their actions.
+// Is asked before each action of a trigger starts, and told when it has ended.
 class ITriggerSink : public IUnknown {
  public:
-  // False: the trigger waits, and is told to go on when there is room.
+  // False: too many actions are running; the trigger is resumed when one has ended.
   virtual bool AdmitAction(Trigger& trigger) = 0;
   virtual void OnTriggerStarted(Trigger& trigger) = 0;
   virtual void OnActionFinished(Trigger& trigger) = 0;

@@ -4,10 +4,10 @@
 
 #include "Library/VUtils/text/VStringArray.h"
 
-// Starts the program that the first argument names, looked up in PATH, without a shell. It runs as
-// the process does at this moment, with its environment and folder, but of all descriptors it has
-// only 0 to 2, on /dev/null.
+// Starts the program that the first argument names, looked up in PATH, without a shell. It inherits
+// the current identity, environment and working directory. Its descriptors 0 to 2 are /dev/null,
+// and all others are closed.
 //
 // Returns the child once exec has succeeded, or -1 with the cause in the last error: also when an
-// argument has no exact form in the locale, for the command would be about something else.
+// argument can't be encoded exactly in the locale, because it would then name another file.
 pid_t StartTriggerCommand(const VStringArray& arguments);

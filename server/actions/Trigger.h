@@ -12,8 +12,8 @@
 // other action fails.
 class Trigger final : public VUnknown<IChildNotify> {
  public:
-  // `record` is what log lines look like: with the session, its addresses and user, and the file
-  // where the event has one. They are written under its topic, or as debug lines.
+  // `record` is the template for log lines: session, addresses, user, and the event's file if it
+  // has one. Lines are logged under its topic, or as debug lines.
   static void Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions,
                    const VUnicodeString& rootAlias = {});
@@ -21,14 +21,14 @@ class Trigger final : public VUnknown<IChildNotify> {
   // The virtual root of a file event; empty outside the roots and for other events.
   const VUnicodeString& GetRootAlias() const { return rootAlias_; }
 
-  // For the queue, when it has room again. The caller holds a reference.
+  // Called by the queue when a slot is free. The caller holds a reference.
   void RunNextActions();
 
   void OnChildExit(pid_t pid, int status) override;
 
  private:
   struct Action {
-    TriggerCommandLine command;  // without arguments when it is none
+    TriggerCommandLine command;  // no arguments: the action is not a command
     bool wait;
     pid_t pid = 0;  // while it runs
   };

@@ -14,8 +14,8 @@ struct TriggerCommandLine {
 };
 
 // What the variables in trigger commands stand for: $User, $Filepath and others, or $U and $P for
-// short, in any case. Who fires a trigger sets those that its event has; the others stay in the
-// command as they are written.
+// short, in any case. The caller sets those that apply to its event; all others are left in the
+// command unexpanded.
 class TriggerSubstitutions {
  public:
   void SetTime(VTime time);  // all variables of date and time
@@ -32,13 +32,13 @@ class TriggerSubstitutions {
   void SetTransferredFiles(const TriggerFileTransferredList& files, const KovelConfig& config);
 
   // Splits the command at blanks outside double quotes, then replaces the variables in each
-  // argument. A value is inserted as it is: it never becomes two arguments, and what looks like a
-  // variable in it is none. Double quotes around a whole argument go, others stay. In an argument
+  // argument. A value is inserted as it is: it is never split, and variables inside it are not
+  // expanded. Double quotes around a whole argument are removed, others are kept. In an argument
   // with other text but no quotes, a value with blanks is put in quotes: --file="/a b".
   TriggerCommandLine SubstituteCommandLine(const VUnicodeString& command) const;
 
  private:
-  // The beginning of a text: a variable that is set, or text without one.
+  // The next token of a text: a variable that is set, or literal text.
   struct Piece {
     size_t length;
     const VUnicodeString* value = nullptr;

@@ -13,16 +13,26 @@
 #include "server/actions/ActionMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/remote/RemoteMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/UserMessages.h"
 #include "server/vfs/VfsMessages.h"
+#include "ssh/agent/AgentMessages.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
+#include "ssh/client/ClientMessages.h"
+#include "ssh/client/hostkeys/HostKeyMessages.h"
+#include "ssh/keys/KeyFileMessages.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/pkcs11/Pkcs11Messages.h"
 #include "ssh/sftp/SftpMessages.h"
+#include "ssh/sftp/client/SftpClientMessages.h"
 
 void CarrySharedMessages() {
   CarryMessages({kCryptoMessages, kLogMessages, kNetMessages, kSystemMessages, kConfigMessages,
                  kItemMessages, kProfileMessages, kAccountMessages, kActionMessages,
                  kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages, kUserMessages,
                  kVfsMessages, kAlgorithmMessages, kSftpMessages, kSshMessages});
+  // Of remote roots.
+  CarryMessages({kRemoteMessages, kSftpClientMessages, kSshClientMessages, kSshHostKeyMessages,
+                 kSshAgentMessages, kKeyFileMessages, kPkcs11Messages});
 }

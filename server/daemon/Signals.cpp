@@ -34,6 +34,10 @@ void NoteSignal(int signal) {
   noted[signal] = true;
 }
 
+bool IsSignalNoted(int signal) {
+  return noted[signal];
+}
+
 bool TakeSignal(int signal) {
   return noted[signal].exchange(false);
 }

@@ -9,4 +9,5 @@ void CatchSignals(VSelector* loop);  // also ignores SIGPIPE and SIGXFSZ
 void RestoreSignals();               // before the loop goes
 
 void NoteSignal(int signal);
+bool IsSignalNoted(int signal);
 bool TakeSignal(int signal);  // whether it came since it was asked for last

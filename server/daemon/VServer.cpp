@@ -9,6 +9,7 @@
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/logging/LogSettings.h"
+#include "server/remote/RemoteRoots.h"
 #include "ssh/library/SSHLibrary.h"
 
 VServer::VServer() : socketFactory_(CreateServerSocket) {
@@ -28,6 +29,7 @@ bool VServer::Initialize(VReportMessageParams& error) {
   if (!globalData_.Create(error)) return false;
   isLibraryStarted_ = true;
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
+  RegisterRemoteRoots(GetProductName());
   LoadConfiguration(configError_);
   return true;
 }

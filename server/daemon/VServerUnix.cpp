@@ -95,6 +95,10 @@ void VServerUnix::RequestStop(uint32_t reason) {
   stopReason_ = reason;
 }
 
+bool VServerUnix::IsTerminating() const {
+  return isTerminating_ || IsSignalNoted(SIGTERM);
+}
+
 void VServerUnix::RunLoop() {
   while (!MayStop()) {
     int error;
@@ -113,6 +117,7 @@ void VServerUnix::RunLoop() {
 
 // A session ends as if the client had left: what follows a log-out is still to be done.
 void VServerUnix::Terminate() {
+  isTerminating_ = true;
   PendingOutput::StopWaiting();
   if (session_) return session_->Terminate(VReportMessageParams(msg::ProcessTerminated));
   RequestStop(msg::ProcessTerminated);

@@ -30,6 +30,7 @@ class VServerUnix : public VServer {
   // ITervox
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
   void RequestStop(uint32_t reason) override;
+  bool IsTerminating() const override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -70,6 +71,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VSelector> selector_;
   VUnknownPointer<VTimerQueue> timers_;
   std::chrono::steady_clock::time_point nextTick_;
+  bool isTerminating_ = false;
   bool stopRequested_ = false;
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;

@@ -45,6 +45,9 @@ class IClientSession : public IInsertSessionId {
   virtual ITriggerSink& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;
 
+  // For work that keeps the event loop from running: nobody will get its result.
+  virtual bool IsEnding() const { return false; }
+
   virtual uint64_t GetBytesSent() const = 0;
   virtual uint64_t GetBytesReceived() const = 0;
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»

@@ -29,6 +29,7 @@ class ITervox {
   // Ends this process once its triggers have run and its log is sent. The reason is logged unless
   // it is 0.
   virtual void RequestStop(uint32_t reason) = 0;
+  virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
 
   // ---- Who may connect. ----
   virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;

@@ -6,26 +6,26 @@
 
 #include "server/interfaces/IUser.h"
 
-// The identity under which the process works. It is the daemon's own; every operation on a user's
-// files runs inside one of the following, on the thread of the event loop. Scopes nest, and each
-// one returns to what was in force before, also when an exception passes. A switch back that fails
-// ends the process: an identity that nobody asked for never survives.
+// Switches the process's effective user, groups and umask. Every operation on a user's files runs
+// inside one of these scopes, on the event loop's thread; all else runs as the daemon. Scopes nest,
+// and each restores the previous identity, also when an exception is thrown. If restoring fails,
+// the process aborts rather than go on as the wrong user.
 
-// A user that the process can't become ends the process too.
+// Aborts if the process can't switch to the user.
 void RunAsUser(IUser& user, const std::function<void()>& function);
 void RunAsSelf(const std::function<void()>& function);
 
-// Reads or writes a file the user opened. Nothing asks for his groups or umask there, but who he is
-// decides on quotas, on blocks kept for root and on what becomes of set-user-id bits. At a quarter
-// of the system calls, this suits every packet of an upload.
+// Switches only the effective uid, for reading or writing a file that is already open. Groups and
+// umask don't matter there; the uid does, for quotas, reserved blocks and set-user-id bits. It
+// takes a quarter of RunAsUser's system calls, which is cheap enough for every packet.
 void RunAsWriter(IUser& user, const std::function<void()>& function);
 
 // RLIMIT_FSIZE inside these scopes; the daemon's own files, such as its log, are not held to it.
 void SetUserFileSizeLimit(rlim_t bytes);  // RLIM_INFINITY: as for the daemon
-// For what the daemon writes for itself from within such a scope. The identity stays.
+// Lifts that limit inside such a scope, for writing the log. The identity doesn't change.
 void RunWithOwnFileSizeLimit(const std::function<void()>& function);
 
-// Null while the process works as itself.
+// Null while the process runs as the daemon.
 IUser* GetImpersonatedUser();
 
 // A scope in the user's identity. Throws std::system_error when the process can't become the user.

@@ -27,7 +27,12 @@ CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<u
 
 void CommonClientSession::Shutdown() {
   StopTimers();
+  keptObjects_.clear();
   LogOff();
+}
+
+bool CommonClientSession::IsEnding() const {
+  return GetServer()->IsTerminating();
 }
 
 void CommonClientSession::SetSessionId(uint32_t number) {

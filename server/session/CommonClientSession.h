@@ -39,6 +39,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   virtual void Terminate(const VReportMessageParams& reason) = 0;
   // Logs the user off, whoever still holds a reference to him or to the session.
   virtual void Shutdown();
+  bool IsEnding() const override;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }

@@ -1,6 +1,7 @@
 #include "server/tervoxd/ClientSessionUnix.h"
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/text/FormatText.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/interfaces/LogTopics.h"
@@ -21,6 +22,7 @@ void ClientSessionUnix::Start(void*, ISocket* socket, IInternetAddress* local,
                               IInternetAddress* client) {
   SetConnectionAddresses(client, local);
   SetSocket(socket);
+  connection_ = socket;
   const bool isLocal = client && local && client->ToString(false) == local->ToString(false);
   transport_ = SSH2::CreateServerTransport(/*loopCheck=*/isLocal);
 
@@ -29,6 +31,10 @@ void ClientSessionUnix::Start(void*, ISocket* socket, IInternetAddress* local,
   transport_->SetWriteBufferCount(config->TransportWriteBufferCount);
   transport_->SetReadBufferSize(config->TransportReceiveBufferSize);
   transport_->SetReadBufferCount(config->TransportReceiveBufferCount);
+}
+
+bool ClientSessionUnix::IsEnding() const {
+  return CommonClientSession::IsEnding() || !transport_ || HasPeerHungUp(*connection_);
 }
 
 void ClientSessionUnix::StartProtocol() {
@@ -56,6 +62,10 @@ SSH2::AlgorithmLists ClientSessionUnix::GetAlgorithmLists() {
   const auto config = GetConfig();
   return {VString(config->Ciphers), VString(config->MACs), VString(config->Compressions),
           config->CompressionLevel};
+}
+
+std::optional<VUnicodeString> ClientSessionUnix::GetServicePrincipalName() {
+  return GetServerConfig()->ServerPrincipleName.GetValue();
 }
 
 bool ClientSessionUnix::IsSshRsaAllowed() {

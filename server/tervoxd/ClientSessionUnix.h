@@ -4,12 +4,14 @@
 #include "server/tervoxd/forwarding/PortForwarding.h"
 #include "server/tervoxd/forwarding/RemoteForwards.h"
 #include "ssh/connection/ConnectionService.h"
+#include "ssh/gssapi/IGssapiControl.h"
 #include "ssh/transport/ITransport.h"
 
 // One SSH connection: it owns the transport, answers what the transport wants to know, and hears
 // what becomes of it.
 class ClientSessionUnix final : public CommonClientSession,
                                 public SSH2::ITransportConfig,
+                                public SSH2::IGssapiControl,
                                 public SSH2::ITransportSink,
                                 public IPortForwarder,
                                 public SSH2::IUnsupportedChannelSink {
@@ -26,6 +28,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
              IInternetAddress* client) override;
   void Terminate(const VReportMessageParams& reason) override;
+  bool IsEnding() const override;
   SSH2::ITransport* GetTransport() const { return transport_.Get(); }  // null once it is closed
   RemoteForwards& GetRemoteForwards() override { return *remoteForwards_; }
   uint64_t GetBytesSent() const override;
@@ -52,6 +55,10 @@ class ClientSessionUnix final : public CommonClientSession,
   VString GetServerSigAlgs() override;
   int GetChannelLimit() override;
 
+  // IGssapiControl
+  SSH2::GssapiDelegation GetDelegation() override { return SSH2::GssapiDelegation::Full; }
+  std::optional<VUnicodeString> GetServicePrincipalName() override;
+
   // ITransportSink
   void OnConnected() override;
   void OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator, uint32_t flags,
@@ -71,6 +78,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void LogUnmatchedAlgorithms() const;
 
   SSH2::TransportPointer transport_;
+  SocketPointer connection_;  // the transport's, only to be asked for its state
   std::unique_ptr<RemoteForwards> remoteForwards_;  // while the user is logged in
   bool isProtocolStarted_ = false;
   VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;

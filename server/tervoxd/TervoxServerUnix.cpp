@@ -11,6 +11,7 @@
 #include "server/tervoxd/HostKeyFiles.h"
 #include "server/tervoxd/auth/Authentication.h"
 #include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/gssapi/GssapiAuthenticator.h"
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 #include "server/tervoxd/publickey/PublicKeyChannel.h"
@@ -43,6 +44,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
   primes_.Load(VString(GetServerConfig()->KeyExchangeMethods));
   RegisterAuthenticationService();
   RegisterAuthenticators();
+  RegisterGssapiAuthenticators();
   SSH2::RegisterServerChannelType("session", CreateSessionChannel);
   RegisterPortForwarding();
   RegisterSftpSubsystem();

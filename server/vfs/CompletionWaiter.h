@@ -20,7 +20,8 @@ VSelector& GetRemoteLoop();
 //   const Status status = waiter.Wait();
 class CompletionWaiter {
  public:
-  explicit CompletionWaiter(std::chrono::seconds longestWait = std::chrono::seconds(60));
+  // A remote root fails its requests itself, after a minute to connect and a minute of silence.
+  explicit CompletionWaiter(std::chrono::seconds longestWait = std::chrono::minutes(3));
 
   StatusCompletion GetCompletion();
   // The same for a completion with a value, which is stored in `out`.

@@ -1,50 +1,7 @@
 #pragma once
 
 #include "server/vfs/SftpHandle.h"
-
-// How a file is opened: the flags and access bits of SFTP versions 5 and 6.
-namespace open_flag {
-enum : uint32_t {
-  kDispositionMask = 0x7,
-  kCreateNew = 0,
-  kCreateTruncate = 1,
-  kOpenExisting = 2,
-  kOpenOrCreate = 3,
-  kTruncateExisting = 4,
-  kAppend = 0x8,
-  kAppendAtomic = 0x10,
-  kTextMode = 0x20,
-  kBlockRead = 0x40,
-  kBlockWrite = 0x80,
-  kBlockDelete = 0x100,
-};
-}  // namespace open_flag
-
-constexpr bool IsCreating(uint32_t openFlags) {
-  const uint32_t disposition = openFlags & open_flag::kDispositionMask;
-  return disposition == open_flag::kCreateNew || disposition == open_flag::kCreateTruncate ||
-         disposition == open_flag::kOpenOrCreate;
-}
-
-namespace file_access {
-enum : uint32_t {
-  kReadData = 0x1,
-  kWriteData = 0x2,
-  kAppendData = 0x4,
-  kReadAttributes = 0x80,
-  kWriteAttributes = 0x100,
-  kReadAcl = 0x20000,
-  kExecute = 0x1200A0,
-  kAll = 0x1F01FF,
-  kGenericAll = 0x10000000,
-  kGenericExecute = 0x20000000,
-  kGenericWrite = 0x40000000,
-  kGenericMask = 0xF0000000,
-  // The complete masks that clients send for reading and for writing.
-  kRead = 0x120089,
-  kWrite = 0x120116,
-};
-}  // namespace file_access
+#include "ssh/sftp/SftpOpenFlags.h"
 
 struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
@@ -63,6 +20,8 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 // arrive with their links resolved, and a link that appears in one afterwards fails the call.
 class IVirtualRootBackEnd : public IUnknown {
  public:
+  virtual void Disconnect() {}  // its file system ends
+
   virtual void CreateFileR(const VString& path, OpenRequest request,
                            Completion<VUnknownPointer<IFileHandle>> done) = 0;
   virtual void CreateDirectoryObject(const VString& path,

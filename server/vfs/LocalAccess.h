@@ -18,6 +18,8 @@ enum class Links {
   Refuse,  // for a path that was resolved and checked: a symbolic link in it fails with ELOOP
 };
 
+inline constexpr int kMostLinks = 40;  // in one path, as for the kernel
+
 VFile::Opener GetOpener(Links links);
 
 // An O_PATH descriptor of a file of any type.

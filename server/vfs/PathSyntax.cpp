@@ -77,6 +77,11 @@ VString MovePath(std::string_view path, std::string_view from, std::string_view 
 VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to) {
   VString inside = MovePath(path, from, "/");
   inside.Replace('\\', '/');
-  inside = NormalizePath(inside);
-  return to.ends_with('\\') ? VString(to) + inside.Mid(1) : MovePath(inside, "/", to);
+  return MovePath(NormalizePath(inside), "/", to);
+}
+
+bool ClimbsByBackslash(std::string_view path) {
+  std::string parts = '/' + std::string(path) + '/';
+  std::ranges::replace(parts, '\\', '/');
+  return parts.find("/../") != std::string::npos;
 }

@@ -120,6 +120,10 @@ void SftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offs
   done(status);
 }
 
+Status SftpFileHandle::CheckStillWanted() const {
+  return owner_->GetSession().IsEnding() ? Status(ECANCELED) : Status();
+}
+
 void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t length,
                           Completion<std::vector<uint8_t>> done) {
   CryptUtils::Hasher hasher(algorithm);
@@ -132,6 +136,7 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
   std::vector<uint8_t> block(length == 0 ? kLargestBlock : std::min(length, kLargestBlock));
   uint64_t hashed = 0;
   while (length == 0 || hashed < length) {
+    if (const Status status = CheckStillWanted(); !status) return done(status, std::nullopt);
     const uint64_t wanted = length == 0 ? block.size() : length - hashed;
     size_t count;
     const Status status = ReadAt(std::span(block).first(std::min<uint64_t>(wanted, block.size())),

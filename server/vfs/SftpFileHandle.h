@@ -24,6 +24,8 @@ class SftpFileHandle : public IFileHandle {
  protected:
   Status ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting, size_t& count);
   Status CheckRegularFile() const { return Status::FromSystemResult(IsRegularFile(file_)); }
+  // Between the blocks of a whole file, which may be sparse and take days to read.
+  Status CheckStillWanted() const;
 
  private:
   void RunWithOpenersUid(const std::function<void()>& work) const;

@@ -89,15 +89,7 @@ void IDirectoryHandle::WatchChanges(const WatchRequest&, StatusCompletion done) 
 
 Status SftpHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& config,
                                       OpenRequest& request) {
-  enum : uint32_t {
-    kReading = 0x1,
-    kWriting = 0x2,
-    kAppending = 0x4,
-    kCreating = 0x8,
-    kTruncating = 0x10,
-    kExclusive = 0x20,
-    kText = 0x40,
-  };
+  using namespace old_open_flag;
   const auto has = [&](uint32_t flag) { return (flags & flag) != 0; };
 
   request.access = 0;

@@ -67,7 +67,9 @@ class IFileHandle : public SftpHandle {
   // end fails with msg::EndOfFile.
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
-  // Writes all of `data` or fails. `holder` owns the bytes and is retained until the completion.
+  // Writes all of `data` or fails; a remote file may fail only at the next write or at Close. The
+  // bytes, and their `holder`, which may be a view of a reused buffer, are valid during the call
+  // only.
   virtual void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                      StatusCompletion done) = 0;
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the

@@ -22,6 +22,7 @@ Status SftpTextFileHandle::TextSeek(uint64_t line) {
   uint8_t block[4096];
   uint64_t offset = 0;
   while (line > 0) {
+    if (const Status status = CheckStillWanted(); !status) return status;
     size_t count;
     const Status status = ReadAt(block, offset, Counting::Transfer, count);
     if (!status) return status;

@@ -14,6 +14,22 @@ VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user) {
   made.name = name.IsEmpty() ? L"/" : name;
   made.directory = VUnicodeToUTF8(directory);
   made.isLocal = isLocal;
+  if (!isLocal) {
+    made.remote = root.remote;
+    made.directory.Replace('\\', '/');
+    if (made.directory.IsEmpty()) made.directory = ".";
+  }
   made.accessList = root.accessList;
   return made;
+}
+
+static RemoteBackEndFactory remoteBackEndFactory;
+
+void SetRemoteBackEndFactory(RemoteBackEndFactory factory) {
+  remoteBackEndFactory = std::move(factory);
+}
+
+VUnknownPointer<IVirtualRootBackEnd> CreateRemoteBackEnd(VirtualFileSystem& files,
+                                                         const VirtualDirectory& root) {
+  return remoteBackEndFactory(files, root);
 }

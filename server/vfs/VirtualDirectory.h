@@ -9,6 +9,7 @@ struct VirtualDirectory {
   VString virtualPath;  // «/docs»
   VString directory;    // its real path, canonical for a local root
   bool isLocal = true;
+  VirtualRoot::Remote remote;  // how a root that isn't is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;
   UserPointer connectAs;  // the account that accesses it; null for the session's user
@@ -16,3 +17,11 @@ struct VirtualDirectory {
 
 // Expands $USER and $HOME in the configured alias and directory.
 VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user);
+
+// Makes the back ends of remote roots, which connect when they are first used. A daemon sets it at
+// its start.
+using RemoteBackEndFactory = std::function<VUnknownPointer<IVirtualRootBackEnd>(
+    VirtualFileSystem&, const VirtualDirectory&)>;
+void SetRemoteBackEndFactory(RemoteBackEndFactory factory);
+VUnknownPointer<IVirtualRootBackEnd> CreateRemoteBackEnd(VirtualFileSystem& files,
+                                                         const VirtualDirectory& root);

@@ -10,7 +10,9 @@ VirtualFileSystem::VirtualFileSystem(IClientSession& session, Protocol protocol)
       protocol_(protocol),
       localFiles_(MakeObject<VirtualFileSystemUnix>(*this)) {}
 
-VirtualFileSystem::~VirtualFileSystem() = default;
+VirtualFileSystem::~VirtualFileSystem() {
+  DropRoots();
+}
 
 const wchar_t* VirtualFileSystem::GetProtocolName() const {
   static constexpr const wchar_t* kNames[] = {L"sftp", L"scp", L"ftp", L"ftps", L"http", L"https"};

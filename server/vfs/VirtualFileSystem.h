@@ -32,6 +32,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ~VirtualFileSystem() override;
 
   void SetProtocol(Protocol protocol) { protocol_ = protocol; }
+  Protocol GetProtocol() const { return protocol_; }
   const wchar_t* GetProtocolName() const;
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
@@ -155,6 +156,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Roots. ----
   bool AddGrantedRoots();
   void AddHomeAsRoot();
+  void AttachBackEnd(VirtualDirectory& root);
+  void DropRoots();
   uint32_t FindRefusal(const VirtualDirectory& added) const;
   Status OpenRoot(const VirtualRoot& root, VirtualDirectory& directory);
   void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;

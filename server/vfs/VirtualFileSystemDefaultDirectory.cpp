@@ -97,5 +97,7 @@ Status VirtualFileSystem::TryToList(const RealPath& at) const {
   });
   if (status) status = creation.Wait();
   if (status) status = RunAsServer(at, [&] { (*directory)->Open(opening.GetCompletion()); });
-  return status ? opening.Wait() : status;
+  if (status) status = opening.Wait();
+  if (status) (void)(*directory)->Close(0);
+  return status;
 }

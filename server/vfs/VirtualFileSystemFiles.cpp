@@ -13,15 +13,7 @@ using namespace open_flag;
 // What the file will really be opened for. Some bits stand for several others, as clients of old
 // versions of the protocol are translated, and appending is a way of writing.
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
-  static constexpr struct {
-    uint32_t bit, access;
-  } kGenericBits[] = {{file_access::kGenericWrite, file_access::kWrite},
-                      {file_access::kGenericExecute, file_access::kExecute},
-                      {file_access::kGenericAll, file_access::kAll}};
-  uint32_t access = request.access & ~file_access::kGenericMask;
-  for (const auto& generic : kGenericBits) {
-    if (request.access & generic.bit) access |= generic.access;
-  }
+  uint32_t access = ExpandGenericAccess(request.access);
   if (request.flags & (kAppend | kAppendAtomic)) {
     access = (access & ~file_access::kWriteData) | file_access::kAppendData;
   }

@@ -46,7 +46,7 @@ void VirtualFileSystem::WaitForFolder(const VString& path) const {
 bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   VString folder;
   RealPath at;
-  if (!GetParent(path, folder) || !MapToRoot(folder, at)) return false;
+  if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
   (void)RunAsServer(at, [&] {
     // Outside the roots nobody has looked yet.
@@ -178,6 +178,8 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     return files.RenameR(source, move.to.GetTarget(), move.flags, done);
   }
 
+  const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
+  if (IsPathWithin(from, to) || IsPathWithin(to, from)) return done(Status(EACCES));
   if (IsLocal(move.from)) return done(ReplaceTree(move));
   // Another server deletes only an empty directory.
   files.DeleteDirectoryR(move.to.path, [&files, move, done](const Status& deleted) {
@@ -189,10 +191,6 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
 // The old tree is set aside, and comes back when the new one can't take its place.
 Status VirtualFileSystem::ReplaceTree(const Move& move) const {
   const VString source = move.GetLocalSource(), destination = move.to.GetTarget();
-  if (IsPathWithin(source, destination) || IsPathWithin(destination, source)) {
-    return Status(EACCES);
-  }
-
   const auto rename = [this](const VString& from, const VString& to) {
     Status status;
     localFiles_->RenameR(from, to, 0, [&status](const Status& renamed) { status = renamed; });
@@ -249,6 +247,10 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     // A second name is a file like any other; a symbolic link has only the name of one.
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
     if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
+    // Another server follows links unseen, and would create the file that this one names.
+    if (allowed && symbolic && !IsLocal(file)) allowed = CheckExtension(file.path, msg::CreateLink);
+    if (allowed && symbolic && !IsLocal(file))
+      allowed = CheckCharacters(file.path, msg::CreateLink);
     if (!allowed) return done(allowed);
     if (!AreServedTogether(name, file)) return done(Status(EXDEV));
     // A second name in another root would pass by the rights of the first one.

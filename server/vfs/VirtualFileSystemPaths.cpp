@@ -88,6 +88,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
                             : IsPathWithinIgnoringCase(absolute, candidate.virtualPath);
   });
   if (root != roots_.end()) {
+    if (!root->isLocal && ClimbsByBackslash(absolute)) return Status(EACCES);
     out.root = root - roots_.begin();
     out.path = root->isLocal ? MovePath(absolute, root->virtualPath, root->directory)
                              : MovePathToServer(absolute, root->virtualPath, root->directory);

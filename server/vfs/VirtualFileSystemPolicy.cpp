@@ -80,7 +80,6 @@ Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const 
 
 // As open(2) with O_CREAT does, also follows a link to a file that doesn't exist yet.
 Status VirtualFileSystem::ResolveLastName(RealPath& at) const {
-  constexpr int kMostLinks = 40;
   VString path = at.path;
   for (int links = 0; links <= kMostLinks; ++links) {
     if (std::string_view(path).ends_with('/')) return Status(EISDIR);

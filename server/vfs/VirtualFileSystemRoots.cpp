@@ -7,6 +7,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/vfs/RootPath.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -87,10 +88,10 @@ bool VirtualFileSystem::AddGrantedRoots() {
   }
 
   const bool hasRoots = !config->SFTPVirtualDirectories->empty();
+  const bool hasWholeTree = !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);
   const bool isUnrestricted =
-      hasRoots ? std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted) : !IsRestrictedToHome();
+      hasWholeTree && !(hasRoots ? user->IsConfined(*config) : IsRestrictedToHome());
   isUnrestricted_ = false;
-  if (!hasRoots && !isUnrestricted) AddHomeAsRoot();
 
   // The first home in the order of the configuration. One that is the user's own, or everybody's,
   // goes before his group's.
@@ -106,10 +107,11 @@ bool VirtualFileSystem::AddGrantedRoots() {
   // The named roots were checked, logged and created all the same; the whole tree replaces them.
   if (isUnrestricted) {
     isUnrestricted_ = true;
-    roots_.clear();
+    DropRoots();
     ChooseDefaultDirectory({});
     return true;
   }
+  if (hasWholeTree && roots_.empty()) AddHomeAsRoot();
   if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
   return !granted.empty();
 }
@@ -124,7 +126,15 @@ void VirtualFileSystem::AddHomeAsRoot() {
   AddVirtualDirectory(home);
 }
 
+void VirtualFileSystem::DropRoots() {
+  for (const VirtualDirectory& root : std::exchange(roots_, {})) root.backEnd->Disconnect();
+}
+
 // ---- One root. ----
+
+void VirtualFileSystem::AttachBackEnd(VirtualDirectory& root) {
+  root.backEnd = root.isLocal ? localFiles_.Get() : CreateRemoteBackEnd(*this, root).Get();
+}
 
 static VUnicodeString DescribeServer(const IUser& user, const IUser* connectAs) {
   VReportMessageParams text(connectAs ? msg::RootConnectAsUser : msg::RootUser);
@@ -138,13 +148,15 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
   const UserPointer user = session_.GetUser();
   VirtualDirectory directory = MakeVirtualDirectory(root, *user);
   directory.connectAs = connectAs;
-  if (directory.isLocal) directory.backEnd = localFiles_;
+  AttachBackEnd(directory);
 
   const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
     const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
     return MakeMessage(session_, id, alias, directory.name, PathToText(directory.directory), whom);
   };
-  const bool isVerbose = session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
+  // A remote root isn't checked, which would make every log-in wait for its server.
+  const bool isVerbose =
+      directory.isLocal && session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
   const VUnicodeString server = DescribeServer(*user, connectAs);
   if (isVerbose) Log(*this, topic::kDebug, describe(msg::RootBeingChecked, server));
 
@@ -166,8 +178,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
 
 // The message that says why the root has no place beside the others; 0 when it has one.
 uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
-  if (!added.isLocal) return msg::RemoteRootRefused;
-  if (added.directory[0] != '/') return msg::RootPathNotAbsolute;
+  if (added.isLocal && added.directory[0] != '/') return msg::RootPathNotAbsolute;
   const auto same = std::ranges::find(roots_, added.virtualPath, &VirtualDirectory::virtualPath);
   if (same != roots_.end()) return msg::RootNameInUse;
   // A root that is "/" leaves no place for any other.
@@ -177,12 +188,14 @@ uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
   return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
 }
 
-// The root is there once its user has been able to list it.
+// A local root is there once its user has been able to list it.
 Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
+  if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
-  CreatePersonalDirectory(root, at);
-  Status status = FindCanonicalPath(at);
+  Status status(EACCES);
+  (void)RunAsServer(at, [&] { status = ResolveRootPath(session_, at.path); });
+  if (status) CreatePersonalDirectory(root, at);
   if (status) status = TryToList(at);
   if (status) {
     roots_.back().directory = directory.directory = at.path;
@@ -225,8 +238,7 @@ void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
   defaultDirectory_ = saved.defaultDirectory;
   homeDirectory_ = saved.homeDirectory;
   protocol_ = saved.protocol;
+  DropRoots();
   roots_ = saved.roots;
-  for (VirtualDirectory& root : roots_) {
-    if (root.isLocal) root.backEnd = localFiles_;  // the other one may have ended with its owner
-  }
+  for (VirtualDirectory& root : roots_) AttachBackEnd(root);  // the saved ones end with their owner
 }

@@ -246,6 +246,21 @@ static bool OpenCopy(VFile& target, const char* path, bool overwrite, const stru
   return target.Truncate();
 }
 
+// A small file is finished even when the session ends meanwhile.
+static bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
+  constexpr uint64_t kSmallFile = 64 << 20;
+  uint8_t block[64 * 1024];
+  for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
+    size_t count;
+    if (!source.Read(block, sizeof block, &count)) return false;
+    if (count == 0) return true;
+    if (!target.WriteAll(block, count)) return false;
+    copied += count;
+  }
+  errno = ECANCELED;
+  return false;
+}
+
 Status VirtualFileSystemUnix::CopyContents(const VString& from, const VString& to, bool overwrite,
                                            const VSecurityAttributes& creation) const {
   std::string nativeFrom, nativeTo;
@@ -260,7 +275,7 @@ Status VirtualFileSystemUnix::CopyContents(const VString& from, const VString& t
   }
   target.SetSecurityAttributes(creation);
   return Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, status) &&
-                                  source.CopyTo(target) && target.Close());
+                                  CopyData(source, target, files_.GetSession()) && target.Close());
 }
 
 void VirtualFileSystemUnix::CopyFileR(const VString& from, const VString& to, bool overwrite,

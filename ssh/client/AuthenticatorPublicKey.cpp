@@ -19,8 +19,8 @@
 namespace SSH2 {
 
 // Failures to open a store that mustn't be passed off as a missing file.
-static constexpr uint32_t kTellingOpenErrors[] = {msg::OpenSSHProtectionUnsupported,
-                                                  msg::PuttyFileCorrupt};
+static constexpr uint32_t kTellingOpenErrors[] = {
+    msg::TokenCertificateNotFound, msg::OpenSSHProtectionUnsupported, msg::PuttyFileCorrupt};
 
 static bool IsX509(const VString& algorithm) {
   return algorithm.find("x509v3") != VString::npos;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Tokenize.h"
+#include "ssh/client/AuthenticatorGssapi.h"
 #include "ssh/client/AuthenticatorKeyboardInteractive.h"
 #include "ssh/client/AuthenticatorPassword.h"
 #include "ssh/client/AuthenticatorPublicKey.h"
@@ -36,11 +37,12 @@ constexpr MethodFactory kMethods[] = {
     {"password", Create<AuthenticatorPassword, IPasswordUI>},
     {"publickey", Create<AuthenticatorPublicKey, IPublicKeyUI>},
     {"keyboard-interactive", Create<AuthenticatorKeyboardInteractive, IKeyboardInteractiveUI>},
+    {"gssapi", Create<AuthenticatorGssapi, IGssapiUI>},
 };
 
 bool IsOffered(const VString& serverMethods, const VString& name) {
   return HasAlgorithm(serverMethods, name) ||
-         (name == "gssapi" && HasAlgorithm(serverMethods, "gssapi-with-mic"));
+         (name == "gssapi" && HasAlgorithm(serverMethods, kGssapiWithMic));
 }
 
 }  // namespace
@@ -75,10 +77,14 @@ bool ClientAuthenticationService::MayContinueWith(std::string_view method) const
 void ClientAuthenticationService::Begin(const wchar_t* user) {
   if (!ui_) return;
   const auto self = ServicePointer::Retain(this);
-  const SSHPacketPointer request = SSHPacket::Message(SSH_MSG_USERAUTH_REQUEST, /*sensitive=*/true);
-  PutRequestStart(*request, user, "none", &pump_);
+  SSHPacketPointer request = MakeGssapiKeyexRequest(pump_, user);
+  const char* const method = request ? kGssapiKeyex : "none";
+  if (!request) {
+    request = SSHPacket::Message(SSH_MSG_USERAUTH_REQUEST, /*sensitive=*/true);
+    PutRequestStart(*request, user, method, &pump_);
+  }
   pump_.SendPacket(request);
-  pump_.Trace(kLevelEvents, L"SENT : USERAUTH_REQUEST [none]");
+  pump_.Trace(kLevelEvents, L"SENT : USERAUTH_REQUEST [%1!hs!]", method);
   pump_.Trace(kLevelEvents, L"%1",
               VReportMessageParams(msg::AuthenticatingAsUser).With(user).GetSingleLineText());
 }

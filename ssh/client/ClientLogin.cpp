@@ -22,12 +22,17 @@ class ClientObject final : public VUnknown<IUnknown>, public HostKeyVerifier {
 
 // The transport keeps its factories after it is closed, so this one must not hold the owner.
 VUnknownPointer<Service> CreateAuthenticationService(IPacketPump& pump) {
-  const auto* client = dynamic_cast<ClientObject*>(pump.GetClientObject());
-  if (!client) return {};
-  return MakeObject<ClientAuthenticationService>(pump, client->GetAuthenticatorUI());
+  IAuthenticatorUI* ui = GetAuthenticatorUI(pump);
+  if (!ui) return {};
+  return MakeObject<ClientAuthenticationService>(pump, ui);
 }
 
 }  // namespace
+
+IAuthenticatorUI* GetAuthenticatorUI(const IPacketPump& pump) {
+  const auto* client = dynamic_cast<ClientObject*>(pump.GetClientObject());
+  return client ? client->GetAuthenticatorUI() : nullptr;
+}
 
 void SetAuthenticatorUI(ITransport& transport, IAuthenticatorUI* ui) {
   transport.SetClientObject(MakeObject<ClientObject>(transport.GetPacketPump(), ui).Get());

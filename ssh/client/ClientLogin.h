@@ -11,5 +11,6 @@ namespace SSH2 {
 // The program carries kSshMessages, kKeyFileMessages, kSshAgentMessages, kSshClientMessages and
 // kSshHostKeyMessages.
 void SetAuthenticatorUI(ITransport& transport, IAuthenticatorUI* ui);
+IAuthenticatorUI* GetAuthenticatorUI(const IPacketPump& pump);  // or null
 
 }  // namespace SSH2

@@ -137,7 +137,7 @@ void AuthenticatorPublicKey::SignWithStore(const wchar_t* passphrase) {
   if (!privateKey_->CanSign() || !privateKey_->Sign(signedData_.GetView(), signature)) {
     return OnSigningFailed(privateKey_->GetLastError());
   }
-  if (agent_ && ui_->AddKeysToAgent()) {
+  if (agent_ && ui_->AddKeysToAgent() && !store_->IsSmartCard()) {
     GetPacketPump().Trace(kLevelLookups, L"[Agent] : Adding keys to SSH Agent.");
     agent_->AddIdentity(*privateKey_, AgentKeys::SSH2);
   }

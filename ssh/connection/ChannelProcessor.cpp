@@ -12,7 +12,10 @@ static constexpr uint32_t kDataOverhead = 50;
 
 ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
   const auto service = pump.GetService();
-  return MakeObject<ChannelProcessor>(dynamic_cast<ConnectionService*>(service.Get()));
+  if (auto* channels = dynamic_cast<ChannelService*>(service.Get())) {
+    return channels->CreateChannel();
+  }
+  return MakeObject<ChannelProcessor>(nullptr);
 }
 
 ChannelProcessor::ChannelProcessor(ConnectionService* service)

@@ -21,52 +21,18 @@ static size_t GetHeldSize(const SSHPacket& packet) {
 
 // ---- Registries. ----
 
-namespace {
-
-struct Registries {
-  std::map<VString, ChannelSinkFactory> serverChannelTypes, clientChannelTypes;
-  std::map<VString, GlobalRequestHandler> globalRequests;
-};
-
-Registries& GetRegistries() {
-  static Registries registries;
-  return registries;
-}
-
-template <class Value>
-const Value* Find(const std::map<VString, Value>& registry, const VString& name) {
-  const auto found = registry.find(name);
-  return found == registry.end() ? nullptr : &found->second;
-}
-
-}  // namespace
-
-void RegisterServerChannelType(const char* type, ChannelSinkFactory factory) {
-  GetRegistries().serverChannelTypes[type] = std::move(factory);
-}
-
-void RegisterClientChannelType(const char* type, ChannelSinkFactory factory) {
-  GetRegistries().clientChannelTypes[type] = std::move(factory);
+static std::map<VString, GlobalRequestHandler>& GetGlobalRequestHandlers() {
+  static std::map<VString, GlobalRequestHandler> handlers;
+  return handlers;
 }
 
 void RegisterGlobalRequestHandler(const char* name, GlobalRequestHandler handler) {
-  GetRegistries().globalRequests[name] = std::move(handler);
+  GetGlobalRequestHandlers()[name] = std::move(handler);
 }
 
 void ClearConnectionRegistries() {
-  GetRegistries() = {};
-}
-
-void ConnectionService::RegisterChannelType(const char* type, ChannelSinkFactory factory) {
-  channelTypes_[type] = std::move(factory);
-}
-
-const ChannelSinkFactory* ConnectionService::FindChannelType(const VString& type) const {
-  if (!channelTypes_.empty()) return Find(channelTypes_, type);
-  const Registries& registries = GetRegistries();
-  return Find(pump_.GetTransport().IsServer() ? registries.serverChannelTypes
-                                              : registries.clientChannelTypes,
-              type);
+  GetGlobalRequestHandlers().clear();
+  ClearChannelTypes();
 }
 
 // ---- Messages. ----
@@ -128,8 +94,9 @@ void ConnectionService::OnGlobalRequest(SSHPacket& request) {
   request.GetString(name);
   request.GetBoolean(&wantReply);
   if (pump_.GetTransport().IsServer()) {
-    const GlobalRequestHandler* handler = Find(GetRegistries().globalRequests, name);
-    if (handler) return (*handler)(pump_.GetSink(), request, wantReply);
+    const auto& handlers = GetGlobalRequestHandlers();
+    const auto found = handlers.find(name);
+    if (found != handlers.end()) return found->second(pump_.GetSink(), request, wantReply);
   }
   if (wantReply) pump_.SendPacket(SSHPacket::Message(SSH_MSG_REQUEST_FAILURE));
 }
@@ -159,6 +126,10 @@ void ConnectionService::OnReply(SSHPacket& reply) {
 
 // ---- Channels. ----
 
+ChannelPointer ConnectionService::CreateChannel() {
+  return MakeObject<ChannelProcessor>(this);
+}
+
 static VReportMessageParams GetLimitMessage(size_t channels) {
   if (channels == 1) return VReportMessageParams(msg::OneChannelOnly);
   VReportMessageParams message(msg::ChannelLimitReached);
@@ -182,8 +153,7 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
                                VReportMessageParams(msg::ConnectionClosing));
   }
 
-  const ChannelSinkFactory* create = FindChannelType(type);
-  if (!create || !(*create)(pump_.GetSink(), pump_, *channel)) {
+  if (!BindSink(type, pump_, *channel)) {
     if (auto* observer = dynamic_cast<IUnsupportedChannelSink*>(pump_.GetSink())) {
       observer->OnUnsupportedChannel(shown.c_str());
     }
@@ -269,12 +239,7 @@ void ConnectionService::OnTransportClosed(const IReportMessageParams& error) {
   isClosed_ = true;
   held_.clear();
 
-  VReportMessageParams reason(msg::ChannelsLeftOpen);
-  if (error.GetMessageId() != 0) {
-    reason.Reset(msg::ChannelsLost);
-    reason.AddFormattedInsert(L"%1!d!", error.GetMessageId());
-    reason.AddInsert(error.GetSingleLineTextTrimmed());
-  }
+  const VReportMessageParams reason = DescribeLoss(error);
   for (const auto& channel : GetProcessors()) channel->Abort(reason);
   for (const AwaitedReply& awaited : std::exchange(awaitedReplies_, {})) {
     awaited.sink->OnRequestFailure(nullptr, awaited.cookie);

@@ -2,31 +2,22 @@
 
 #include <deque>
 #include <functional>
-#include <map>
 #include <vector>
 
-#include "ssh/connection/IChannel.h"
+#include "ssh/connection/ChannelService.h"
 #include "ssh/connection/IChannelSink.h"
-#include "ssh/transport/Service.h"
 
 namespace SSH2 {
 
 class ChannelProcessor;
-
-// Makes the sink of a channel that the peer opens, and binds it with IChannel::SetSink. Nothing is
-// returned for a channel that isn't wanted.
-using ChannelSinkFactory = std::function<VUnknownPointer<IUnknown>(
-    ITransportSink* session, IPacketPump& pump, IChannelProcessor& channel)>;
 
 // Answers a global request, read from after its want-reply flag.
 using GlobalRequestHandler =
     std::function<void(ITransportSink* session, SSHPacket& request, bool wantReply)>;
 
 // Process-wide, filled while a program starts. The later of two entries for a name counts.
-void RegisterServerChannelType(const char* type, ChannelSinkFactory factory);
-void RegisterClientChannelType(const char* type, ChannelSinkFactory factory);
 void RegisterGlobalRequestHandler(const char* name, GlobalRequestHandler handler);  // of servers
-void ClearConnectionRegistries();
+void ClearConnectionRegistries();  // the channel types too
 
 // Receives the reply to a global request of ours.
 class IGlobalRequestSink : public IUnknown {
@@ -43,7 +34,7 @@ class IUnsupportedChannelSink {
 };
 
 // What runs once the user is logged in: the channels of one connection and its global requests.
-class ConnectionService final : public Service {
+class ConnectionService final : public ChannelService {
  public:
   explicit ConnectionService(IPacketPump& pump);
   ~ConnectionService() override;
@@ -56,14 +47,13 @@ class ConnectionService final : public Service {
   // `request` is the whole message. Pass a sink exactly when it wants a reply.
   void SendGlobalRequest(const SSHPacketPointer& request, IGlobalRequestSink* sink,
                          uint64_t cookie);
-  // For this connection alone; the first one hides all process-wide types.
-  void RegisterChannelType(const char* type, ChannelSinkFactory factory);
 
   std::vector<ChannelPointer> GetChannels() const;  // those in use, by number
   IPacketPump& GetPacketPump() const { return pump_; }
   bool IsClosed() const { return isClosed_; }  // the transport is gone, and the pump with it
 
-  // Service
+  // ChannelService
+  ChannelPointer CreateChannel() override;
   void Start() override {}
   bool OnPacket(SSHPacket& packet) override;
   bool IsIdle() override;
@@ -90,7 +80,6 @@ class ConnectionService final : public Service {
   void OnReply(SSHPacket& reply);
   void OnChannelOpen(SSHPacket& open);
   void OnChannelMessage(SSHPacket& packet);
-  const ChannelSinkFactory* FindChannelType(const VString& type) const;
   size_t CountPeerChannels() const;
   std::vector<VUnknownPointer<ChannelProcessor>> GetProcessors() const;
   bool IsDone() const;
@@ -99,7 +88,6 @@ class ConnectionService final : public Service {
   IPacketPump& pump_;
   std::vector<Place> places_;
   std::deque<AwaitedReply> awaitedReplies_;
-  std::map<VString, ChannelSinkFactory> channelTypes_;
   bool isHolding_ = false;
   std::deque<SSHPacketPointer> held_;
   size_t heldSize_ = 0;

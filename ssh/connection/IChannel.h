@@ -25,7 +25,8 @@ class IChannel : public IUnknown {
  public:
   // ---- Opening. ----
   // Begins an open of our own: the caller adds what belongs to the type and hands the message to
-  // SendPacket. Null when the connection is gone.
+  // SendPacket. Null when the connection is gone, and for the session of SSH-1, which needs no
+  // message: its sink hears the answer before this returns.
   virtual SSHPacketPointer Open(const char* type, uint32_t window, uint32_t maxPacket) = 0;
   // Answer the peer's open; only the first answer counts.
   virtual void ConfirmOpen(uint32_t window, uint32_t maxPacket) = 0;
@@ -74,7 +75,7 @@ class IChannel : public IUnknown {
 // What the connection does with a channel.
 class IChannelProcessor : public IChannel {
  public:
-  virtual bool OnPacket(SSHPacket& packet) = 0;  // messages 91 to 100; false: another number
+  virtual bool OnPacket(SSHPacket& packet) = 0;                // false: not a message of channels
   virtual void Abort(const IReportMessageParams& reason) = 0;  // the connection is gone
 };
 

@@ -8,10 +8,12 @@
 
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/net/LingeringClose.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/RemoteIdentification.h"
+#include "ssh/packet/SSH1Messages.h"
 #include "ssh/packet/SshMessages.h"
 
 namespace SSH2 {
@@ -74,6 +76,9 @@ static bool ReadHost(SSHPacket& packet, VString& host, uint16_t& port) {
 }
 
 static VString GetType(const SSHPacket& open) {
+  if (open.GetMessageNumber() == SSH1::SSH_SMSG_AGENT_OPEN) return kAgentType;
+  if (open.GetMessageNumber() == SSH1::SSH_SMSG_X11_OPEN) return "x11";
+  if (open.GetMessageNumber() == SSH1::SSH_MSG_PORT_OPEN) return kForwardedType;
   SSHPacket start = SSHPacket::View(open.GetView());
   VString type;
   start.Skip(1);
@@ -88,6 +93,7 @@ void TcpChannel::OnOpenRequest(SSHPacket& open) {
     description_ = peerDescription_ = source_.host = type_;
     return sink->OnAgentRequest(*this);
   }
+  if (pump_.GetProtocolVersion() == 1) return OnSsh1PortOpen(open);
 
   const bool isForwarded = type_ == kForwardedType;
   Host named, originator;
@@ -96,10 +102,29 @@ void TcpChannel::OnOpenRequest(SSHPacket& open) {
   peerDescription_ = originator.GetText();
   source_ = isForwarded ? named : originator;
   if (!isForwarded) SetTarget(named.host, named.port);
-  // A port above 65535 must not be cut down to another one.
+  AskToConnect(isPortValid);
+}
+
+// An SSH-1 server names the target. Only some add a text about the originator.
+void TcpChannel::OnSsh1PortOpen(SSHPacket& open) {
+  if (type_ != kForwardedType) {
+    return Refuse(OpenFailure::UnknownChannelType, VReportMessageParams(msg::OpenTypeUnknown));
+  }
+  Host named;
+  const bool isPortValid = ReadHost(open, named.host, named.port);
+  SetTarget(named.host, named.port);
+  VString originator;
+  if (open.GetRemaining() > 0) open.GetString(originator);
+  peerDescription_ = MakePrintable(originator);
+  AskToConnect(isPortValid);
+}
+
+// A port above 65535 must not be cut down to another one.
+void TcpChannel::AskToConnect(bool isPortValid) {
   if (!isPortValid) {
     return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
   }
+  const auto sink = sink_;
   sink->OnConnectRequest(*this);
 }
 
@@ -173,7 +198,7 @@ void TcpChannel::OpenTcpip(const char* type, ISocket& socket, const Host& named,
   const SSHPacketPointer open = BeginOpen(type, socket);
   if (open) {
     PutHost(*open, named.host, named.port);
-    PutHost(*open, originator);
+    if (pump_.GetProtocolVersion() != 1) PutHost(*open, originator);
   }
   SendOpen(open);
 }
@@ -231,8 +256,9 @@ void TcpChannel::StartReading() {
 }
 
 void TcpChannel::OnRead(void*, SocketStatus status, IBuffer* buffer) {
-  if (!socket_ || !channel_) return;
+  if (!socket_) return;
   if (buffer->GetDataLength() > 0) {
+    if (!channel_) return socket_->Read(nullptr, buffer);  // nobody is left to hear it
     received_.push_back(VUnknownPointer<IBuffer>::Retain(buffer));
     unsent_ += buffer->GetDataLength();
     return SendReceived();
@@ -378,6 +404,7 @@ void TcpChannel::OnSocketFailed(const wchar_t* trace, SocketStatus status) {
 }
 
 void TcpChannel::EndWhatIsDone() {
+  const auto self = VUnknownPointer<TcpChannel>::Retain(this);  // the socket may let go of it
   const bool isAllWritten = unwritten_.empty();
   if (channel_ && hasSocketEnded_ && unsent_ == 0) {
     channel_->SendEof();
@@ -392,6 +419,7 @@ void TcpChannel::EndWhatIsDone() {
     return;
   }
   pending_.reset();
+  if (socket_ && !hasSocketEnded_) CloseWhenDelivered(std::exchange(socket_, {}));
   CloseSocket();
   if (const auto channel = std::move(unansweredClose_)) {
     channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
@@ -403,6 +431,8 @@ void TcpChannel::OnClose(const IReportMessageParams&) {
   sink_.Release();
   if (DelaysClose()) unansweredClose_ = channel_;
   channel_.Release();
+  // A program that is blocked in sending would never read the rest.
+  if (DelaysClose() && !hasSocketEnded_) socket_->Read(nullptr, GetWriteBuffer().Get());
   EndWhatIsDone();
 }
 

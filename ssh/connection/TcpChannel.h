@@ -114,6 +114,8 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void Send() override;
   void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
 
+  void OnSsh1PortOpen(SSHPacket& open);
+  void AskToConnect(bool isPortValid);
   SSHPacketPointer BeginOpen(const char* type, ISocket& socket);
   void OpenTcpip(const char* type, ISocket& socket, const Host& named,
                  const IInternetAddress& originator);

@@ -2,11 +2,16 @@
 
 #include <cryptopp/oids.h>
 
+#include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/text/Base64Codec.h"
+#include "Library/VUtils/text/ObjectIdentifier.h"
+#include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/kex/Curve25519DiffieHellmanImpl.h"
 #include "ssh/kex/DiffieHellman.h"
 #include "ssh/kex/DiffieHellmanGroupExchange.h"
 #include "ssh/kex/DiffieHellmanImpl.h"
 #include "ssh/kex/EllipticCurveDiffieHellmanImpl.h"
+#include "ssh/kex/GssapiDiffieHellman.h"
 #include "ssh/kex/StandardPrimes.h"
 
 namespace SSH2 {
@@ -50,6 +55,21 @@ constexpr Method kMethods[] = {
     {"curve25519-sha256@libssh.org", "sha256", Curve25519},
 };
 
+// Each exists once for every mechanism, whose ending completes the name.
+constexpr Method kGssapiMethods[] = {
+    {"gss-group16-sha512-", "sha512", PrimeField<4096>},
+    {"gss-group14-sha256-", "sha256", PrimeField<2048>},
+    {"gss-group14-sha1-", "sha1", PrimeField<2048>},
+};
+
+VString MakeNameEnding(const VString& mechanism) {
+  const VString der = VOidFromText(mechanism.c_str(), /*withHeader=*/true);
+  uint8_t digest[16];
+  size_t length = sizeof(digest);
+  ComputeDigest(der.c_str(), der.length(), "md5", digest, &length);
+  return Base64Codec::EncodeToString(digest, length);
+}
+
 }  // namespace
 
 void RegisterKexMethods() {
@@ -61,6 +81,22 @@ void RegisterKexMethods() {
           }
           return MakeObject<DiffieHellman>(transport, method.hash, method.createAgreement);
         });
+  }
+}
+
+void RegisterGssapiKexMethods() {
+  std::vector<VString> mechanisms;
+  VGssapiUserContext().GetMechanisms(mechanisms);
+  std::erase(mechanisms, kSpnegoMechanism);
+  for (const VString& mechanism : mechanisms) {
+    for (const Method& method : kGssapiMethods) {
+      const VString name = method.name + MakeNameEnding(mechanism);
+      RegisterKexMethod(name.c_str(), [&method, mechanism](auto& transport, const char* ownName) {
+        return KexMethodPointer(MakeObject<GssapiDiffieHellman>(transport, ownName, method.hash,
+                                                                method.createAgreement, mechanism));
+      });
+      AddKexAlgorithm(name.c_str(), name.c_str());
+    }
   }
 }
 

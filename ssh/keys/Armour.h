@@ -28,7 +28,7 @@ void AppendArmour(VString& out, const Armour& armour, const KeyAttributes& heade
 // Takes the next line off the text, without its end; false when nothing is left.
 bool NextLine(std::string_view& text, std::string_view& line);
 std::string_view Trim(std::string_view text);
-// UTF-8, with bytes that aren't kept as characters of their value.
+// Decodes UTF-8; each invalid byte becomes the character with its value.
 VUnicodeString DecodeText(std::string_view text);
 
 }  // namespace SSH2

@@ -17,9 +17,9 @@ class KeyBase {
   virtual VString GetAlgorithmName() const = 0;  // an RSA key is always "ssh-rsa"
   virtual bool HasPublicExponentThree() const { return false; }
 
-  // Names the signature, which also fixes its hash: "rsa-sha2-512". A certificate ending is cut.
+  // Sets the signature name, and so its hash: "rsa-sha2-512". A certificate suffix is removed.
   virtual void SetSignatureAlgorithm(const char* name);
-  // Asked about RSA's names, certificate forms included. Keys on tokens may know fewer.
+  // For RSA signature names, certificate forms included. Keys on tokens may support fewer.
   virtual bool SupportsSignatureAlgorithm(const char*) const { return true; }
 
   // The peer's capability word, which decides the forms of X.509 keys.

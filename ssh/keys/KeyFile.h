@@ -8,7 +8,7 @@ namespace SSH2 {
 // A file of keys, held as it was read. A new object of a format is empty until it is saved to.
 class KeyFile : public KeyStore {
  public:
-  // Takes the contents apart. False, with the last error, for a damaged file.
+  // Parses the contents. False, with the last error, for a damaged file.
   virtual bool Parse(const VString& contents) = 0;
 
   bool MoveNext() override;

@@ -9,8 +9,8 @@ namespace SSH2 {
 bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& error);
 bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error);
 
-// A private file is left to its owner alone. A public one is new with mode 0644, less the umask,
-// and keeps the mode that it had.
+// A private file is accessible only to its owner. A new public one gets mode 0644, less the umask;
+// an existing one keeps its mode.
 enum class KeyFileSecrecy { Public, Private };
 
 // Puts a new file in the old one's place, so that a failure loses nothing. The owner stays.

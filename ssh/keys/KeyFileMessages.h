@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What the tools tell of key files that a user has named.
+// The tools' messages about key files.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "ssh/keys/KeyFileMessages.def"

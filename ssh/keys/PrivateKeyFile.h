@@ -20,18 +20,18 @@ class PrivateKeyFile : public KeyFile {
   std::unique_ptr<PublicKey> ReadKey(size_t index) override;
 
   virtual bool IsEncrypted() const = 0;
-  // The key, with what else is only now known of it as its attributes. The passphrase is UTF-8, and
+  // Decrypts the key; a comment stored with it becomes an attribute. The passphrase is UTF-8, and
   // not empty for an encrypted file. Null with the last error.
   virtual std::unique_ptr<PrivateKey> Decipher(const VString& passphrase) = 0;
 
-  // For Parse: the key that the file shows to everybody, if it does.
+  // For Parse: the public key, if the file stores it unencrypted.
   bool SetRead(SSHPacket::Bytes publicBlob = {});
 
   // To an empty string, which becomes secure and stays empty for null. False, with the last error,
   // for a passphrase that has no form in UTF-8: without any, a key would be saved in clear.
   bool EncodePassphrase(const wchar_t* passphrase, VString& encoded);
 
-  // What a private part gives in the form of openssh-key-v1, name included.
+  // Builds the key from private values in the form of openssh-key-v1, name included.
   std::unique_ptr<PrivateKey> ImportKey(SSHPacket& values);
 
  private:

@@ -19,7 +19,7 @@ class PublicKey : public KeyBase {
   virtual int GetBitSize() const = 0;
   virtual bool Equals(const PublicKey& other) const;  // the same kind and values
 
-  // Whether a peer speaks of this key: exactly, or in a blob that gives the same key.
+  // Whether a peer's blob is this key's, or another encoding of the same key.
   virtual bool MatchesBlob(SSHPacket::Bytes blob) const;
   virtual bool MatchesBlobCompat(SSHPacket::Bytes blob) const;
 

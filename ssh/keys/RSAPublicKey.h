@@ -12,7 +12,7 @@ namespace SSH2 {
 
 class RSAPublicKey final : public PlainPublicKey {
  public:
-  // Larger ones cost whoever verifies with them seconds.
+  // Verifying with a larger key would take seconds.
   static constexpr unsigned kMaxBits = 16384;
 
   std::unique_ptr<PublicKey> Clone() const override {

@@ -22,24 +22,31 @@ static constexpr struct {
      "\x30\x51\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x03\x05\x00\x04\x40"sv},
 };
 
-std::vector<uint8_t> EncodeRsaMessage(std::string_view signatureName, SSHPacket::Bytes data,
-                                      size_t modulusLength) {
+std::vector<uint8_t> EncodeDigestInfo(std::string_view signatureName, SSHPacket::Bytes data) {
   for (const auto& kind : kKinds) {
     if (kind.signature != signatureName) continue;
-    const size_t tail = kind.prefix.size() + kind.digestLength;
-    if (modulusLength < tail + 11) break;  // 00 01, eight bytes FF at least, 00
-    std::vector<uint8_t> message(modulusLength, 0xFF);
-    message[0] = 0;
-    message[1] = 1;
-    uint8_t* end = message.data() + modulusLength - tail;
-    end[-1] = 0;
-    end = std::ranges::copy(kind.prefix, end).out;
+    std::vector<uint8_t> info(kind.prefix.size() + kind.digestLength);
+    uint8_t* digest = std::ranges::copy(kind.prefix, info.data()).out;
     CryptUtils::Hasher hasher(kind.hash);
     hasher.Update(data.data(), data.size());
-    (void)hasher.Final(end, kind.digestLength);
-    return message;
+    (void)hasher.Final(digest, kind.digestLength);
+    return info;
   }
   return {};
+}
+
+std::vector<uint8_t> EncodeRsaMessage(std::string_view signatureName, SSHPacket::Bytes data,
+                                      size_t modulusLength) {
+  constexpr size_t kLeastPadding = 11;  // 00 01, eight bytes FF, 00
+  const std::vector<uint8_t> info = EncodeDigestInfo(signatureName, data);
+  if (info.empty() || modulusLength < info.size() + kLeastPadding) return {};
+  std::vector<uint8_t> message(modulusLength, 0xFF);
+  message[0] = 0;
+  message[1] = 1;
+  uint8_t* end = message.data() + modulusLength - info.size();
+  end[-1] = 0;
+  std::ranges::copy(info, end);
+  return message;
 }
 
 }  // namespace SSH2

@@ -1,5 +1,6 @@
 #include "ssh/library/SSHLibrary.h"
 
+#include "CommonCrypto/ConfigString.h"
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/system/VTime.h"
 #include "ssh/algorithms/AlgorithmTables.h"
@@ -9,6 +10,7 @@
 #include "ssh/kex/KexMethods.h"
 #include "ssh/keys/KeyStore.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/pkcs11/Pkcs11Store.h"
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/IKexMethod.h"
 #include "ssh/transport/LibrarySettings.h"
@@ -25,6 +27,9 @@ bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
     startError = fips ? msg::FipsModeUnsupported : 0;
     if (!fips) {
       RegisterKexMethods();
+      RegisterGssapiKexMethods();
+      RegisterKeyStoreOpener(OpenPkcs11Store);
+      SetConfigStringKeys(kConfigStringKeysPath);  // without them, keys of this process serve
       ClientPasswordCache::Open();
       GetRandomSource();  // seeds it
       SetInitDuration(VGetElapsedSince(start));

@@ -5,6 +5,7 @@
 #include "Library/VUtils/log/DebugTrace.h"
 #include "Library/VUtils/log/HexDump.h"
 #include "ssh/packet/ConnectionMessages.h"
+#include "ssh/packet/SSH1Messages.h"
 #include "ssh/packet/SSHPacket.h"
 #include "ssh/packet/UserauthMessages.h"
 
@@ -75,12 +76,12 @@ struct SecretMessage {
 // Those of SSH-1 are below 50. What SSH-2 may send under such a number is no worse for being
 // hidden.
 constexpr SecretMessage kSecretMessages[] = {
-    {9, false, HideStringAfter<0>},   // SSH_CMSG_AUTH_PASSWORD
-    {16, true, HideStringAfter<0>},   // SSH_CMSG_STDIN_DATA
-    {17, true, HideStringAfter<0>},   // SSH_SMSG_STDOUT_DATA
-    {18, true, HideStringAfter<0>},   // SSH_SMSG_STDERR_DATA
-    {23, true, HideStringAfter<4>},   // SSH_MSG_CHANNEL_DATA
-    {41, false, HideStringAfter<0>},  // SSH_CMSG_AUTH_TIS_RESPONSE
+    {SSH1::SSH_CMSG_AUTH_PASSWORD, false, HideStringAfter<0>},
+    {SSH1::SSH_CMSG_STDIN_DATA, true, HideStringAfter<0>},
+    {SSH1::SSH_SMSG_STDOUT_DATA, true, HideStringAfter<0>},
+    {SSH1::SSH_SMSG_STDERR_DATA, true, HideStringAfter<0>},
+    {SSH1::SSH_MSG_CHANNEL_DATA, true, HideStringAfter<4>},
+    {SSH1::SSH_CMSG_AUTH_TIS_RESPONSE, false, HideStringAfter<0>},
     {SSH_MSG_USERAUTH_REQUEST, false, ShowLogin},
     {SSH_MSG_USERAUTH_INFO_RESPONSE, false, ShowAnswers},
     {SSH_MSG_CHANNEL_DATA, true, HideStringAfter<4>},

@@ -73,7 +73,7 @@ class SftpAttrib {
  public:
   explicit SftpAttrib(uint32_t version) : version(version) {}
 
-  bool Has(uint32_t attribute) const;  // the version's rules included
+  bool Has(uint32_t attribute) const;  // and this version can carry it
 
   void SetSize(uint64_t value);
   void SetPermissions(uint32_t mode);  // and the type, when it isn't set
@@ -84,7 +84,7 @@ class SftpAttrib {
   void SetChangeTime(SftpAttribTime time);
 
   // ---- On the wire. ----
-  // False for one that isn't whole, and its contents don't count then.
+  // False for a truncated record; the contents are then undefined.
   [[nodiscard]] bool Decode(SSHPacket& packet);
   // Leaves out what the version lacks, and what isn't in the masks: a client gives those that its
   // server supports.
@@ -121,7 +121,7 @@ class SftpAttrib {
   uint32_t linkCount = 0;
   VString untranslatedName;
   std::vector<SftpExtendedPair> extended;
-  VSecurityAttributes security;  // the same for the system; see ToSecurityAttributes
+  VSecurityAttributes security;  // in the system's form; see ToSecurityAttributes
 
  private:
   void EncodeVersion3(SSHPacket& packet, uint32_t attributes) const;

@@ -27,6 +27,8 @@ enum SftpMessage : uint8_t {
   SSH_FXP_READLINK = 19,
   SSH_FXP_SYMLINK = 20,  // up to version 5
   SSH_FXP_LINK = 21,     // since version 6
+  SSH_FXP_BLOCK = 22,
+  SSH_FXP_UNBLOCK = 23,
   SSH_FXP_STATUS = 101,
   SSH_FXP_HANDLE = 102,
   SSH_FXP_DATA = 103,
@@ -44,6 +46,7 @@ enum SftpStatusCode : uint32_t {
   SSH_FX_PERMISSION_DENIED = 3,
   SSH_FX_FAILURE = 4,
   SSH_FX_BAD_MESSAGE = 5,
+  SSH_FX_CONNECTION_LOST = 7,
   SSH_FX_OP_UNSUPPORTED = 8,  // the last one of version 3
   SSH_FX_INVALID_HANDLE = 9,
   SSH_FX_NO_SUCH_PATH = 10,

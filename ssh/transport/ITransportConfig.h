@@ -3,6 +3,8 @@
 #include "Library/VUtils/objects/IUnknown.h"
 #include "Library/VUtils/text/VBasicString.h"
 
+class IDeferredProcedureDispatcher;
+
 namespace SSH2 {
 
 struct AlgorithmLists {
@@ -21,12 +23,15 @@ class ITransportConfig : public IUnknown {
   virtual VString GetServerSigAlgs() = 0;  // what a server tells its clients
   virtual bool ForceUtf8() { return false; }
   virtual int GetChannelLimit() { return 0; }
+  // The loop to which the look-up of GetRemoteFQDN returns; null for the process's own.
+  virtual IDeferredProcedureDispatcher* GetLookupDispatcher() { return nullptr; }
 
   // Clients only.
   virtual bool GetRemoteAddress(VString* /*host*/, uint16_t* /*port*/) { return false; }
   virtual VUnicodeString GetHostKeyDatabasePath() { return {}; }  // folders joined by ";"
   virtual bool OrderHostKeysByKnownKeys() { return false; }
   virtual void DeprecateDss() {}
+  virtual uint32_t GetMaxPacketSize() { return 4096; }  // in both directions; SSH-1 only
 };
 
 }  // namespace SSH2

@@ -8,7 +8,8 @@
 namespace SSH2 {
 
 bool RemoteHostName::Get(ISocket* socket, IHostnameResolverSink* resolverSink,
-                         IHostnameResolverSink* waiter, void* context, VString& name) {
+                         IHostnameResolverSink* waiter, void* context,
+                         IDeferredProcedureDispatcher* dispatcher, VString& name) {
   if (resolved_) {
     trace_.Trace(kLevelLookups, L"GetRemoteFQDN() : already resolved: %1!hs!.", name_);
     name = name_;
@@ -32,7 +33,7 @@ bool RemoteHostName::Get(ISocket* socket, IHostnameResolverSink* resolverSink,
   trace_.Trace(kLevelLookups, L"GetRemoteFQDN() : starting lookup of address %1!ls!.",
                address->ToString(false));
   waiters_.push_back({VUnknownPointer<IHostnameResolverSink>::Retain(waiter), context});
-  GetServerHostnameResolver()->ResolveAddress(resolverSink, nullptr, address.Get());
+  GetServerHostnameResolver()->ResolveAddress(resolverSink, nullptr, address.Get(), dispatcher);
   return false;
 }
 

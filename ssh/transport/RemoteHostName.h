@@ -15,7 +15,7 @@ class RemoteHostName {
   // True when the look-up is done; `name` is empty when it found none. Otherwise `waiter`, which
   // may be null, is called later. `resolverSink` must forward the resolver's result to OnResolved.
   bool Get(ISocket* socket, IHostnameResolverSink* resolverSink, IHostnameResolverSink* waiter,
-           void* context, VString& name);
+           void* context, IDeferredProcedureDispatcher* dispatcher, VString& name);
   void OnResolved(const IReportMessageParams* status, const HostnameResolution* result);
 
  private:

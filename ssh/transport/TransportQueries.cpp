@@ -50,7 +50,8 @@ void Transport::WrapSocket(IWrapperSocket* wrapper) {
 // ---- Queries. ----
 
 bool Transport::GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) {
-  return remoteHostName_.Get(socket_.Get(), this, sink, context, name);
+  auto* const dispatcher = config_ ? config_->GetLookupDispatcher() : nullptr;
+  return remoteHostName_.Get(socket_.Get(), this, sink, context, dispatcher, name);
 }
 
 void Transport::OnResolved(void*, const IReportMessageParams* status,

@@ -93,6 +93,16 @@ class ForwardingTest(tervox.DaemonTest):
         self.assertEqual(self.ask_client("-O", "forward", "-L", f"{port}:{target}").returncode, 0)
         return "127.0.0.1", port
 
+    def send_and_leave(self, host, data):
+        seen = len(self.daemon.log())
+        with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
+            client.connect(username=self.user.name, password=self.user.password)
+            channel = client.open_channel("direct-tcpip", ("127.0.0.1", host.port), ("", 0))
+            channel.sendall(data)
+            channel.close()
+            client.global_request("has-all-arrived")
+        wait_for(lambda: "Connection closed" in self.daemon.log()[seen:], "the connection's end")
+
     def test_local_ports(self):
         self.connect()
         data = [os.urandom(3_000_000) for _ in range(10)]
@@ -132,16 +142,30 @@ class ForwardingTest(tervox.DaemonTest):
             heard.put(read_all(connection))
 
         with Host(listen_late) as host:
-            with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
-                key = paramiko.Ed25519Key(filename=self.ssh[self.ssh.index("-i") + 1])
-                client.connect(username=self.user.name, pkey=key)
-                channel = client.open_channel("direct-tcpip", ("127.0.0.1", host.port), ("", 0))
-                channel.sendall(data)
-                channel.close()
-                client.global_request("has-all-arrived")
-            self.daemon.wait_for_log("Connection closed")
+            self.send_and_leave(host, data)
             has_left.set()
             self.assertEqual(len(heard.get(timeout=60)), len(data))
+
+    def test_host_that_still_talks_gets_all_that_was_accepted(self):
+        self.log_in("PortForwardReceiveWindow 33554432")
+        has_left = threading.Event()
+        heard = queue.Queue()
+
+        def answer_late(connection):
+            has_left.wait(60)
+            count = 0
+            with connection, contextlib.suppress(OSError):
+                while data := connection.recv(1 << 16):
+                    count += len(data)
+                    connection.sendall(data * 2)
+            heard.put(count)
+
+        for size in (500_000, 24_000_000):  # what the sockets' buffers hold, and more
+            has_left.clear()
+            with Host(answer_late) as host:
+                self.send_and_leave(host, bytes(size))
+                has_left.set()
+                self.assertEqual(heard.get(timeout=60), size)
 
     def test_socks(self):
         with socket.create_server(("127.0.0.1", 0)) as free:

@@ -73,7 +73,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         roots = f"{FOLDER}/roots"
         run(f"install -d -m 777 {roots}/open {roots}/fixed && echo text >{roots}/fixed/file && "
             f"chmod 666 {roots}/fixed/file && ln -s /etc {roots}/open/out")
-        events = ("Upload", "UploadFailed", "Download", "FileRename", "FileDelete", "FolderCreate")
+        events = ("Upload", "UploadFailed", "Download", "FileRename", "FileDelete", "FolderDelete")
         self.serve(f"""
             SFTPVirtualDirectories {{
               Alias "open" {{ Directory "{roots}/open" AllowUsers{{*}} }}
@@ -93,11 +93,12 @@ class FtpsCommandTest(ftps.FtpsTest):
             client, ("DELE /fixed/file", "550"), ("MKD /fixed/sub", "550"),
             ("MFMT 20240201030405 /fixed/file", "550"), ("RNFR /open/a", "350"),
             ("RNTO /open/a.exe", "553"), ("RNFR /open/a", "350"), ("RNTO /open/b", "250"),
-            ("DELE /open/b", "250"), ("MKD /open/sub", "257"), (" PASS mistyped", "500"),
+            ("DELE /open/b", "250"), ("MKD /open/sub", "257"), ("RMD /open/sub", "250"),
+            (" PASS mistyped", "500"),
             ("QUIT", "221"))
         self.assertEqual(run(f"cat {roots}/fixed/file"), "text\n")
         self.assertEqual([note.replace(" ftps ", " ") for note in self.notes()], [
-            "Download file", "FileDelete b", "FileRename b", "FolderCreate sub", "Upload a",
+            "Download file", "FileDelete b", "FileRename b", "FolderDelete sub", "Upload a",
             "UploadFailed a.exe", "UploadFailed file", "UploadFailed file"])
         log = self.daemon.log()
         self.assertRegex(log, rf"{self.user.name} .*STOR /open/a .*226 .*\b5\b")

@@ -62,6 +62,9 @@ class FtpsConnectionTest(ftps.FtpsTest):
                     while data.recv(1000):
                         pass
                 client.voidresp()
+        # curl uses each ticket once: only the control connection may need the certificate.
+        self.curl("", "-T", "/etc/{passwd,group,profile}", "--tlsv1.3", "-v", "--stderr", f"{FOLDER}/trace")
+        self.assertEqual(run(f"grep -c 'handshake, Certificate' {FOLDER}/trace"), "1\n")
 
     def test_offered_versions_and_ciphers(self):
         self.serve()

@@ -2,6 +2,7 @@
 
 import os
 import signal
+import socket
 import struct
 
 import paramiko
@@ -34,12 +35,12 @@ class HostileSftpTest(tervox.DaemonTest):
         self.files = self.client.open_sftp_client()
         self.files.get_channel().settimeout(30)
 
-    def open_channel(self, **options):
+    def open_channel(self, version=3, **options):
         """For bytes of the test's own; the version is agreed on."""
         channel = self.client.open_session(**options)
         channel.settimeout(30)
         channel.invoke_subsystem("sftp")
-        self.ask(channel, request(INIT))
+        self.ask(channel, string(struct.pack(">BI", INIT, version)))
         return channel
 
     def ask(self, channel, record):
@@ -124,6 +125,59 @@ class HostileSftpTest(tervox.DaemonTest):
         channel.recv(1)
         os.kill(self.daemon.sessions()[0], signal.SIGTERM)
         wait_for(lambda: not self.daemon.sessions(), "the end of the session", 60)
+
+    def test_requests_that_would_take_days(self):
+        """They end with their client, and at SIGTERM."""
+        self.serve()
+        run("truncate -s 1P sparse", cwd=self.home)
+        # Version 4 knows text files; the handle of each connection's first file is 0.
+        open_text = request(OPEN, string(b"sparse"), struct.pack(">IIB", 0x41, 0, 1))
+        for fields in ((string(b"check-file-name"), string(b"sparse"), string(b"sha1"), bytes(20)),
+                       (string(b"text-seek"), string(bytes(4)), struct.pack(">Q", 1))):
+            for is_terminated in (False, True):
+                session, = self.daemon.sessions()
+                channel = self.open_channel(version=4)
+                self.ask(channel, open_text)
+                channel.sendall(request(EXTENDED, *fields))
+                wait_for(lambda: int(run(f"cat /proc/{session}/io").split()[1]) > 1 << 24, "reading")
+                os.kill(session, signal.SIGTERM) if is_terminated else self.client.close()
+                wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+                self.connect()
+
+    def test_large_copy_for_a_client_that_has_left(self):
+        self.serve()
+        run("truncate -s 256M sparse", cwd=self.home)
+        session, = self.daemon.sessions()
+        channel = self.open_channel()
+        os.kill(session, signal.SIGSTOP)  # so that it finds the request and the hang-up together
+        channel.sendall(request(EXTENDED, *map(string, (b"copy-file", b"sparse", b"copy")), bytes(5)))
+        self.client.sock.shutdown(socket.SHUT_WR)
+        os.kill(session, signal.SIGCONT)
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+        self.assertLess(os.path.getsize(f"{self.home}/copy"), 256 << 20)
+
+    def test_root_that_is_replaced_by_a_link(self):
+        self.serve()
+        run(f"""su {self.user.name} -c 'cd; mkdir -p rw/inner ro; touch ro/file; ln -s ro own'
+            ln -s ../ro rw/admins""", cwd=self.home)
+        self.daemon.reload("""SFTPVirtualDirectories {
+            Alias "rw" { Directory "$HOME/rw" AllowUsers{*} }
+            Alias "inner" { Directory "$HOME/rw/inner" AllowUsers{*} }
+            Alias "ro" { Directory "$HOME/rw/../own" AllowUsers{*:perm={read,list}} } }""")
+
+        def get_roots():
+            self.connect()
+            return sorted(self.files.listdir("/"))
+
+        self.assertEqual(get_roots(), ["inner", "ro", "rw"])
+        self.files.rmdir("/rw/inner")
+        self.files.symlink("/ro", "/rw/inner")
+        self.assertEqual(get_roots(), ["ro", "rw"])
+        self.daemon.wait_for_log("may have placed the symbolic link '.*/rw/inner'")
+        self.files.posix_rename("/rw/admins", "/rw/inner")
+        self.assertEqual(get_roots(), ["ro", "rw"])
+        run("chown -h nobody own", cwd=self.home)
+        self.assertEqual(get_roots(), ["rw"])
 
     def test_extended_data_closes_the_channel(self):
         self.serve()

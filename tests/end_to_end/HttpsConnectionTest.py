@@ -49,17 +49,21 @@ class HttpsConnectionTest(https.HttpsTest):
                 ("", "\r\n", 400, True),
                 ("get /a HTTP/1.1", "\r\n", 501, True),
                 ("DELETE /a%00b HTTP/1.1", "\r\n", 400, False),
-                ("GET /.config/..%5C..%5Cpasswd HTTP/1.1", "User-Agent: Mozilla/5\r\n\r\n", 401, None),
+                ("GET /.config/..%5C..%5Cpasswd HTTP/1.1", "User-Agent: Mozilla/5\r\n\r\n",
+                 401, None),
                 ("GET /..%5C..%5C..%5C..%5Cetc%5Cpasswd HTTP/1.1", "\r\n", 404, False),
                 ("PUT /b HTTP/1.1", "Content-Length: 1\r\nContent-Length: 2\r\n\r\nxy", 400, True),
                 ("PUT /b HTTP/1.1",
                  "Content-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400, True),
-                ("PUT /no/b HTTP/1.1", "Content-Length: 19\r\n\r\nDELETE /a HTTP/1.1\n", 404, False),
-                ("PUT /no/b HTTP/1.1", "Content-Length: 9\r\nExpect: 100-continue\r\n\r\n", 404, True),
-                ("PROPFIND / HTTP/1.1", f"Content-Length: {len(nested)}\r\n\r\n{nested}", 400, False),
+                ("PUT /no/b HTTP/1.1", "Content-Length: 19\r\n\r\nDELETE /a HTTP/1.1\n",
+                 404, False),
+                ("PUT /no/b HTTP/1.1", "Content-Length: 9\r\nExpect: 100-continue\r\n\r\n",
+                 404, True),
+                ("PROPFIND / HTTP/1.1", f"Content-Length: {len(nested)}\r\n\r\n{nested}",
+                 400, False),
                 ("PROPFIND / HTTP/1.1", "Content-Length: 3000000\r\n\r\n" + "<a>" * 1000000, 413,
                  True)):
-            with self.subTest(line=line, rest=rest[:60]), Client(daemon, basic(self.user)) as client:
+            with self.subTest(line + rest[:60]), Client(daemon, basic(self.user)) as client:
                 client.send(f"{line}\r\n{head}{rest}".encode())
                 self.assertEqual(client.receive().status, status)
                 if closes:
@@ -119,12 +123,14 @@ class HttpsConnectionTest(https.HttpsTest):
         slow = [self.connect(daemon, tls=False) for _ in range(3)]
         slow[0].send(b"GET /")
         slow[1].send(b"GET / HTTP/1.1\r\nHost: ")
-        slow[2].send(f"POST / HTTP/1.1\r\nHost: h\r\n{form}\r\nContent-Length: 999\r\n\r\n".encode())
+        slow[2].send(f"POST / HTTP/1.1\r\nHost: h\r\n{form}\r\n"
+                     "Content-Length: 999\r\n\r\n".encode())
         silent = self.connect(daemon)
         no_handshake = socket.create_connection(("127.0.0.1", daemon.port), 60)
         self.addCleanup(no_handshake.close)
         for _ in range(60):
-            waiting = [client for client in slow if not select.select([client.socket], [], [], 0)[0]]
+            waiting = [client for client in slow
+                       if not select.select([client.socket], [], [], 0)[0]]
             if not waiting:
                 break
             for client in waiting:

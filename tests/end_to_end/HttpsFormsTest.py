@@ -122,7 +122,7 @@ class HttpsFormsTest(https.HttpsTest):
             for credentials, status in (BROWSER, unknown), (basic(self.user), known):
                 if status is None:
                     continue
-                with self.subTest(body[:40], status=status), Client(self.daemon, credentials) as client:
+                with self.subTest(body[:40]), Client(self.daemon, credentials) as client:
                     answer = client.request("POST", "/", body, {"Content-Type": headers})
                     self.assertEqual(answer.status, status)
         self.assertEqual(self.list_files(), [])
@@ -150,8 +150,8 @@ class HttpsFormsTest(https.HttpsTest):
 
     def test_upload_may_be_cut_anywhere(self):
         content = b"\r\n--edg\r\r\n-"
-        body = form(b"preamble\r\n", part("targetdirectory", b"/docs"), part("upload", content, "a"),
-                    end=b"--edge-- ")
+        body = form(b"preamble\r\n", part("targetdirectory", b"/docs"),
+                    part("upload", content, "a"), end=b"--edge-- ")
         head = self.client.format("POST", "/", body, MULTIPART)[:-len(body)]
         for cut in range(1, len(body)):
             self.client.send(head + body[:cut])
@@ -161,15 +161,16 @@ class HttpsFormsTest(https.HttpsTest):
             os.remove(f"{self.files}/a")
 
     def test_failed_uploads_are_not_taken_for_complete(self):
-        run(f"mkdir {self.files}/small; mount -t tmpfs -o size=64k,mode=777 none {self.files}/small")
+        run(f"cd {self.files}; mkdir small; mount -t tmpfs -o size=64k,mode=777 none small")
         docs = part("targetdirectory", b"/docs")
         for body, headers, status in (
                 (form(docs, part("upload", b"x", "unclosed"), end=b""), {}, 400),
                 (form(docs, part("upload", b"x", "tail"), end=b"--edge-x\r\n"), {}, 400),
-                (form(docs, part("upload", b"x", "first"), part("upload", b"y", "second")), {}, 400),
+                (form(docs, part("upload", b"x", "first"), part("upload", b"y", "second")),
+                 {}, 400),
                 (form(docs, part("upload", b"x", "short")), {"Content-Range": "bytes 0-1/2"}, 400),
-                (form(part("targetdirectory", b"/docs/small"), part("upload", bytes(1 << 20), "full")),
-                 {}, 500),
+                (form(part("targetdirectory", b"/docs/small"),
+                      part("upload", bytes(1 << 20), "full")), {}, 500),
                 (form(part("targetdirectory", b"/fixed"), part("upload", b"x", "denied")), {}, 403),
                 (form(part("targetdirectory", b"/no/root"), part("upload", b"x", "lost")), {}, 403),
                 (form(docs, part("upload", b"x", "nul\0")), {}, 400),

@@ -21,6 +21,12 @@ def write(name, text, mode=0o644):
     return path
 
 
+def configure_user(user, options):
+    """The daemon's option that gives the user these of his own."""
+    path = write("settings", options + "\n")
+    return f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{path}" }} }}'
+
+
 class HttpsLoginTest(https.HttpsTest):
     def setUp(self):
         self.user = Account()
@@ -106,8 +112,8 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_token_is_idle_only_while_no_request_runs(self):
         gate = f"{tervox.FOLDER}/gate"
-        slow = write("slow", f'#!/bin/sh\n{self.note} "$@"\nuntil [ -e {gate} ]; do sleep 0.05; done\n',
-                     0o755)
+        slow = write("slow", f'#!/bin/sh\n{self.note} "$@"\n'
+                     f'until [ -e {gate} ]; do sleep 0.05; done\n', 0o755)
         self.start(f"HTTPSIdleTimeout 4\nLogoutCommand {slow} $SessionID")
         busy = self.log_in()
         wait_for(lambda: not self.daemon.sessions(), "the end of the log-in's process")
@@ -161,7 +167,8 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertIn(b"Maximum authentication retries", client.request("GET", "/name").body)
             self.assertTrue(client.is_closed())
         with Client(self.daemon, BROWSER, source="127.0.0.2") as client:
-            self.assertEqual(client.post("login", username=self.user.name, password="x").status, 401)
+            answer = client.post("login", username=self.user.name, password="x")
+            self.assertEqual(answer.status, 401)
         self.assertEqual(self.read_notes(), [self.user.name] * 2)
         self.assertRaises(OSError, Client, self.daemon, source="127.0.0.2")
         self.use(basic(self.user))
@@ -169,8 +176,7 @@ class HttpsLoginTest(https.HttpsTest):
     def test_second_user_gets_nothing_of_the_first(self):
         other = Account()
         run(f"echo {other.name} > {other.home}/name; touch {self.user.home}/secret")
-        settings = write("settings", "HTTPSIdleTimeout 77\n")
-        self.start(f'SubconfigurationUserMap {{ {{ users{{{self.user.name}}} path"{settings}" }} }}')
+        self.start(configure_user(self.user, "HTTPSIdleTimeout 77"))
         client = self.connect(self.daemon)
         first = client.request("GET", "/secret", headers=basic(self.user))
         self.assertEqual((first.status, first.cookies["idle-timeout"]), (200, "77"))
@@ -192,8 +198,7 @@ class HttpsLoginTest(https.HttpsTest):
     def test_bandwidth_limit_comes_and_goes_with_its_user(self):
         other = Account()
         run(f"truncate -s 192K {self.user.home}/file; truncate -s 32M {other.home}/file")
-        settings = write("settings", "BandwidthLimit 64\n")
-        self.start(f'SubconfigurationUserMap {{ {{ users{{{self.user.name}}} path"{settings}" }} }}')
+        self.start(configure_user(self.user, "BandwidthLimit 64"))
         client = self.connect(self.daemon)
         # At that rate, the other user's file would take far longer than a client waits.
         for user in other, self.user, other:
@@ -206,23 +211,23 @@ class HttpsLoginTest(https.HttpsTest):
     def test_rules_about_users_hold_for_passwords_and_for_cookies(self):
         name = self.user.name
         denied = write("denied", name + "\n", 0o600)
-        filters = write("filters", "ConnectionFilterTableV2 { { netmask 127.0.0.1/32, access deny } }")
+        filters = "ConnectionFilterTableV2 { { netmask 127.0.0.1/32, access deny } }"
         self.start()
         for options, status, logged in (
                 (f"EnableDenyUsers yes\nDenyUsersFile {denied}", 401, "Login access denied"),
                 (f"AccessControl {{ Login {{ AllowUsers{{*}} }} Https {{ DenyUsers{{{name}}} }} }}",
                  401, "HTTPS access denied"),
-                ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{root:home} }\n}',
+                ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{bin:home} }\n}',
                  550, "virtual roots"),
-                (f'SubconfigurationUserMap {{ {{ users{{{name}}} path"{filters}" }} }}',
-                 None, "filtered by subconfiguration")):
+                (configure_user(self.user, filters), None, "filtered by subconfiguration")):
             with self.subTest(options):
                 self.daemon.reload(HOME_ONLY)
                 cookie = self.log_in()
                 self.daemon.configure(options)
                 changes = self.daemon.log().count("has been changed")
                 os.kill(self.daemon.pid, signal.SIGHUP)
-                wait_for(lambda: self.daemon.log().count("has been changed") > changes, "the reload")
+                wait_for(lambda: self.daemon.log().count("has been changed") > changes,
+                         "the reload")
                 for headers in cookie, basic(self.user):
                     seen = len(self.daemon.log())
                     with Client(self.daemon, headers) as client:

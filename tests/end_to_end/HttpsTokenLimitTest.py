@@ -31,7 +31,8 @@ class HttpsTokenLimitTest(https.HttpsTest):
         first = log_in()
         with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
             *_, recent = pool.map(log_in, range(TOKEN_LIMIT))
-        self.assertEqual([ask(cookie).status for cookie in (log_in(), recent, first)], [200, 200, 401])
+        self.assertEqual([ask(cookie).status for cookie in (log_in(), recent, first)],
+                         [200, 200, 401])
         self.assertEqual(daemon.log().count("00001: Session for"), 1)
 
 

@@ -47,7 +47,8 @@ class IdentityTest(tervox.DaemonTest):
         first, second = Account("first"), Account("second")
         key = tervox.make_key()
         second.add_key(run(f"cat {key}.pub"))
-        daemon = self.start("AuthenticationsRequired { password, publickey }")
+        daemon = self.start("AuthenticationsAllowed { password, publickey }\n"
+                            "AuthenticationsRequired { password, publickey }")
         with tervox.connect(daemon) as client:
             self.assertEqual(client.try_password(first.name, "first"), "partial: publickey")
             self.assertEqual(client.try_key(second.name, key), "partial: password")

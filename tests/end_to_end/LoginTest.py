@@ -58,7 +58,8 @@ class LoginTest(tervox.DaemonTest):
         user = Account()
         key = tervox.make_key()
         user.add_key(run(f"cat {key}.pub"))
-        daemon = self.start("AuthenticationsRequired { password, publickey }")
+        daemon = self.start("AuthenticationsAllowed { password, publickey }\n"
+                            "AuthenticationsRequired { password, publickey }")
         with tervox.connect(daemon) as client:
             self.assertEqual(client.try_password(user.name, user.password), "partial: publickey")
             self.assertEqual(client.try_key(user.name, key), "success")
@@ -74,7 +75,7 @@ class LoginTest(tervox.DaemonTest):
         daemon = self.start(f"MaximumAuthenticationRetries 2\nAuthenticationBannerPath {file.name}")
         with tervox.connect(daemon) as client:
             self.assertEqual(client.try_password(user.name, "wrong"),
-                             "failure: publickey,password")
+                             "failure: publickey,password,gssapi-with-mic")
             self.assertEqual(client.banner, "Only for friends.\n")
             self.assertEqual(client.try_password(user.name, "wrong"), "closed")
         with tervox.connect(daemon) as client:

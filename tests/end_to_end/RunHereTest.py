@@ -48,7 +48,8 @@ class RunHereTest(unittest.TestCase):
         self.assertTrue(tervox.run(f"find '{folder}/home' -name passwd"))
 
         (line,) = [line for line in output.splitlines() if line.startswith("  curl ")]
-        curl = line.replace("curl", "curl -fsS --noproxy '*'").replace("-u demo", f"-u demo:{password}")
+        curl = line.replace("curl", "curl -fsS --noproxy '*'")
+        curl = curl.replace("-u demo", f"-u demo:{password}")
         tervox.run(f"{curl}{urllib.parse.quote(folder[1:])}/home/group -T /etc/group")
         tervox.run(f"cmp /etc/group '{folder}/home/group'")
         tervox.run(f"{curl} -A Mozilla/5 | cmp - {tervox.SOURCES}/httpsd/web/index.html")

@@ -5,6 +5,7 @@ import glob
 import os
 import signal
 import subprocess
+import time
 
 import paramiko
 
@@ -65,10 +66,7 @@ class UserRulesTest(tervox.DaemonTest):
         notes = f"{FOLDER}/uploads"
         script = write(f"{FOLDER}/prüfen", f'#!/bin/sh\ncat "$1" >> {notes}\n', 0o755)
         daemon = self.start(f'ChrootGroups {{ gäste }}\nUploadCommand {script} "$Filepath"')
-        run(f"""set -e
-            cp -a /usr/lib/locale {FOLDER}/locales
-            localedef -i de_DE -f ISO-8859-1 {FOLDER}/locales/latin
-            mount --bind {FOLDER}/locales /usr/lib/locale""")
+        tervox.install_latin_locale()
         for lang, stored in (("C", "ä".encode()), ("latin", b"\xe4")):
             write(f"{user.home}/.tervoxrc", f"lang {lang}\n")
             write(notes, "")
@@ -146,6 +144,15 @@ class UserRulesTest(tervox.DaemonTest):
             key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key())
             client.ask("remove", key.get_name(), key.asbytes())
         daemon.wait_for_log("Could not open or create the public key folder|Public key not found")
+
+    def test_bandwidth_limit(self):
+        """Four seconds' worth. Were pauses to last until the loop's tick, it would take twenty."""
+        user = Account()
+        daemon = self.start(self.with_subconfiguration(user, "BandwidthLimit 200"))
+        with self.connect(daemon, user) as client:
+            start = time.monotonic()
+            self.assertEqual(len(self.execute(client, "head -c 800K /dev/zero")), 800 << 10)
+            self.assertTrue(4 / 1.2 < (seconds := time.monotonic() - start) < 14, seconds)
 
     def test_abandoned_guesses_count(self):
         user = Account()

@@ -1,10 +1,13 @@
 """Rights, limits, records and triggers hold over HTTPS, and no failed transfer counts as done."""
 
+import contextlib
 import http.client
 import os
 import re
+import subprocess
 import time
 
+import https
 import tervox
 import webdav
 from tervox import FOLDER, run, wait_for
@@ -28,6 +31,21 @@ class RulesTest(webdav.WebDavTest):
         self.client.close()
         wait_for(lambda: not self.daemon.sessions(), "the end of the sessions")
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), expected)
+
+    @contextlib.contextmanager
+    def failing(self, call, how, name):
+        """A system call of the session fails, where it is made for that file in his home."""
+        self.expect(200, "HEAD", "/")
+        [session] = self.daemon.sessions()
+        with subprocess.Popen(["strace", "-p", str(session), "-P", f"{self.home}/{name}",
+                               f"--trace={call}", f"--inject={call}:{how}"],
+                              stderr=subprocess.PIPE, text=True) as tracer:
+            self.assertIn("attached", tracer.stderr.readline())
+            try:
+                yield
+            finally:
+                tracer.terminate()
+            self.assertIn("INJECTED", tracer.stderr.read())
 
     def test_records_and_triggers(self):
         self.serve_with_triggers()
@@ -85,23 +103,78 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.shell("ls"), "small\n")
         self.assert_triggers("UploadFailed a 28")
 
+    def test_close_that_fails(self):
+        self.serve_with_triggers()
+        self.shell("echo text > a; touch b c")
+        with self.failing("close", "error=EDQUOT", "b"):
+            self.expect(500, "PUT", "/b", b"text")
+        with self.failing("close", "error=EDQUOT", "c"):
+            self.expect(500, "COPY", "/a", Destination="/c")
+        self.assert_triggers("UploadFailed b 122")
+
+    def test_listing_that_breaks_off(self):
+        self.serve()
+        self.shell("mkdir -p a/b; touch a/b/c")
+        for method in ("PROPFIND", "COPY"):
+            with self.failing("getdents64", "error=EIO:when=2", "a/b"):
+                self.expect(500, method, "/a", Destination="/copy")
+        with self.failing("getdents64", "error=EIO:when=2", "a/b"):
+            self.assertRaises(http.client.IncompleteRead, self.client.request, "GET", "/a/b")
+
+    def test_destination_that_appears_after_the_check(self):
+        self.serve()
+        self.shell("echo new > a; echo old > b")
+        for method in ("COPY", "MOVE"):
+            with self.failing("openat2", "error=ENOENT:when=1", "b"):
+                self.expect(412, method, "/a", Destination="/b", Overwrite="F")
+        with self.failing("openat2", "error=ENOENT:when=1", "b"):
+            self.assertEqual(self.client.post("rename", path="/a", new_name="b").status, 403)
+        self.assertEqual(self.shell("cat a b"), "new\nold\n")
+
+    def test_names_in_the_encoding_of_his_locale(self):
+        tervox.install_latin_locale()
+        self.serve()
+        self.shell("echo lang latin > .tervoxrc")
+        self.expect(201, "MKCOL", "/%C3%A4")
+        self.expect(204, "PUT", "/%C3%A4/a", b"text")
+        self.expect(201, "COPY", "/%C3%A4/a", Destination="/%C3%A4/%C3%B6")
+        self.assertEqual(self.client.post("rename", path="/ä/a", new_name="ü").status, 200)
+        form = ('--x\r\nContent-Disposition: form-data; name="targetdirectory"\r\n\r\n/ä\r\n--x\r\n'
+                'Content-Disposition: form-data; name="upload"; filename="ß"\r\n\r\n1\r\n--x--')
+        self.expect(200, "POST", "/", form.encode(), Content_Type="multipart/form-data; boundary=x")
+        self.assertCountEqual(os.listdir(self.home.encode() + b"/\xe4"), [b"\xf6", b"\xfc", b"\xdf"])
+
+        self.assertCountEqual(self.find("/%C3%A4"),
+                              ["/%C3%A4/" + name for name in ("", "%C3%B6", "%C3%BC", "%C3%9F")])
+        self.assertIn('"/ä/ö">ö<', self.expect(200, "GET", "/%C3%A4").body.decode())
+        # Another process takes over his log-in, and his locale with it.
+        with self.connect(self.daemon, https.BROWSER) as first:
+            token = first.post("login", username=self.user.name, password=self.user.password)
+        self.client = self.connect(self.daemon, https.BROWSER | {
+            "Cookie": f"{https.COOKIE}={token.cookies[https.COOKIE]}"})
+        self.assertEqual(self.expect(200, "GET", "/%C3%A4/%C3%B6").headers["Content-Disposition"],
+                         "attachment; filename*=UTF-8''%C3%B6")
+
     def test_rights_of_roots(self):
-        run("""mkdir -m 777 read write read/d write/d; echo text > read/f; chmod 666 read/f
+        run("""mkdir -m 777 read write drain read/d write/d drain/d; echo text > read/f; chmod 666 read/f
             ln -s ../read write/in; ln -s /etc write/out; install -m 600 /dev/null write/private""",
             cwd=FOLDER)
         self.serve(f"""SFTPVirtualDirectories {{
             Alias "write" {{ Directory "{FOLDER}/write" AllowUsers{{*}} }}
+            Alias "drain" {{ Directory "{FOLDER}/drain"
+              AllowUsers{{*:perm={{read,list,deletefile,deletedir}}}} }}
             Alias "read" {{ Directory "{FOLDER}/read" AllowUsers{{*:perm={{read,list}}}} }} }}
             FileExtensionsDenied {{ exe }}
             InvalidFilepathCharacters {{ 0x23 }}""")
-        self.assertEqual(self.find("/"), ["/", "/write/", "/read/"])
+        self.assertEqual(self.find("/"), ["/", "/write/", "/drain/", "/read/"])
         self.expect(201, "COPY", "/read/f", Destination="/write/f")
-        before = run("ls -lR read write", cwd=FOLDER)
+        before = run("ls -lR read write drain", cwd=FOLDER)
         for method, path, destination in [
                 ("PUT", "/read/new", None), ("PUT", "/read/f", None), ("PUT", "/write/in/f", None),
                 ("DELETE", "/read/f", None), ("DELETE", "/read/d", None), ("MKCOL", "/read/e", None),
                 ("MOVE", "/read/f", "/write/g"), ("COPY", "/write/f", "/read/f"),
                 ("COPY", "/write/d", "/read/d"), ("GET", "/write/private", None),
+                ("COPY", "/write/d", "/drain/d"), ("MOVE", "/write/d", "/drain/d"),
                 ("DELETE", "//write", None), ("DELETE", "/write/x/..", None),
                 ("MOVE", "/write/", "/x"), ("COPY", "/read/d", "/write/."), ("COPY", "/read/d", "/"),
                 ("PUT", "/write/a.exe", None), ("PUT", "/write/a%23", None),
@@ -113,7 +186,7 @@ class RulesTest(webdav.WebDavTest):
                      "/write/..%5C..%5Cetc%5Cpasswd"):
             self.expect(404, "GET", path)
         self.expect(400, "PUT", "/", b"x")
-        self.assertEqual(run("ls -lR read write", cwd=FOLDER), before)
+        self.assertEqual(run("ls -lR read write drain", cwd=FOLDER), before)
 
         for path, methods in [
                 ("*", "GET HEAD PUT POST DELETE PROPFIND PROPPATCH MKCOL COPY MOVE"),

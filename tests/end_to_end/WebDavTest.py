@@ -155,7 +155,8 @@ class TreesTest(webdav.WebDavTest):
         for options in ("RestrictSFTPToHome yes", ""):
             self.serve(options)
             top = "" if options else self.home
-            self.shell("mkdir -p a/b closed; echo 1 > a/b/f; echo 2 > g; chmod 0 closed; ln -s a link")
+            self.shell("mkdir -p a/b closed; echo 1 > a/b/f; echo 2 > g; chmod 0 closed; ln -s a link\n"
+                       "ln -s g to-g")
             before = run("ls -lR", cwd=self.home)
             for status, method, source, destination, overwrite in [
                     (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b", "/a", "T"),
@@ -163,6 +164,8 @@ class TreesTest(webdav.WebDavTest):
                     (403, "COPY", "/closed", "/a", "T"), (403, "COPY", "/g", "/a", "T"),
                     (403, "MOVE", "/a", "/g", "T"), (403, "MOVE", "/a", "/a/b/c", "T"),
                     (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b", "/a", "T"),
+                    (403, "MOVE", "/to-g", "/g", "T"), (403, "COPY", "/to-g", "/g", "T"),
+                    (403, "COPY", "/g", "/to-g", "T"),
                     (412, "COPY", "/g", "/a/b/f", "F"), (412, "MOVE", "/missing", "/g", "F"),
                     (404, "MOVE", "/missing", "/g", "T"), (409, "COPY", "/g", "/missing/g", "T"),
                     (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "t"),
@@ -235,6 +238,17 @@ class PropertiesTest(webdav.WebDavTest):
         self.expect(404, "PROPPATCH", "/missing", update(time))
         for body in (None, b"<a/>", update("")):
             self.expect(400, "PROPPATCH", "/a", body)
+
+    def test_large_answers_are_held_one_at_a_time(self):
+        self.serve()
+        self.shell("touch $(seq 100)")
+        request = self.client.format("PROPFIND", "/", (
+            f'<propfind xmlns="DAV:"><allprop/><prop><{"n" * 300_000}/></prop></propfind>').encode())
+        self.client.send(request + self.client.format("MKCOL", "/next"))
+        self.client.stream.peek()
+        self.assertEqual(self.connect_user().request("HEAD", "/next").status, 404)
+        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 101)
+        self.assertEqual(self.client.receive().status, 201)
 
     def test_hostile_xml(self):
         self.serve()

@@ -18,10 +18,11 @@ BROWSER = {"User-Agent": "Mozilla/5.0"}
 
 @functools.cache
 def prepare_system():
-    """Puts the checkout's pages where the daemon looks for them. A CA and the server's certificate."""
+    """Puts the pages where the daemon looks for them. Returns a CA and the server's certificate."""
     etc = os.path.dirname(PAGES)
     tervox.run(f"mount -t tmpfs -o mode=755 none {etc} && "
-               f"cp -r --no-preserve=mode {tervox.SOURCES}/httpsd/web {PAGES} && chmod -R a+rX {PAGES}")
+               f"cp -r --no-preserve=mode {tervox.SOURCES}/httpsd/web {PAGES} && "
+               f"chmod -R a+rX {PAGES}")
     authority = certificates.Authority(f"{tervox.FOLDER}/certificates")
     return authority, authority.server(kind=certificates.ELLIPTIC)
 
@@ -63,7 +64,8 @@ class Daemon(tervox.Daemon):
         if not tls:
             return plain
         # The end of a connection without the TLS alert is an error.
-        return self.context.wrap_socket(plain, server_hostname="127.0.0.1", suppress_ragged_eofs=False)
+        return self.context.wrap_socket(plain, server_hostname="127.0.0.1",
+                                        suppress_ragged_eofs=False)
 
     def curl(self, *arguments, **options):
         """curl's result, with its output as bytes. `options` are those of subprocess.run."""
@@ -123,7 +125,8 @@ class Client:
         """A header whose value is None is left out."""
         length = {} if body is None else {"Content-Length": len(body)}
         fields = {"Host": "localhost"} | length | self.headers | (headers or {})
-        lines = "".join(f"{name}: {value}\r\n" for name, value in fields.items() if value is not None)
+        lines = "".join(f"{name}: {value}\r\n" for name, value in fields.items()
+                        if value is not None)
         return f"{method} {path} HTTP/1.1\r\n{lines}\r\n".encode() + (body or b"")
 
     def send(self, data):

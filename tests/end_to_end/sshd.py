@@ -18,6 +18,15 @@ def is_listening(port):
         return f"0100007F:{port:04X} 00000000:0000 0A" in table.read()
 
 
+def install():
+    """Does in the test's own system what installing the package would do. The program's path."""
+    package = tervox.borrowed("openssh-server")
+    tervox.run(f"""set -e
+        id sshd >/dev/null 2>&1 || useradd --system -d /run/sshd -s /usr/sbin/nologin sshd
+        cp -rn {package}/etc/pam.d {package}/etc/ssh /etc""")
+    return f"{package}/usr/sbin/sshd"
+
+
 class Sshd:
     """sshd on a free port of 127.0.0.1, with `options` before those for tests: its first word on an
     option counts. It reads the keys of all users from `authorized_keys`.
@@ -45,7 +54,7 @@ class Sshd:
             tervox.run("mount -t tmpfs -o mode=755 none /run && mkdir /run/sshd")
         open(f"{self.folder}/log", "w").close()
         self.process = subprocess.Popen(
-            ["/usr/sbin/sshd", "-D", "-f", f"{self.folder}/config", "-E", f"{self.folder}/log"])
+            [install(), "-D", "-f", f"{self.folder}/config", "-E", f"{self.folder}/log"])
         self.wait_for_log("Server listening")
 
     def authorize(self, line):

@@ -74,6 +74,13 @@ def program(name):
     return f"{BUILD}/bin/{name}"
 
 
+def borrowed(package):
+    """The folder with the files of a Debian package that `./dev` has unpacked, not installed."""
+    folder = f"{SOURCES}/build/peers/{package}"
+    assert os.path.isdir(folder), f"{package} is missing: ./dev test or ./dev bench unpacks it"
+    return folder
+
+
 def wait_for(condition, what, seconds=20):
     """Until it answers something true, which is returned."""
     end = time.monotonic() + seconds
@@ -88,6 +95,14 @@ def make_key(kind="ed25519", path=None):
     path = path or tempfile.mktemp(dir=FOLDER)
     run(f"ssh-keygen -q -N '' -t {kind} -f {path}")
     return path
+
+
+def install_latin_locale():
+    """The locale "latin", whose encoding is ISO 8859-1."""
+    run(f"""set -e
+        cp -a /usr/lib/locale {FOLDER}/locales
+        localedef -i de_DE -f ISO-8859-1 {FOLDER}/locales/latin
+        mount --bind {FOLDER}/locales /usr/lib/locale""")
 
 
 class Account:
@@ -174,7 +189,7 @@ class Daemon:
 
     def log(self):
         text = ""
-        for path in sorted(glob.glob(f"{self.folder}/log/*")):
+        for path in sorted(filter(os.path.isfile, glob.glob(f"{self.folder}/log/*"))):
             with open(path, errors="replace") as file:
                 text += file.read()
         return text

@@ -42,7 +42,7 @@ struct Session final : IFtpCommandProcessorSink {
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   CarrySharedMessages();
   CarryMessages({kFtpMessages});
-  SetProcessLoop(new VSelector, new VTimerQueue);
+  SetProcessLoop(MakeObject<VSelector>().Get(), MakeObject<VTimerQueue>().Get());
   return 0;
 }
 

@@ -5,39 +5,12 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "keyassist/proxy/ProxyMessages.h"
 #include "keyassist/proxy/ProxySelection.h"
+#include "tests/keyassist/ProxyCaller.h"
 #include "tests/support/ScriptedSocket.h"
 
 using namespace std::string_literals;
 
 namespace {
-
-struct CallerFaces : ISocketSink, IListenSocketSink, IBindSocketSink {};
-
-class Caller final : public VUnknown<CallerFaces> {
- public:
-  uint32_t QueryInterface(const InterfaceId& id, void** out) override {
-    if (id != IBindSocketSink::kInterfaceId) return kNoSuchInterface;
-    AddRef();
-    *out = static_cast<IBindSocketSink*>(this);
-    return 0;
-  }
-  void OnConnect(void*, SocketStatus status) override { outcomes.push_back(status); }
-  void OnBind(void*, SocketStatus status) override { outcomes.push_back(status); }
-  void OnAccept(void*, SocketStatus status, ISocket*, IInternetAddress* local,
-                IInternetAddress* peer) override {
-    outcomes.push_back(status);
-    if (status == 0) data = local->ToNarrowString(true) + " " + peer->ToNarrowString(true);
-  }
-  void OnRead(void*, SocketStatus, IBuffer* buffer) override {
-    data.append(static_cast<char*>(buffer->GetData()), buffer->GetDataLength());
-  }
-  void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {}
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
-
-  std::vector<SocketStatus> outcomes;
-  std::string data;
-};
 
 struct Tunnel {
   explicit Tunnel(const char* kind, const char* command = "") {
@@ -45,7 +18,10 @@ struct Tunnel {
         CreateProxySocket({kind, "proxy", 1080, "ann", "pw", "aab: ", command}, proxy, loop.Get());
     socket->SetSink(caller.Get());
   }
-  ~Tunnel() { socket->Close(); }
+  ~Tunnel() {
+    socket->Close();
+    caller->accepted.Release();
+  }
 
   const VUnknownPointer<VSelector> loop = MakeObject<VSelector>();
   const VUnknownPointer<ScriptedSocket> proxy = MakeObject<ScriptedSocket>();

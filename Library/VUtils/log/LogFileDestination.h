@@ -8,7 +8,7 @@
 // The owner of a log file.
 class ILogFileDestinationSink : public IUnknown {
  public:
-  // A new file has its header. What is logged from here follows it.
+  // Called once a new file has its header; lines logged from here come right after it.
   virtual void OnLogFileCreated() = 0;
 };
 
@@ -16,9 +16,9 @@ class ILogFileDestinationSink : public IUnknown {
 // file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
 // time.
 //
-// Lines that can't be written, because the folder is gone or the disk full, are kept, the latest
-// hundred of them; each new line tries again. The fallback hears of it once until a line gets
-// through.
+// Lines that can't be written, because the folder is gone or the disk full, are buffered, up to
+// the last hundred, and retried with each new line. The failure is reported to the fallback once,
+// and again only after a write has succeeded.
 class LogFileDestination : public VReportMessageDestination {
  public:
   // Writes to <folder>/<prefix>20240131.log. False with the cause in the last error when today's
@@ -31,11 +31,11 @@ class LogFileDestination : public VReportMessageDestination {
   void ResetAfterFork() override;
 
  protected:
-  // The owner isn't counted. It and the fallback may be null.
+  // No reference to the owner is held. It and the fallback may be null.
   LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                      ILogFileDestinationSink* owner, const wchar_t* prefix);
 
-  // With its line feed. A time of another date than the open file's leads on to today's file.
+  // With its line feed. Switches to today's file when the date differs from the open file's.
   void WriteLine(VTime time, const std::wstring& line);
   bool IsDaily() const { return daily_; }
 

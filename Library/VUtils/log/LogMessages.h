@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What log destinations tell of their own failures.
+// Messages for the failures of log destinations.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "Library/VUtils/log/LogMessages.def"

@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/log/VReportMessageRouter.h"
 
-// How all components report.
+// The functions through which all components log.
 
 VReportMessageRouter& GetReportRouter();
 

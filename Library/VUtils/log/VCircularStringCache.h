@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-// Keeps the latest strings, as many as it has room for, and counts those that had to go.
+// A ring buffer of strings that counts those it has overwritten.
 class VCircularStringCache {
  public:
   explicit VCircularStringCache(size_t capacity) : capacity_(capacity) {}

@@ -5,17 +5,17 @@
 #include "Library/VUtils/log/VLogEvent.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// A place that log records go to. It writes the topics in its own table, under the names it has for
-// them. Failures never reach whoever reports: a destination tells its fallback of them.
+// A place that log records go to. It writes only the topics in its own table, which also names
+// them. Its failures are not returned to the caller but logged to its fallback destination.
 class VReportMessageDestination : public VUnknown<IUnknown> {
  public:
-  // The fallback may be null. It will list the topic of errors.
+  // The fallback may be null. The error topic is added to its table.
   explicit VReportMessageDestination(const wchar_t* name = L"",
                                      VReportMessageDestination* fallback = nullptr);
 
   virtual void ReportMessage(const IReportMessageParams& message) = 0;
   virtual void LogEvent(const VLogEvent& event) = 0;
-  // In a forked process, once its loop is reset: what is still to be written is the parent's.
+  // Called in a forked child after its loop is reset. Drops unwritten lines: the parent has them.
   virtual void ResetAfterFork() {}
 
   void AddTopic(int32_t topic, const wchar_t* name);
@@ -29,7 +29,7 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   // with.
   void ReportAsLogEvent(const IReportMessageParams& message);
   void ReportToFallback(int32_t topic, VReportMessageParams message);
-  // Names that clients send may hold line ends and what terminals obey. A tab before each further
+  // Names that clients send may hold line ends and escape sequences. A tab before each further
   // line keeps it from looking like a record of its own; other control characters become dots.
   static std::wstring MakeRecordText(std::wstring_view text, const wchar_t* furtherLines = L"\t");
 

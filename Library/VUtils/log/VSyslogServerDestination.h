@@ -33,8 +33,8 @@ class VSyslogServerDestination final : public VUnknown<Interface::VSyslogServerD
 
   // What was logged and is still on its way.
   size_t GetPendingCount() const { return pendingWrites_ + kept_.GetCount(); }
-  // For a process that wants to end, asked at each turn of its loop: whether nothing is on its way
-  // any more. A server that doesn't read is given up ten seconds after the first question.
+  // Polled by a process that is about to exit: true once all lines are sent, or ten seconds after
+  // the first call if the server doesn't read them.
   bool IsReadyToEnd();
   void Stop();  // for good
 

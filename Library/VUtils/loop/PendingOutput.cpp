@@ -17,11 +17,12 @@ PendingOutput::~PendingOutput() {
   std::erase(g_pending, this);
 }
 
+bool PendingOutput::HasStalled() const {
+  return VFileTimeDifference(lastProgress_, VGetSystemTimeAsFileTime()) >= kLongestStall;
+}
+
 bool PendingOutput::KeepsProcessAlive() {
-  return g_isWaiting && std::ranges::any_of(g_pending, [](const PendingOutput* output) {
-           return VFileTimeDifference(output->lastProgress_, VGetSystemTimeAsFileTime()) <
-                  kLongestStall;
-         });
+  return g_isWaiting && !std::ranges::all_of(g_pending, &PendingOutput::HasStalled);
 }
 
 void PendingOutput::StopWaiting() {

@@ -12,6 +12,7 @@ class PendingOutput {
   PendingOutput& operator=(const PendingOutput&) = delete;
 
   void NoteProgress() { lastProgress_ = VGetSystemTimeAsFileTime(); }
+  bool HasStalled() const;
 
   static bool KeepsProcessAlive();
   static void StopWaiting();  // for good: the process was told to terminate

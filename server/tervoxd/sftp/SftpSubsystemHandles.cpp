@@ -245,7 +245,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
-  if (status && attributes.flags & ~kSupportedAttributes) {
+  if (status && !AcceptsChanges(attributes)) {
     status = Status(msg::SftpNotSupported);
     SendStatus(id, status);
   }

@@ -12,6 +12,7 @@ namespace {
 
 // Where the search for a host ended without its key.
 struct Search {
+  HostKeyKind kind;
   std::optional<HostKeyDatabase> database;  // none when the configuration names none
   HostKeyDatabase::Entries entries;
   bool isOwnDatabase = true;
@@ -73,7 +74,7 @@ class Decision final : public VUnknown<IHostKeyDecision> {
  private:
   bool Save() {
     HostKeyDatabase& database = *search_.database;
-    return search_.entries.empty() ? database.AddEntry(*key_, HostKeyKind::SSH2, host_)
+    return search_.entries.empty() ? database.AddEntry(*key_, search_.kind, host_)
                                    : database.SaveEntryKey(search_.entries.front(), *key_);
   }
   VUnknownPointer<IHostkeyProcessor> Finish() {
@@ -170,8 +171,9 @@ bool HostKeyVerifier::IsKnownAuthority(const PublicKey& key, const KnownHost& ho
 void HostKeyVerifier::VerifyPlainKey(const PublicKey& key, const KnownHost& host,
                                      IHostkeyProcessor* processor) {
   Search search;
+  search.kind = pump_.GetProtocolVersion() == 1 ? HostKeyKind::SSH1 : HostKeyKind::SSH2;
   for (HostKeyDatabase& database : GetDatabases()) {
-    search.entries = Find(database, HostKeyKind::SSH2, host);
+    search.entries = Find(database, search.kind, host);
     if (HoldsKey(database, search.entries, key)) return processor->ContinueKeyExchange();
     search.database.emplace(database);
     search.isOwnDatabase = &database == &GetDatabases().back();

@@ -2,6 +2,7 @@
 #include "config/profile/ProfileExtensionList.h"
 #include "config/profile/ProfileFilename.h"
 #include "config/profile/VProfileTlsVersions.h"
+#include "config/profile/ValidateExtension.h"
 #include "tests/config/profile/ConfigFixture.h"
 
 class ProfileItemsTest : public ConfigTest {
@@ -81,4 +82,31 @@ TEST_F(ProfileItemsTest, TlsVersions) {
     EXPECT_EQ(item.GetVersionMask(flags), c.mask != 0) << VWideToLocale(c.text);
     EXPECT_EQ(flags, c.mask ? 0x80000000 | c.mask : 0x80000030) << VWideToLocale(c.text);
   }
+}
+
+TEST(ValidateExtension, NamesWhatIsWrong) {
+  CarryMessages({kProfileMessages});
+  const struct {
+    const wchar_t *entry, *complaint;
+  } cases[] = {
+      {L" .txt ", L""},
+      {L"*.txt", L"\"*\" is not supported."},
+      {L"tar.gz", L"\".\" is not supported."},
+      {L"..txt", L"\".\" is not supported."},
+      {L" . ", L"Please specify a file extension."},
+  };
+  for (const auto& test : cases) {
+    VUnicodeString entry = test.entry;
+    VReportMessageParams report;
+    EXPECT_STREQ(ValidateExtension(entry, &report) ? L"" : report.GetTextTrimmed(), test.complaint);
+  }
+}
+
+TEST(TlsVersionTable, ListsWhatTheTextCanName) {
+  VUnicodeString version, all;
+  for (uint32_t index = 0, bit; VProfileTlsVersions::VersionAt(index, version, bit); ++index) {
+    EXPECT_NE(VProfileTlsVersions::FormatVersions(bit).Find(version + L"=1"), -1);
+    all += version + L" ";
+  }
+  EXPECT_EQ(all, L"1.0 1.1 1.2 1.3 ");
 }

@@ -66,3 +66,12 @@ TEST(TriggerGroupMap, DiffersWhereSomethingElseWouldRun) {
     EXPECT_FALSE(copy == map) << &other - others;
   }
 }
+
+TEST(TriggerGroupMap, ConditionsCountAsChangesButSelectNothing) {
+  TriggerGroupMap plain;
+  plain.SetCommand(TriggerEvent::Upload, L"scan");
+  TriggerGroupMap conditional = plain;
+  conditional[TriggerEvent::Upload][0].conditions = {{L"never"}};
+  EXPECT_NE(conditional, plain);
+  EXPECT_EQ(conditional.GetEnabled(TriggerEvent::Upload), conditional[TriggerEvent::Upload]);
+}

@@ -33,7 +33,7 @@ TEST(PathSyntaxTest, KeepsWithinTheDirectoryOfAnotherServer) {
       {"/far", "/pub", "/pub"},
       {"/far/a/b", "/pub/", "/pub/a/b"},
       {"/far/..\\..\\x", "/pub", "/pub/x"},
-      {"/far/a\\..\\..\\..\\x", "C:\\pub\\", "C:\\pub\\x"},
+      {"/far/a\\.\\x", "C:/pub/", "C:/pub/a/x"},
   };
   for (const auto& [path, directory, moved] : cases) {
     EXPECT_EQ(std::string_view(MovePathToServer(path, "/far", directory)), moved) << path;

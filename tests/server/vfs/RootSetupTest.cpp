@@ -107,9 +107,6 @@ SFTPVirtualDirectories {
   Alias "docs" { Directory "DIR/link" AllowUsers{*} }
   Alias "hidden" { Directory "DIR/other" AllowUsers{*} DenyUsers{ME:perm={write}} }
   Alias "relative" { Directory "docs" AllowUsers{*} }
-  Alias "far" { Protocol SFTP
-    RemoteHost files RemotePort 22 RemoteUsername x RemotePassword x RemoteDirectory "/pub"
-    AllowUsers{*} }
   Alias "of $user" { Directory "DIR/users/$User/new" AllowUsers{ME} }
   Alias "of ME" { Directory "DIR/other" AllowUsers{*} }
   Alias "home" { Directory "$home" AllowUsers{ME} }
@@ -125,8 +122,6 @@ SFTPVirtualDirectories {
       "accessed by user 'ME': Permission denied (TIME)\n"
       "102 00007: Virtual root 'relative' resolves to 'relative', which maps to 'docs': not a "
       "fully qualified path or invalid path syntax (TIME)\n"
-      "102 00007: Virtual root 'far', resolved to 'far', is refused to user 'ME': it lies on "
-      "another SFTP server, and only local ones can be served (TIME)\n"
       "102 00007: The directory 'DIR/users/ME/new' for the virtual root alias 'of $user' mapped to "
       "'of ME' has been created for user 'ME'\n"
       "102 00007: Virtual root 'of ME' resolves to 'of ME', already in use for user 'ME' (TIME)\n"
@@ -165,6 +160,8 @@ TEST_F(RootSetupTest, WhoSeesTheWholeFileSystemAndWhoOnlyHisHome) {
        "", "DIR/home"},
       {"RestrictSFTPToHome yes", "/=DIR/home ", "/"},
       {"ChrootUsers {ME}", "/=DIR/home ", "/"},
+      {"ChrootUsers {ME}\nSFTPVirtualDirectories { Unrestricted { AllowUsers{*} } }", "/=DIR/home ",
+       "/"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(SetUp(c.config), std::pair(0u, 0u)) << c.config;

@@ -40,7 +40,8 @@ class SyslogServer {
     process_ = fork();
     if (process_ != 0) return;
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    execlp("rsyslogd", "rsyslogd", "-n", "-f", conf.c_str(), "-i", pid.c_str(), nullptr);
+    execl(RSYSLOG_PROGRAM, "rsyslogd", "-n", "-M", RSYSLOG_MODULES, "-f", conf.c_str(), "-i",
+          pid.c_str(), nullptr);
     _exit(127);
   }
   void Stop() {

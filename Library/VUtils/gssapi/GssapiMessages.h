@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Library/VUtils/messages/MessageList.h"
+
+namespace msg {
+#define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
+#include "Library/VUtils/gssapi/GssapiMessages.def"
+#undef MESSAGE
+}  // namespace msg
+
+extern const MessageList kGssapiMessages;

@@ -1,0 +1,61 @@
+#include "Library/VUtils/net/LingeringClose.h"
+
+#include <utility>
+
+#include "Library/VUtils/loop/PendingOutput.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/TcpState.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
+
+namespace {
+
+class LingeringSink : public ISocketSink, public ITimer {};
+
+// The socket and the timer hold it.
+class Lingerer final : public VUnknown<LingeringSink> {
+ public:
+  void Start(const SocketPointer& socket) {
+    constexpr size_t kReadSize = 64 * 1024;
+    socket_ = socket;
+    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+    socket->SetSink(this);
+    socket->Shutdown(SHUT_WR);
+    socket->Read(nullptr, MakeObject<VBasicBuffer>(kReadSize).Get());
+  }
+
+ private:
+  void OnRead(void*, SocketStatus, IBuffer* buffer) override {
+    if (!socket_) return;
+    buffer->GetDataLength() > 0 ? socket_->Read(nullptr, buffer) : Close();
+  }
+  void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {}
+  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
+  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
+  void OnConnect(void*, SocketStatus) override {}
+
+  // No event tells that the kernel's queue has drained.
+  void OnTimer(IUnknown*, void*) override {
+    const uint64_t left = GetUnacknowledgedBytes(*socket_);
+    if (left < std::exchange(left_, left)) pending_.NoteProgress();
+    if (left == 0 || pending_.HasStalled()) return Close();
+    GetTimerQueue()->SetTimerSeconds(timer_, 1);
+  }
+
+  void Close() {
+    const auto self = VUnknownPointer<Lingerer>::Retain(this);
+    GetTimerQueue()->CancelTimer(&timer_);
+    std::exchange(socket_, {})->Close();
+  }
+
+  SocketPointer socket_;
+  VTimerQueue::TimerEntry* timer_ = nullptr;
+  uint64_t left_ = UINT64_MAX;
+  PendingOutput pending_;
+};
+
+}  // namespace
+
+void CloseWhenDelivered(const SocketPointer& socket) {
+  if (GetUnacknowledgedBytes(*socket) == 0) return socket->Close();
+  MakeObject<Lingerer>()->Start(socket);
+}

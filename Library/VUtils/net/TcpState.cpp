@@ -1,0 +1,26 @@
+#include "Library/VUtils/net/TcpState.h"
+
+#include <linux/tcp.h>
+#include <netinet/in.h>
+
+#include <optional>
+
+// TCP_ESTABLISHED; its header clashes with the kernel's, which alone has the whole tcp_info.
+static constexpr uint8_t kEstablished = 1;
+
+static std::optional<tcp_info> GetInfo(ISocket& socket) {
+  tcp_info info = {};
+  socklen_t size = sizeof info;
+  if (socket.GetOption(TCP_INFO, &info, &size, IPPROTO_TCP) != 0) return std::nullopt;
+  return info;
+}
+
+bool HasPeerHungUp(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info && info->tcpi_state != kEstablished;
+}
+
+uint64_t GetUnacknowledgedBytes(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "config/profile/VProfile.h"
+#include "config/profile/VProfileStruct.h"
+
+// What the key store records of the installation itself.
+struct InstallConfig : VProfileStruct<InstallConfig> {
+  VProfile2<VUnicodeString, VProfileSz> MainDirectory{L"Main Directory"};
+
+  static std::span<const Option> GetOptions() {
+    static constexpr Option kOptions[] = {{Item<&InstallConfig::MainDirectory>}};
+    return kOptions;
+  }
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <iosfwd>
+
+#include "Library/VUtils/reports/VReportMessageParams.h"
+#include "config/profile/VProfileKey.h"
+
+// Operations on a key together with all keys below it.
+
+// Adds to what `target` holds, and saves it. False at the first value that can't be stored.
+bool CopyKey(VProfileKey& target, VProfileKey& source);
+
+// Deletes all values and sub-keys. On the root key this empties the store.
+bool ClearKey(VProfileKey& key);
+
+// A listing for diagnosis. A key that has values shows those, any other its sub-keys.
+void DumpKey(VProfileKey& key, std::wostream& out);
+
+// Whether a key can have a name of this length.
+bool CheckNameLength(std::wstring_view name, IReportMessageParams& report);

@@ -1,0 +1,29 @@
+// The log-in, as the server knows it.
+
+import { ROOT, encodeName, fromText } from "./paths.js";
+import { Status, parseXml, post, readValue } from "./server.js";
+
+// Where the user begins, and how far up he may climb.
+function readPlaces(xml) {
+  const home = fromText(readValue(xml, "home-directory") ?? ROOT);
+  return { home, top: readValue(xml, "root-directory") ? ROOT : home };
+}
+
+// His places, or null when nobody is logged in.
+export async function findLogin() {
+  const xml = parseXml(await post("auth-info"));
+  return readValue(xml, "authenticated") === "1" ? readPlaces(xml) : null;
+}
+
+export const logOut = () => post("logout");
+
+export async function logIn(user, password) {
+  const fields = { username: encodeName(user), password: encodeName(password) };
+  const answer = await post("login", fields).catch(async (error) => {
+    if (error.status !== Status.badRequest) throw error;
+    // The connection still has a log-in: another tab's, or one whose cookie is gone.
+    await logOut();
+    return post("login", fields);
+  });
+  return readPlaces(parseXml(answer));
+}

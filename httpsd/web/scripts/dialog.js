@@ -1,0 +1,69 @@
+// Questions, one at a time.
+
+import { byId, createElement } from "./elements.js";
+
+const dialog = byId("dialog");
+const field = byId("dialog-field");
+let lastQuestion = Promise.resolve();
+
+function fill({ title, text = "", names = [], label, value = "", confirm, other, isDangerous }) {
+  byId("dialog-title").textContent = title;
+  byId("dialog-text").textContent = text;
+  byId("dialog-names").replaceChildren(
+    ...names.map((name) => createElement("li", { textContent: name })));
+  byId("dialog-label").textContent = label ?? "";
+  field.hidden = field.disabled = !label;
+  field.value = value;
+  byId("dialog-error").textContent = "";
+  byId("dialog-other").textContent = other ?? "";
+  byId("dialog-other").hidden = !other;
+  byId("dialog-confirm").textContent = confirm;
+  byId("dialog-confirm").className = isDangerous ? "danger" : "primary";
+}
+
+function show(question, resolve) {
+  let answer = null;
+  let work = null;
+
+  async function act() {
+    byId("dialog-error").textContent = "";
+    dialog.ariaBusy = "true";
+    try {
+      await question.act?.(field.value);
+      answer = "confirm";
+      dialog.close();
+    } catch (error) {
+      byId("dialog-error").textContent = error.message;
+      if (error.endsLogin) dialog.close();
+      else if (!dialog.open) dialog.showModal();  // closed meanwhile, but this must be seen
+    }
+    dialog.ariaBusy = work = null;
+  }
+
+  dialog.onsubmit = (event) => {
+    event.preventDefault();
+    work ??= Promise.resolve().then(act);
+  };
+  byId("dialog-cancel").onclick = () => dialog.close();
+  byId("dialog-other").onclick = () => {
+    answer = "other";
+    dialog.close();
+  };
+  dialog.onclose = async () => {
+    await work;
+    if (!dialog.open) resolve(answer);
+  };
+
+  fill(question);
+  dialog.showModal();
+  (question.label ? field : byId("dialog-cancel")).focus();
+  const extension = field.value.lastIndexOf(".");
+  field.setSelectionRange(0, extension > 0 ? extension : field.value.length);
+}
+
+// Answers "confirm", "other" or null. With a `label` it asks for a text. `act` is given that text
+// and does the work; if it fails, the dialog says why and stays.
+export function ask(question) {
+  lastQuestion = lastQuestion.then(() => new Promise((resolve) => show(question, resolve)));
+  return lastQuestion;
+}

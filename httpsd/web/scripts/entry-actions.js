@@ -1,0 +1,86 @@
+// Open, download, new folder, rename and delete.
+
+import { ask } from "./dialog.js";
+import { byId, createElement, isPlainClick } from "./elements.js";
+import { entryAt, findNeighbour } from "./entry-table.js";
+import { currentFolder, goTo, refresh } from "./folder-view.js";
+import { announce, clearProblem, showProblem } from "./notices.js";
+import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
+import * as server from "./server.js";
+
+// The server would take these for a way to another folder.
+function checkName(name) {
+  if (name.includes("/")) throw new Error("A name can’t contain a slash.");
+  if (name === "." || name === "..") throw new Error(`“${name}” can’t be a name.`);
+}
+
+export function download(path) {
+  createElement("a", { href: dataAddress(path), download: "" }).click();
+  announce(`Downloading “${nameOf(path)}”.`);
+}
+
+// Asks first: of a download that is refused, the browser wouldn't tell why.
+async function open({ path, name, kind }) {
+  try {
+    if (kind !== "folder" && await server.isFile(path)) download(path);
+    else goTo(path);
+  } catch (error) {
+    showProblem(`“${name}” can’t be opened.`, error);
+  }
+}
+
+async function createFolder() {
+  const folder = currentFolder();
+  let path;
+  const answer = await ask({
+    title: "New folder", label: "Name", confirm: "Create",
+    act(name) {
+      checkName(name);
+      path = join(folder, encodeName(name));
+      return server.createFolder(path);
+    },
+  });
+  if (!answer) return;
+  announce(`Created “${nameOf(path)}”.`);
+  refresh(path);
+}
+
+async function rename(entry) {
+  let path = entry.path;
+  const answer = await ask({
+    title: `Rename “${entry.name}”`, label: "New name", value: entry.name, confirm: "Rename",
+    async act(name) {
+      if (name === entry.name) return;
+      checkName(name);
+      await server.rename(entry.path, name);
+      path = join(parentOf(entry.path), encodeName(name));
+    },
+  });
+  if (!answer || path === entry.path) return;
+  announce(`Renamed to “${nameOf(path)}”.`);
+  refresh(path);
+}
+
+async function remove(entry) {
+  let wasTried = false;
+  const what = entry.kind === "folder" ? "The folder and everything in it" : "It";
+  const answer = await ask({
+    title: `Delete “${entry.name}”?`, text: `${what} will be gone for good.`,
+    confirm: "Delete", isDangerous: true,
+    act() {
+      wasTried = true;
+      return server.remove(entry.path);
+    },
+  });
+  if (answer) announce(`Deleted “${entry.name}”.`);
+  if (wasTried) refresh((answer ? findNeighbour(entry) : entry)?.path);
+}
+
+byId("new-folder").addEventListener("click", createFolder);
+byId("entries").addEventListener("click", (event) => {
+  const action = { open, rename, remove }[event.target.dataset.action];
+  if (!action || !isPlainClick(event)) return;
+  event.preventDefault();
+  clearProblem();
+  action(entryAt(event.target));
+});

@@ -1,0 +1,102 @@
+// The folder that the address names: the path to it, and its entries or why there are none.
+
+import { byId, createElement, isPlainClick } from "./elements.js";
+import { focusEntry, showEntries } from "./entry-table.js";
+import { formatCount } from "./format.js";
+import { listFolder } from "./listing.js";
+import { clearProblem } from "./notices.js";
+import { ROOT, folderAddress, fromAddress, isWithin, nameOf, parentOf } from "./paths.js";
+import { Status } from "./server.js";
+
+const STATES = {
+  loading: { icon: "spinner", title: "Loading…" },
+  empty: { icon: "icon-folder", title: "This folder is empty" },
+  refused: { icon: "icon-lock", title: "You may not look into this folder" },
+  missing: { icon: "icon-alert", title: "There is nothing at this address" },
+  failed: { icon: "icon-alert", title: "This folder could not be read" },
+};
+const STATE_OF_STATUS = { [Status.forbidden]: "refused", [Status.notFound]: "missing" };
+
+const view = byId("folder");
+let top = ROOT;
+let loading = new AbortController();
+
+export const currentFolder = () => fromAddress(location.pathname);
+const titleOf = (path) => (path === top || path === ROOT ? "Files" : nameOf(path));
+
+function showPath(folder) {
+  const steps = [];
+  for (let path = folder; path !== top;) {
+    path = isWithin(path, top) ? parentOf(path) : top;
+    const step = createElement("li");
+    step.append(createElement("a", { href: folderAddress(path), textContent: titleOf(path) }));
+    steps.unshift(step);
+  }
+  byId("path").replaceChildren(...steps);
+  byId("folder-name").textContent = titleOf(folder);
+  document.title = `${titleOf(folder)} – Tervox`;
+}
+
+function showState(state, text = "", entries = []) {
+  view.dataset.state = state;
+  showEntries(entries);
+  byId("state-icon").className = STATES[state]?.icon ?? "";
+  byId("state-title").textContent = STATES[state]?.title ?? "";
+  byId("state-text").textContent = text;
+  byId("count").textContent = entries.length ? formatCount(entries.length, "item") : "";
+}
+
+// Reads the folder again, and puts the focus on the entry at `focusPath`.
+export async function refresh(focusPath) {
+  if (view.hidden) return;
+  loading.abort();
+  const { signal } = (loading = new AbortController());
+  try {
+    const entries = await listFolder(currentFolder(), signal);
+    if (signal.aborted) return;
+    if (entries.length) showState("listed", "", entries);
+    else showState("empty", "Upload files, or drop them here.");
+  } catch (error) {
+    if (signal.aborted) return;
+    showState(STATE_OF_STATUS[error.status] ?? "failed", error.message);
+  }
+  if (focusPath) focusEntry(focusPath);
+  if (document.activeElement === document.body) byId("folder-name").focus({ preventScroll: true });
+}
+
+function load() {
+  if (view.hidden) return;
+  clearProblem();
+  showPath(currentFolder());
+  showState("loading");
+  byId("folder-name").focus();
+  return refresh();
+}
+
+export function goTo(folder) {
+  history.pushState({}, "", folderAddress(folder));
+  load();
+}
+
+export function openFolderView(folder, topFolder) {
+  top = topFolder;
+  view.hidden = false;
+  history.replaceState({}, "", folderAddress(folder));
+  return load();
+}
+
+// Nothing of it stays for the next user of this browser.
+export function closeFolderView() {
+  loading.abort();
+  clearProblem();
+  showState("loading");
+  view.hidden = true;
+}
+
+addEventListener("popstate", load);
+byId("state-retry").addEventListener("click", load);
+byId("path").addEventListener("click", (event) => {
+  if (!event.target.href || !isPlainClick(event)) return;
+  event.preventDefault();
+  goTo(fromAddress(event.target.pathname));
+});

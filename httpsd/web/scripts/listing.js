@@ -1,0 +1,53 @@
+// Reading a folder. An entry is {path, name, kind, size, modified}; its kind is "folder", "link" or
+// "file", and a number that is unknown is NaN.
+
+import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
+import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }
+  from "./server.js";
+
+const KINDS = { directory: "folder", link: "link" };
+
+const makeEntry = (path, kind, size, modified) =>
+  ({ path, name: nameOf(path), kind, size: kind === "file" ? Number(size) : NaN, modified });
+
+function parseWhole(text) {
+  const xml = parseXml(text);
+  if (xml.querySelector("parsererror")) throw connectionLost();
+  return xml;
+}
+
+function readListing(folder, text) {
+  // XML would read tabs and line ends in a name as blanks, which is another file's name.
+  const exact = text.replace(/<entry name="[^"]*"/g, (tag) =>
+    tag.replace(/[\t\n\r]/g, (ch) => `&#${ch.charCodeAt(0)};`));
+  return [...parseWhole(exact).querySelectorAll("entry")]
+    .filter((entry) => entry.getAttribute("name") !== "..")
+    .map((entry) => makeEntry(
+      join(folder, encodeName(entry.getAttribute("name"))),
+      KINDS[entry.getAttribute("type")] ?? "file",
+      entry.querySelector("size")?.getAttribute("infile") ?? NaN,
+      (entry.querySelector("time")?.getAttribute("modified") ?? NaN) * 1000));
+}
+
+// WebDAV's listing has the bytes of each name.
+async function readProperties(folder, signal) {
+  const response = await request(folder, { method: "PROPFIND", headers: { Depth: "1" }, signal });
+  return [...parseWhole(await readText(response)).querySelectorAll("response")]
+    .map((entry) => makeEntry(
+      fromAddress(new URL(readValue(entry, "href"), location.href).pathname),
+      entry.querySelector("collection") ? "folder" : "file",
+      readValue(entry, "getcontentlength"),
+      Date.parse(readValue(entry, "getlastmodified"))))
+    .filter((entry) => entry.path !== folder);
+}
+
+export async function listFolder(folder, signal) {
+  const response = await request(dataAddress(folder), { signal });
+  if (holdsFile(response)) {
+    await response.body.cancel();
+    throw new ServerError(Status.notFound, "This is a file, not a folder.");
+  }
+  const text = await readText(response);
+  // This character stands for whatever XML can't hold.
+  return text.includes("\uFFFD") ? readProperties(folder, signal) : readListing(folder, text);
+}

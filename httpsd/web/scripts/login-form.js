@@ -1,0 +1,37 @@
+// The form for name and password.
+
+import { logIn } from "./account.js";
+import { byId } from "./elements.js";
+
+const form = byId("login");
+const { username, password } = form.elements;
+
+// Answers the user's places once he is in. `note` says why he is asked.
+export function askForLogin(note = "") {
+  document.title = "Log in – Tervox";
+  form.hidden = false;
+  byId("login-note").textContent = note;
+  byId("login-error").textContent = "";
+  (username.value ? password : username).focus();
+
+  return new Promise((resolve) => {
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      if (form.ariaBusy) return;
+      form.ariaBusy = "true";
+      byId("login-error").textContent = "";
+      try {
+        const places = await logIn(username.value, password.value);
+        password.value = "";
+        form.hidden = true;
+        resolve(places);
+      } catch (error) {
+        byId("login-note").textContent = "";
+        byId("login-error").textContent = error.message;
+        password.focus();
+        password.select();
+      }
+      form.ariaBusy = null;
+    };
+  });
+}

@@ -1,0 +1,43 @@
+// A path is always held percent-encoded, and without a slash at its end: a name on the server is
+// bytes, and need not be text.
+
+export const ROOT = "/";
+
+const encodeByte = (byte) => "%" + byte.toString(16).toUpperCase().padStart(2, "0");
+
+function encodeBytes(bytes) {
+  return Array.from(bytes, (byte) => String.fromCharCode(byte)).join("")
+    .replace(/[^\w.~-]/g, (ch) => encodeByte(ch.charCodeAt(0)));
+}
+
+export const encodeName = (text) => encodeBytes(new TextEncoder().encode(text));
+
+export function toBytes(encoded) {
+  const bytes = encoded.replace(/%([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(parseInt(hex, 16)));
+  return Uint8Array.from(bytes, (ch) => ch.charCodeAt(0));
+}
+
+export const split = (path) => path.split("/").filter(Boolean);
+export const join = (folder, name) => (folder === ROOT ? "" : folder) + "/" + name;
+export const parentOf = (path) => path.slice(0, path.lastIndexOf("/")) || ROOT;
+export const lastOf = (path) => path.slice(path.lastIndexOf("/") + 1);
+export const isWithin = (path, folder) => join(path, "").startsWith(join(folder, ""));
+
+export const fromText = (text) => ROOT + split(text).map(encodeName).join("/");
+export const fromAddress = (address) =>
+  ROOT + split(address).map((name) => encodeBytes(toBytes(name))).join("/");
+
+export const folderAddress = (path) => join(path, "");
+// Without the query the server answers a browser with this page wherever it can.
+export const dataAddress = (path) => path + "?data";
+
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+// The server spells a byte that is no text as a lone surrogate.
+const STRAY_BYTE = /%ED%B[0-3]%../g;
+
+// Characters that are invisible or turn the text around could pass one name off as another.
+export const toText = (encoded) =>
+  decoder.decode(toBytes(encoded.replace(STRAY_BYTE, "%FF")))
+    .replace(/[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, "\uFFFD");
+
+export const nameOf = (path) => toText(lastOf(path));

@@ -1,0 +1,85 @@
+// Requests, and what their failures are called.
+
+import { dataAddress, encodeName } from "./paths.js";
+
+export const Status = {
+  none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
+  emptyRange: 416, expired: 440, addressChanged: 452,
+};
+
+const LOGIN_ENDINGS = {
+  [Status.unauthorized]: "Your log-in has ended.",
+  [Status.expired]: "Your log-in has expired.",
+  [Status.addressChanged]: "Your log-in has ended because your network address changed.",
+};
+
+// "login-ended", with the reason as its detail.
+export const serverEvents = new EventTarget();
+
+export class ServerError extends Error {
+  constructor(status, message) {
+    super(message);
+    this.status = status;
+  }
+
+  get endsLogin() {
+    return this.status in LOGIN_ENDINGS;
+  }
+}
+
+export const connectionLost = () =>
+  new ServerError(Status.none, "The connection to the server was lost.");
+
+export const parseXml = (text) => new DOMParser().parseFromString(text, "text/xml");
+export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
+
+// An ended log-in is answered with this page instead of words.
+export function readRefusal(status, type, body) {
+  const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
+  if (words) return new ServerError(status, words);
+  if (!(status in LOGIN_ENDINGS)) return new ServerError(status, `The server answered ${status}.`);
+  serverEvents.dispatchEvent(new CustomEvent("login-ended", { detail: LOGIN_ENDINGS[status] }));
+  return new ServerError(status, LOGIN_ENDINGS[status]);
+}
+
+const failAsLost = () => Promise.reject(connectionLost());
+
+export const readText = (response) => response.text().catch(failAsLost);
+
+export async function request(address, options) {
+  const response = await fetch(address, { cache: "no-store", ...options }).catch(failAsLost);
+  if (response.ok) return response;
+  const type = response.headers.get("Content-Type");
+  throw readRefusal(response.status, type, await readText(response));
+}
+
+// The values of `fields` are percent-encoded already.
+export async function post(action, fields = {}) {
+  return readText(await request("/", {
+    method: "POST",
+    headers: { "Content-Type": "application/x-www-form-urlencoded; charset=UTF-8" },
+    body: Object.entries({ request: action, ...fields }).map((pair) => pair.join("=")).join("&"),
+  }));
+}
+
+export const createFolder = (path) => post("create_dir", { path });
+export const remove = (path) => post("delete", { path });
+export const rename = (path, name) => post("rename", { path, new_name: encodeName(name) });
+
+export const holdsFile = (response) => response.headers.has("Content-Disposition");
+
+// Whether it is a file or a folder; fails if it can't be read. The server counts no download.
+export async function isFile(path) {
+  try {
+    return holdsFile(await request(dataAddress(path), { method: "HEAD" }));
+  } catch {
+    // HEAD may be turned off, and its refusals have no words. No file has this range.
+  }
+  try {
+    await (await request(dataAddress(path), { headers: { Range: "bytes=-0" } })).body.cancel();
+    return false;
+  } catch (error) {
+    if (error.status === Status.emptyRange) return true;
+    throw error;
+  }
+}

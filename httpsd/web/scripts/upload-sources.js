@@ -1,0 +1,83 @@
+// Where uploads come from: the two buttons, and what is dropped on the page.
+
+import { byId } from "./elements.js";
+import { currentFolder } from "./folder-view.js";
+import { showProblem } from "./notices.js";
+import { encodeName, fromText, join } from "./paths.js";
+import { start } from "./upload-check.js";
+import { inState } from "./upload-queue.js";
+
+let preparing = 0;
+
+// `gather` gives the files for the folder `base`.
+async function upload(gather) {
+  const base = currentFolder();
+  ++preparing;
+  try {
+    await start((await gather(base)).map((each) => ({ ...each, base, sent: 0 })));
+  } catch (error) {
+    showProblem("Nothing was uploaded.", error);
+  }
+  --preparing;
+}
+
+async function readChildren(folder) {
+  const reader = folder.createReader();
+  const children = [];
+  for (;;) {
+    const batch = await new Promise((resolve, reject) => reader.readEntries(resolve, reject));
+    if (batch.length === 0) return children;
+    children.push(...batch);
+  }
+}
+
+async function walk(entry, folder) {
+  const path = join(folder, encodeName(entry.name));
+  if (entry instanceof File) return [{ path, file: entry }];
+  if (entry.isFile) {
+    return [{ path, file: await new Promise((resolve, reject) => entry.file(resolve, reject)) }];
+  }
+  const children = await readChildren(entry);
+  return children.length ? walkAll(children, path) : [{ path }];
+}
+
+const walkAll = async (entries, folder) =>
+  (await Promise.all(entries.map((entry) => walk(entry, folder)))).flat();
+
+for (const kind of ["files", "folder"]) {
+  const input = byId(`choose-${kind}`);
+  byId(`upload-${kind}`).addEventListener("click", () => input.click());
+  input.addEventListener("change", () => {
+    const files = [...input.files];
+    input.value = "";
+    upload((base) => files.map((file) =>
+      ({ file, path: join(base, fromText(file.webkitRelativePath || file.name).slice(1)) })));
+  });
+}
+
+const hasFiles = (event) => event.dataTransfer.types.includes("Files");
+const takesFiles = () => !byId("folder").hidden && !byId("dialog").open;
+
+// Left to itself, the browser would show the file in place of this page.
+function onDrag(event) {
+  if (!hasFiles(event)) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = takesFiles() ? "copy" : "none";
+  byId("drop-hint").hidden = !takesFiles();
+}
+
+addEventListener("dragenter", onDrag);
+addEventListener("dragover", onDrag);
+byId("drop-hint").addEventListener("dragleave", () => (byId("drop-hint").hidden = true));
+addEventListener("drop", (event) => {
+  if (!hasFiles(event)) return;
+  event.preventDefault();
+  byId("drop-hint").hidden = true;
+  const entries = [...event.dataTransfer.items].filter(({ kind }) => kind === "file")
+    .map((item) => item.webkitGetAsEntry() ?? item.getAsFile());
+  if (takesFiles()) upload((base) => walkAll(entries, base));
+});
+
+addEventListener("beforeunload", (event) => {
+  if (preparing || inState("waiting", "running", "failed").length) event.preventDefault();
+});

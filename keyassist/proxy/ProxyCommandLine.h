@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Library/VUtils/net/IInternetAddress.h"
+
+// From the template of a proxy command to the words of a program's call. Blanks and tabs separate
+// words, except between double quotes, which stay in the word. The template is split first, so what
+// is put in never makes more words. No words: it is blank, or ExpandProxyTemplate refuses it.
+
+std::vector<std::string> ExpandConnectCommand(std::string_view text, std::string_view host,
+                                              uint16_t port);
+
+// %llh and %llp stand for the host and port of the listener on this machine, %rbh and %rbp for
+// those to bind on the remote one. Without an address they are empty.
+std::vector<std::string> ExpandListenCommand(std::string_view text,
+                                             const IInternetAddress* listener,
+                                             const IInternetAddress* remoteBind);
+
+// The path at which the user's login shell, with the PATH of his profile, finds a program; else
+// empty.
+std::string FindProgramWithLoginShell(std::string word);

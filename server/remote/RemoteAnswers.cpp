@@ -1,0 +1,29 @@
+#include "server/remote/RemoteAnswers.h"
+
+#include "server/vfs/SystemPath.h"
+#include "ssh/sftp/SftpAttribVersions.h"
+
+using namespace SSH2;
+
+SftpChannel::StatusSink ToStatusSink(StatusCompletion done) {
+  return [done = std::move(done)](const SftpReport& report) { done(Status(report)); };
+}
+
+SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
+  return [done = std::move(done), version](const SftpReport& report, auto attributes) {
+    if (attributes) attributes = ConvertFromServer(std::move(*attributes), version);
+    done(Status(report), std::move(attributes));
+  };
+}
+
+bool ToServerPath(const SftpChannel& channel, VString& path) {
+  if (channel.UsesUtf8Names()) return true;
+  std::string native;
+  if (!ToSystemPath(path, native)) return false;
+  path = VString(native);
+  return true;
+}
+
+VString FromServerPath(const SftpChannel& channel, const VString& path) {
+  return channel.UsesUtf8Names() ? path : FromSystemPath(path);
+}

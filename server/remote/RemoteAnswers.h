@@ -1,0 +1,15 @@
+#pragma once
+
+#include "server/vfs/Status.h"
+#include "ssh/sftp/client/SftpChannel.h"
+
+// Between the terms of an SFTP channel and those of the virtual file system.
+
+SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
+// The completion gets attributes of that version.
+SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
+
+// Names are UTF-8 here. A server before version 4 is taken to have the bytes that a local file
+// would. False, with the last error set, for a path that can't be encoded.
+bool ToServerPath(const SSH2::SftpChannel& channel, VString& path);
+VString FromServerPath(const SSH2::SftpChannel& channel, const VString& path);

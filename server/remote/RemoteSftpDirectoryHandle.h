@@ -1,0 +1,40 @@
+#pragma once
+
+#include <deque>
+
+#include "server/vfs/IVirtualRootBackEnd.h"
+#include "ssh/sftp/client/SftpChannel.h"
+
+// A directory of a remote root. Once its listing is begun, it is read ahead of the caller.
+class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
+ public:
+  // `path` is as `backEnd` takes it.
+  RemoteSftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& backEnd,
+                            SSH2::SftpChannel& channel, const VString& path);
+
+  using EntriesCompletion = std::function<void(const Status&, std::vector<DirectoryEntry>)>;
+  void Open(StatusCompletion done) override;
+  void GetNextEntries(size_t count, EntriesCompletion done) override;
+  void Stat(uint32_t attributes, AttribCompletion done) override;
+  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  Status Close(uint32_t reason) override;  // doesn't wait
+
+ private:
+  struct PendingEntriesRequest {
+    size_t count;
+    EntriesCompletion done;
+  };
+
+  void OnNames(const SSH2::SftpReport& report, std::vector<SSH2::SftpName> names);
+  void Proceed();
+
+  const VUnknownPointer<IVirtualRootBackEnd> backEnd_;
+  const SSH2::SftpChannelPointer channel_;
+  const VString path_;
+  SSH2::SftpHandlePointer directory_;  // while it is open
+  bool isReading_ = false;
+  int barrenBatches_ = 0;  // in a row
+  Status end_;             // why there are no further entries
+  std::deque<DirectoryEntry> entries_;
+  std::deque<PendingEntriesRequest> pending_;
+};

@@ -1,0 +1,104 @@
+#include "server/remote/RemoteSftpFileHandle.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/remote/Later.h"
+#include "server/remote/RemoteAnswers.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "ssh/sftp/client/SftpClientMessages.h"
+
+using Self = VUnknownPointer<RemoteSftpFileHandle>;
+
+// The server may have opened the file for more than was asked, and so for more than the root's
+// rights allow: what the handle can do is decided here.
+RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,
+                                           const OpenRequest& request, uint64_t size,
+                                           RemoteTrafficPointer traffic)
+    : IFileHandle(owner),
+      file_(std::move(file)),
+      traffic_(std::move(traffic)),
+      reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
+      writes_(std::make_shared<WriteBehind>(file_, traffic_)),
+      canWrite_(request.access & (file_access::kWriteData | file_access::kAppendData)) {
+  transfer_.mayCreate = IsCreating(request.flags);
+  transfer_.canRead = request.access & file_access::kReadData;
+  if (request.flags & open_flag::kTextMode) position_ = 0;
+}
+
+// ---- Data. ----
+
+void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
+                                Completion<size_t> done) {
+  if (!transfer_.canRead || file_->IsClosed()) return done(Status(EBADF), {});
+  reads_->Read(buffer, position_.value_or(offset),
+               [this, self = Self::Retain(this), counting, done = std::move(done)](
+                   const Status& status, std::optional<size_t> count) {
+                 if (position_) *position_ += count.value_or(0);
+                 if (counting == Counting::Transfer) {
+                   transfer_.bytesSent += count.value_or(0);
+                   transfer_.reachedEnd |= status.GetId() == msg::EndOfFile;
+                   transfer_.lastError = status.GetId();
+                 }
+                 done(status, count);
+               });
+}
+
+void RemoteSftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+                                 StatusCompletion done) {
+  if (!canWrite_ || file_->IsClosed()) {
+    transfer_.KeepLoss(EBADF);
+    return done(Status(EBADF));
+  }
+  if (position_) offset = std::exchange(*position_, *position_ + data.size());
+  hasWritten_ = true;
+  reads_->Forget();
+  writes_->Write(data, offset, std::move(done));
+}
+
+// ---- Attributes. ----
+
+void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
+  if (file_->IsClosed()) return done(Status(EBADF), {});
+  traffic_->Flush();
+  file_->GetChannel().FStat(*file_, attributes,
+                            ToStatSink(Later(std::move(done)), owner_->GetAttributeVersion()));
+}
+
+void RemoteSftpFileHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+  if (file_->IsClosed()) return done(Status(EBADF));
+  if (!MayChangeAttributes()) return done(Status(EACCES));
+  traffic_->Flush();
+  file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
+  reads_->Forget();  // the size may change
+}
+
+// ---- The end. ----
+
+Status RemoteSftpFileHandle::Close(uint32_t reason) {
+  if (file_->IsClosed()) return Status(EBADF);
+  const auto self = Self::Retain(this);
+  reads_->Cancel();
+  reads_->Forget();
+  const Status status = CloseOnServer();
+  transfer_.bytesReceived = writes_->GetBytesConfirmed();
+  transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
+  transfer_.KeepLoss(status.GetId());
+  ReportTransfer(transfer_, reason);
+  return status;
+}
+
+Status RemoteSftpFileHandle::CloseOnServer() {
+  // Megabytes may still be on a slow line. A server that falls silent loses its connection.
+  constexpr std::chrono::hours kLongestWait{1};
+  traffic_->Flush();
+  SSH2::SftpChannel& channel = file_->GetChannel();
+  const bool isLost = channel.IsClosed();
+  CompletionWaiter closing(kLongestWait), writing(kLongestWait);
+  channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));
+  writes_->WhenSettled(writing.GetCompletion());
+  const Status closed = closing.Wait(), written = writing.Wait();
+  if (!written) return written;
+  // Only the answer to the close says that the server keeps what it was sent.
+  return isLost && canWrite_ ? Status(msg::SftpChannelClosed) : closed;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "server/remote/ReadAhead.h"
+#include "server/remote/WriteBehind.h"
+#include "server/vfs/IVirtualRootBackEnd.h"
+
+// An open file of a remote root. A write that has completed may still fail: the next one and Close
+// then do. When the connection is lost, the handle stays dead.
+class RemoteSftpFileHandle final : public IFileHandle {
+ public:
+  // `file` was opened as `request` says, and had `size` bytes then.
+  RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,
+                       const OpenRequest& request, uint64_t size, RemoteTrafficPointer traffic);
+
+  void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
+            Completion<size_t> done) override;
+  void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
+             StatusCompletion done) override;
+  void Stat(uint32_t attributes, AttribCompletion done) override;
+  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  Status Close(uint32_t reason) override;  // waits for the server's answers
+
+ private:
+  Status CloseOnServer();
+
+  const SSH2::SftpHandlePointer file_;
+  const RemoteTrafficPointer traffic_;
+  const std::shared_ptr<ReadAhead> reads_;
+  const std::shared_ptr<WriteBehind> writes_;
+  const bool canWrite_;
+  bool hasWritten_ = false;
+  std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
+  FileTransfer transfer_;
+};

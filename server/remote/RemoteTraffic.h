@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <utility>
+
+// What the open files of one connection have under way. The limits are the connection's, so that a
+// client can't multiply them by opening many files.
+struct RemoteTraffic {
+  static constexpr size_t kMostWrittenBehind = 4 << 20;
+  static constexpr size_t kMostReadAheadOfFile = 4 << 20, kMostReadAhead = 16 << 20;
+
+  // Before any other request, which must not overtake the bytes that a file is still gathering.
+  void Flush() {
+    if (const auto send = std::exchange(sendGathered, {})) send();
+  }
+
+  size_t writtenBehind = 0;  // sent and not confirmed
+  size_t readAhead = 0;      // asked for and not handed out
+  std::function<void()> sendGathered;
+};
+
+using RemoteTrafficPointer = std::shared_ptr<RemoteTraffic>;

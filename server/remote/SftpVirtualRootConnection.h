@@ -1,0 +1,88 @@
+#pragma once
+
+#include "server/remote/RemoteLogin.h"
+#include "server/remote/RemoteTraffic.h"
+#include "server/remote/Ticker.h"
+#include "server/vfs/VirtualDirectory.h"
+#include "ssh/sftp/client/SftpChannel.h"
+
+namespace Interface {
+class SftpVirtualRootConnection : public IVirtualRootBackEnd,
+                                  public IRemoteLoginSink,
+                                  public SSH2::ISftpChannelSink {};
+}  // namespace Interface
+
+// The back end of a root that lies on another SFTP server. It connects at the first request, and
+// anew at the first one after a failure; requests wait for that in their order. A server that
+// doesn't connect or answer within a minute loses its connection, which fails all requests.
+//
+// Completions run from the queue of the remote loop.
+class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
+ public:
+  // `files` must call Disconnect before it ends.
+  SftpVirtualRootConnection(VirtualFileSystem& files, const VirtualDirectory& root,
+                            const VUnicodeString& product);
+
+  void Disconnect() override;
+
+  void CreateFileR(const VString& path, OpenRequest request,
+                   Completion<VUnknownPointer<IFileHandle>> done) override;
+  void CreateDirectoryObject(const VString& path,
+                             Completion<VUnknownPointer<IDirectoryHandle>> done) override;
+
+  void StatR(const VString& path, uint32_t attributes, AttribCompletion done) override;
+  void LStatR(const VString& path, uint32_t attributes, AttribCompletion done) override;
+  void SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
+                StatusCompletion done) override;
+  void ReadLinkR(const VString& path, PathCompletion done) override;
+  void RealpathR(const VString& path, Completion<Canonical> done) override;
+  void GetSpaceAvailableR(const VString& path, Completion<SSH2::vfstat> done) override;
+
+  void CreateDirectoryR(const VString& path, const SSH2::SftpAttrib& attributes,
+                        StatusCompletion done) override;
+  void DeleteDirectoryR(const VString& path, StatusCompletion done) override;
+  void DeleteFileR(const VString& path, StatusCompletion done) override;
+  void RenameR(const VString& from, const VString& to, uint32_t flags,
+               StatusCompletion done) override;
+  void CreateLinkR(const VString& link, const VString& target, bool symbolic,
+                   StatusCompletion done) override;
+  void CopyFileR(const VString& from, const VString& to, bool overwrite,
+                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+
+ private:
+  enum class RemoteRootState { Idle, Connecting, OpeningFileSystem, Ready, FileSystemClosed };
+  // Called once: with success when the channel is ready, or with why it won't be.
+  using QueuedRequest = std::function<void(const Status&)>;
+
+  // IRemoteLoginSink
+  void OnLoggedIn() override;
+  void OnTransportClosed(const VReportMessageParams& reason) override;
+  // ISftpChannelSink
+  void OnReady() override;
+  void OnChannelClosed(const VReportMessageParams& error) override;
+
+  void Submit(QueuedRequest request);
+  // Calls `send` with the path as the server has it and with the completion, unless that has to be
+  // told of a failure first.
+  template <class... Values, class Send>
+  void Submit(const VString& path, std::function<void(const Status&, Values...)> done, Send send);
+  void CompleteQueued(const Status& status);
+  void StartTransport();
+  void StartFileSystem();
+  void OnTick();
+  void Drop(const VReportMessageParams& reason);
+  VString Describe(const VString& path) const;
+
+  VirtualFileSystem* files_;  // until Disconnect
+  const VirtualRoot::Remote settings_;
+  const VUnicodeString product_;
+  RemoteRootLog log_;
+  RemoteRootState state_ = RemoteRootState::Idle;
+  std::vector<QueuedRequest> queue_;
+  VUnknownPointer<RemoteLogin> login_;
+  SSH2::SftpChannelPointer channel_;
+  const RemoteTrafficPointer traffic_ = std::make_shared<RemoteTraffic>();
+  const VUnknownPointer<Ticker> ticker_ = MakeObject<Ticker>([this] { OnTick(); });
+  int secondsWaited_ = 0;
+  uint64_t repliesSeen_ = 0;  // at the last tick
+};

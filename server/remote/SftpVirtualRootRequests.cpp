@@ -1,0 +1,197 @@
+// The operations of a back end as SFTP requests.
+
+#include <cerrno>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/text/Encoding.h"
+#include "server/remote/Later.h"
+#include "server/remote/RemoteAnswers.h"
+#include "server/remote/RemoteSftpDirectoryHandle.h"
+#include "server/remote/RemoteSftpFileHandle.h"
+#include "server/remote/SftpVirtualRootConnection.h"
+#include "server/vfs/VirtualFileSystem.h"
+#include "ssh/sftp/SftpAttribVersions.h"
+
+using namespace SSH2;
+
+template <class... Values, class Send>
+void SftpVirtualRootConnection::Submit(const VString& path,
+                                       std::function<void(const Status&, Values...)> done,
+                                       Send send) {
+  Submit([this, path = path, send = std::move(send),
+          done = Later(std::move(done))](const Status& connected) mutable {
+    const Status status =
+        connected ? Status::FromSystemResult(ToServerPath(*channel_, path)) : connected;
+    status ? send(path, std::move(done)) : done(status, Values()...);
+  });
+}
+
+VString SftpVirtualRootConnection::Describe(const VString& path) const {
+  return VUnicodeToUTF8(settings_.host) + VString(":" + std::to_string(settings_.port) + ":") +
+         path;
+}
+
+// Version 3 has only "failure" for a name that is taken, which callers must tell from the rest.
+static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, const VString& path,
+                                            StatusCompletion done) {
+  if (channel->GetVersion() > 3) return ToStatusSink(std::move(done));
+  return [=](const SftpReport& report) {
+    if (report.GetExtraValue() != SSH_FX_FAILURE) return done(Status(report));
+    channel->LStat(path, 0, [=](const SftpReport& found, const auto&) {
+      done(found == 0 ? Status(EEXIST) : Status(report));
+    });
+  };
+}
+
+// ---- Opening. ----
+
+void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest request,
+                                            Completion<VUnknownPointer<IFileHandle>> done) {
+  using namespace file_access;
+  const uint32_t disposition = request.flags & open_flag::kDispositionMask;
+  if (disposition > open_flag::kTruncateExisting) return done(Status(EINVAL), {});
+  const bool appends = (request.access & (file_access::kWriteData | file_access::kAppendData)) ==
+                       file_access::kAppendData;
+  const uint32_t flags = disposition | (appends ? +open_flag::kAppendAtomic : 0);
+
+  Submit(path, std::move(done), [=, this](const VString& there, auto opened) {
+    const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
+                         shown = Describe(path),
+                         traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
+      const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
+      handle->SetRealPath(shown);
+      opened({}, handle);
+    };
+    const StatusCompletion fail = [opened](const Status& status) { opened(status, {}); };
+    const SftpChannel::StatusSink refuse = disposition == open_flag::kCreateNew
+                                               ? ExplainTaken(channel_, there, fail)
+                                               : ToStatusSink(fail);
+
+    channel_->Open(there, request.access, flags, request.attributes,
+                   [=](const SftpReport& report, const SftpHandlePointer& file) {
+                     if (!file) return refuse(report);
+                     if (!(request.access & file_access::kReadData)) {
+                       return finish(file, ReadAhead::kUnknownSize);
+                     }
+                     file->GetChannel().FStat(*file, 0, [=](const SftpReport& known, auto found) {
+                       if (!found) return fail(Status(known));
+                       finish(file,
+                              found->Has(sftp_attr::kSize) ? found->size : ReadAhead::kUnknownSize);
+                     });
+                   });
+  });
+}
+
+void SftpVirtualRootConnection::CreateDirectoryObject(
+    const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
+  Submit(path, std::move(done), [=, this](const VString&, auto created) {
+    const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
+    directory->SetRealPath(Describe(path));
+    created({}, directory);
+  });
+}
+
+// ---- Attributes. ----
+
+void SftpVirtualRootConnection::StatR(const VString& path, uint32_t attributes,
+                                      AttribCompletion done) {
+  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+    channel_->Stat(there, attributes, ToStatSink(std::move(answer), files_->GetAttributeVersion()));
+  });
+}
+
+void SftpVirtualRootConnection::LStatR(const VString& path, uint32_t attributes,
+                                       AttribCompletion done) {
+  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+    channel_->LStat(there, attributes,
+                    ToStatSink(std::move(answer), files_->GetAttributeVersion()));
+  });
+}
+
+void SftpVirtualRootConnection::SetStatR(const VString& path, const SftpAttrib& attributes,
+                                         StatusCompletion done) {
+  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+    channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
+  });
+}
+
+void SftpVirtualRootConnection::ReadLinkR(const VString& path, PathCompletion done) {
+  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+    channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
+      target ? answer({}, FromServerPath(*channel, target->name)) : answer(Status(report), {});
+    });
+  });
+}
+
+void SftpVirtualRootConnection::RealpathR(const VString& path, Completion<Canonical> done) {
+  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+    channel_->RealPath(".", {there}, SftpChannel::Check::StatAlways,
+                       [answer, channel = channel_, version = files_->GetAttributeVersion()](
+                           const SftpReport& report, auto real) {
+                         if (!real) return answer(Status(report), {});
+                         answer({}, Canonical{FromServerPath(*channel, real->name),
+                                              ConvertFromServer(real->attributes, version)});
+                       });
+  });
+}
+
+void SftpVirtualRootConnection::GetSpaceAvailableR(const VString&, Completion<vfstat> done) {
+  done(Status(msg::CallNotImplemented), {});
+}
+
+// ---- Names. ----
+
+void SftpVirtualRootConnection::CreateDirectoryR(const VString& path, const SftpAttrib& attributes,
+                                                 StatusCompletion done) {
+  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+    channel_->MakeDir(there, attributes, ExplainTaken(channel_, there, std::move(answer)));
+  });
+}
+
+void SftpVirtualRootConnection::DeleteDirectoryR(const VString& path, StatusCompletion done) {
+  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+    channel_->RemoveDir(there, ToStatusSink(std::move(answer)));
+  });
+}
+
+void SftpVirtualRootConnection::DeleteFileR(const VString& path, StatusCompletion done) {
+  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+    channel_->Remove(there, ToStatusSink(std::move(answer)));
+  });
+}
+
+void SftpVirtualRootConnection::RenameR(const VString& from, const VString& to, uint32_t flags,
+                                        StatusCompletion done) {
+  Submit(from, std::move(done), [=, this](const VString& oldPath, auto answer) {
+    VString newPath = to;
+    if (!ToServerPath(*channel_, newPath)) return answer(Status::FromSystemResult(false));
+    channel_->Rename(oldPath, newPath, flags,
+                     flags & rename_flag::kOverwrite ? ToStatusSink(answer)
+                                                     : ExplainTaken(channel_, newPath, answer));
+  });
+}
+
+void SftpVirtualRootConnection::CreateLinkR(const VString& link, const VString& target,
+                                            bool symbolic, StatusCompletion done) {
+  Submit(link, std::move(done), [=, this](const VString& name, auto answer) {
+    VString file = target;
+    if (!ToServerPath(*channel_, file)) return answer(Status::FromSystemResult(false));
+    if (!symbolic || file[0] == '/') {
+      return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
+    }
+    // The root's directory is relative to the account's home. As the text of a link it would begin
+    // at the link's folder, and lead elsewhere.
+    channel_->RealPath(".", {}, SftpChannel::Check::StatAlways,
+                       [=, channel = channel_](const SftpReport& report, auto home) {
+                         if (!home) return answer(Status(report));
+                         channel->CreateLink(name, VCombinePath(home->name, file), symbolic,
+                                             ToStatusSink(answer));
+                       });
+  });
+}
+
+void SftpVirtualRootConnection::CopyFileR(const VString&, const VString&, bool, const SftpAttrib&,
+                                          StatusCompletion done) {
+  done(Status(msg::CallNotImplemented));
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "ssh/gssapi/GssapiLogin.h"
+
+// "gssapi-with-mic" and its forerunner "gssapi", which exchange tokens until the context is
+// complete, and "gssapi-keyex", which uses the context of the key exchange (RFC 4462).
+class GssapiAuthenticator final : public AuthenticatorBase {
+ public:
+  GssapiAuthenticator(IAuthenticationService& service, const char* method)
+      : AuthenticatorBase(service), method_(method) {}
+
+  void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
+  bool HandleMethodMessage(SSH2::SSHPacket& packet) override;
+  const char* GetMethodName() const override { return method_.c_str(); }
+
+ private:
+  void ChooseMechanism(SSH2::SSHPacket& request);
+  bool HasPostProcessor(const VString& mechanism) const;
+  bool AcquireServerCredentials();
+  void OnToken(SSH2::SSHPacket& packet);
+  void OnMic(SSH2::SSHPacket& packet);
+  void OnExchangeComplete();
+  void Finish();
+
+  void Log(int32_t topic, uint32_t id, const VString& text = {}) const;
+  void Fail(const VReportMessageParams& error);
+  void Refuse(int32_t topic, uint32_t reason);
+  void Refuse() { service_.AuthenticationFailed(*this, /*countFailure=*/true); }
+
+  const VString method_;
+  UserPointer user_;
+  GssapiContextPointer context_;
+  SSH2::SSHPacket micData_;
+};
+
+// Registers the three methods if the system has a GSSAPI provider.
+void RegisterGssapiAuthenticators();

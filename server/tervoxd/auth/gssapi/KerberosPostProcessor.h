@@ -1,0 +1,22 @@
+#pragma once
+
+#include "server/session/Loggable.h"
+#include "server/tervoxd/auth/gssapi/PostProcessors.h"
+
+// Lets a principal in when Kerberos allows him the account, by his name or by its .k5login. A
+// ticket that he delegated goes into a cache which KRB5CCNAME names and the session keeps until it
+// ends.
+class KerberosPostProcessor final : public IPostProcessor, private Loggable {
+ public:
+  explicit KerberosPostProcessor(IClientSession& session) : session_(session) {}
+
+  bool Process(IUser& user, VGssapiUserContext& context) override;
+
+ private:
+  IClientSession& GetLogSession() const override { return session_; }
+
+  IClientSession& session_;
+};
+
+// Loads the libraries and registers the processor, or logs what is missing.
+void SetupKerberos();

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Library/VUtils/objects/VUnknown.h"
+#include "server/session/Loggable.h"
+#include "server/tervoxd/auth/gssapi/KerberosLibrary.h"
+
+// A file of the user's in /tmp with the ticket that his client delegated. It is destroyed with this
+// object. All of that happens under his identity: he can put a link to any file in its place.
+class TicketCache final : public VUnknown<IUnknown>, private Loggable {
+ public:
+  TicketCache(IClientSession& session, const IUser& user, std::shared_ptr<krb5::Context> kerberos);
+  ~TicketCache() override;
+
+  // Logs why it fails. `credential` is null when nothing was delegated.
+  bool Store(krb5::Principal* principal, gss::Credential* credential);
+  VString GetName() const { return VString("FILE:" + path_); }  // the value of KRB5CCNAME
+
+ private:
+  IClientSession& GetLogSession() const override { return *session_; }
+
+  // Runs a step as the owner, and logs the failure that it returns as the daemon.
+  bool RunAsOwner(const std::function<VReportMessageParams()>& step);
+  VReportMessageParams CreateFile();
+  VReportMessageParams Fill(krb5::Principal* principal, gss::Credential* credential);
+  VReportMessageParams Destroy();
+
+  VReportMessageParams MakeMessage(uint32_t id) const;
+  VReportMessageParams DescribeFailedCopy(gss::Status major, gss::Status minor) const;
+
+  const SessionPointer session_;
+  // Not the session's object, which becomes another user when the client names one.
+  const UserPointer owner_;
+  const std::shared_ptr<krb5::Context> kerberos_;
+  std::string path_;
+  bool hasFile_ = false;
+};

@@ -1,0 +1,340 @@
+"""The browser client, in Chromium."""
+
+import glob
+import hashlib
+import os
+import pathlib
+import re
+import shutil
+
+from selenium.webdriver.common.keys import Keys
+
+import https
+import tervox
+from browser import Browser, Line, wait_for
+from tervox import Account, run
+
+PAGES = pathlib.Path(tervox.SOURCES, "httpsd/web")
+HOSTILE = "<img src=x onerror=console.error(1)>"
+
+
+def write(folder, files):
+    """Their paths."""
+    for name, content in files.items():
+        (folder / name).parent.mkdir(parents=True, exist_ok=True)
+        (folder / name).write_bytes(content)
+    return [str(folder / name) for name in files]
+
+
+def read(folder):
+    return {str(path.relative_to(folder)): path.read_bytes()
+            for path in folder.rglob("*") if path.is_file()}
+
+
+class PagesTest(https.HttpsTest):
+    def setUp(self):
+        self.user = Account(password="a+b &ü%41")
+        home = pathlib.Path(self.user.home)
+        self.files, self.local, self.notes = home / "files", home / "local", home / "notes"
+        run(f"""cd {home}; install -d -o {self.user.name} files fixed box; mkdir local
+            printf '#!/bin/sh\\necho "$*" >> {self.notes}\\n' > note; chmod +x note""")
+        self.daemon = self.start(f"""
+            SFTPVirtualDirectories {{
+              Alias "docs" {{ Directory "{self.files}" AllowUsers{{*:home}} }}
+              Alias "fixed" {{ Directory "{home}/fixed" AllowUsers{{*:perm={{read,list}}}} }}
+              Alias "box" {{ Directory "{home}/box" AllowUsers{{*:perm={{write}}}} }}
+            }}
+            FireFileTriggersOnError no
+            UploadCommand {home}/note up $Filename
+            DownloadCommand {home}/note down $Filename""")
+        self.page = Browser()
+        self.addCleanup(self.page.quit)
+
+    def tearDown(self):
+        self.assertEqual(self.page.complaints(), [])
+
+    def use_daemon(self, options):
+        self.daemon = self.start(options)
+        self.addCleanup(self.page.quit)  # before this daemon waits for the end of its sessions
+
+    def provide(self, files):
+        write(self.files, files)
+        run(f"chown -R {self.user.name} {self.files}")
+
+    def enter(self, path="/", server=None, text="This folder is empty"):
+        self.page.get((server or self.daemon).url + path)
+        self.page.log_in(self.user)
+        self.page.see(text)
+
+    def expect_names(self, names):
+        wait_for(lambda: self.page.names() == names, f"the list {names}")
+
+    def download(self, label):
+        """What arrives."""
+        shutil.rmtree(self.page.downloads, ignore_errors=True)
+        self.page.click(label)
+        return self.wait_for_download()
+
+    def wait_for_download(self):
+        found = wait_for(lambda: [path for path in glob.glob(f"{self.page.downloads}/*")
+                                  if not path.endswith(".crdownload")], "the download", 240)
+        return pathlib.Path(found[0])
+
+    def end_login(self):
+        cookie = f"{https.COOKIE}={self.page.get_cookie(https.COOKIE)['value']}"
+        self.connect(self.daemon, https.BROWSER | {"Cookie": cookie}).post("logout")
+
+
+class BrowserTest(PagesTest):
+    def test_all_that_is_cached_has_the_version_of_today(self):
+        kept = {name: content for name, content in read(PAGES).items()
+                if not name.endswith((".html", ".txt"))}
+        version = hashlib.sha256(repr(sorted(kept.items())).encode()).hexdigest()[:8]
+        for path in "/", "/speed-test":
+            self.page.get(self.daemon.url + path)
+            loaded = self.page.execute_script(
+                "return performance.getEntriesByType('resource').map(({name}) => name)")
+            addresses = re.findall(r'/\.config/(\S+?)"[^:]', self.page.page_source)
+            addresses += [each.split("/.config/")[1] for each in loaded if "/.config/" in each]
+            self.assertIn(f"scripts/server.js?v={version}", addresses,
+                          rf"run: sed -i 's/?v=\w*/?v={version}/' {PAGES}/*.html")
+            self.assertLessEqual(set(addresses), {f"{name}?v={version}" for name in kept})
+
+    def test_walking(self):
+        page = self.page
+        self.provide({"a #?%41/deep/x": b"x", "b10": bytes(1500), "b9": bytes(2_500_000)})
+        run(f"cd {self.files}; touch -d '2020-02-03 12:00' b10; ln -s a* link; mkdir -m 700 shut")
+        page.get(self.daemon.url)
+        page.log_in(self.user, "wrong")
+        page.see("password is incorrect")
+        page.type(self.user.password, Keys.ENTER)
+        self.expect_names(["a #?%41", "shut", "b9", "b10", "link"])
+        page.see("2.5 MB")
+        page.see("Feb 3, 2020")
+        page.click("Size")
+        self.assertEqual(page.names()[-2:], ["b10", "b9"])
+        page.click("Size")
+        self.assertEqual(page.names()[2:4], ["b9", "b10"])
+
+        page.click("a #?%41, folder")
+        page.click("deep, folder")
+        self.expect_names(["x"])
+        page.refresh()
+        self.expect_names(["x"])
+        page.back()
+        self.expect_names(["deep"])
+        page.click("docs")
+        page.click("link, link")
+        self.expect_names(["deep"])
+        page.click("Files")
+        self.expect_names(["box", "docs", "fixed"])
+        for path, text in (("/docs/shut/", "You may not look"), ("/docs/no", "There is nothing"),
+                           ("/fixed", "This folder is empty")):
+            page.get(self.daemon.url + path)
+            page.see(text)
+
+        page.click("Log out")
+        page.see("You have logged out")
+        self.enter("/docs/b10", text="b9")  # the address of a file, before the log-in
+        self.assertEqual(self.wait_for_download().read_bytes(), bytes(1500))
+        self.assertEqual(wait_for(lambda: self.notes.exists() and self.notes.read_text(), "a note"),
+                         "down b10\n")
+
+    def test_changes_by_keyboard(self):
+        page = self.page
+        self.provide({"a.txt": b"a", "b.txt": b"b"})
+        self.enter(text="2 items")
+        page.type(Keys.TAB * 3)
+        self.assertEqual(page.focused(), "New folder")
+        page.type(Keys.ENTER)
+        page.type("new +&", Keys.ENTER)
+        page.wait_for_focus("new +&, folder")
+
+        page.type(Keys.DOWN, Keys.TAB)
+        self.assertEqual(page.focused(), "Rename a.txt")
+        page.type(Keys.ENTER)
+        for name, words in ("b.txt", "forbidden overwrite"), ("../c", "can’t contain a slash"):
+            page.type(Keys.CONTROL, "a")
+            page.type(name, Keys.ENTER)
+            page.see(words, "dialog")
+        page.type(Keys.CONTROL, "a")
+        page.type(HOSTILE, Keys.ENTER)
+        page.wait_for_focus(HOSTILE)
+
+        page.type(Keys.END, Keys.TAB * 2, Keys.ENTER)
+        page.see("Delete “b.txt”?")
+        page.type(Keys.ENTER)  # which is "Cancel"
+        page.click("Delete new +&")
+        page.type(Keys.TAB, Keys.ENTER)
+        self.expect_names([HOSTILE, "b.txt"])
+        self.assertEqual(page.focused(), HOSTILE)
+        self.assertEqual(read(self.files), {HOSTILE: b"a", "b.txt": b"b"})
+
+    def test_odd_names_go_up_and_come_down(self):
+        names = [HOSTILE, 'q"uo\'te;%22', "a+b &amp; #?", "back\\slash\\", " ü 日本語 🙂 ", "a b"]
+        files = {name: os.urandom(70_000) for name in names} | {"empty": b""}
+        self.enter()
+        self.page.choose(*write(self.local, files))
+        self.page.see("7 items")
+        self.assertEqual(read(self.files), files)
+        self.page.click("Dismiss all uploads")
+        for name, content in files.items():
+            self.assertEqual(self.download(name).read_bytes(), content, name)
+
+        # Names that a listing can't spell must not be taken for those of other files.
+        for name, shown in ("a\nb", "a\ufffdb"), ("c\udcff\x01", "c\ufffd\ufffd"):
+            self.provide({name: b"odd"})
+            self.page.refresh()
+            self.assertEqual(self.download(shown).read_bytes(), b"odd")
+            self.page.click(f"Delete {shown}")
+            self.page.click("Delete")
+            self.page.see("7 items")
+            self.assertEqual(read(self.files), files)
+
+    def test_folders_and_replacing(self):
+        page = self.page
+        files = {f"tree/sub/{number}": b"old" for number in range(105)} | {"tree/a": b"old"}
+        write(self.local, files)
+        (self.local / "tree/hollow/within").mkdir(parents=True)
+        self.enter()
+        page.drag(str(self.local / "tree"))
+        page.see("107 done", seconds=240)
+        self.assertEqual(read(self.files), files)
+        self.assertTrue((self.files / "tree/hollow/within").is_dir())
+
+        shutil.rmtree(self.local / "tree")
+        write(self.local, {"tree/sub/7": b"new", "tree/b": b"new"})
+        for answer, question, changes in (("Skip", "1 file?", {"tree/b": b"new"}),
+                                          ("Replace", "2 files?", {"tree/sub/7": b"new"})):
+            page.click("Dismiss all uploads")
+            page.choose(str(self.local / "tree"), kind="folder")
+            page.see(question)
+            page.click(answer)
+            page.see(question[0] + " done")
+            files |= changes
+            self.assertEqual(read(self.files), files)
+
+    def test_a_gigabyte(self):
+        source = self.local / "large"
+        run(f"truncate -s 1G {source}; echo first 1<> {source}; echo last >> {source}")
+        self.enter()
+        self.page.choose(str(source))
+        self.page.see("1 done", seconds=400)
+        self.assertEqual(wait_for(lambda: self.notes.exists() and self.notes.read_text(), "a note"),
+                         "up large\n")
+        run(f"cmp {source} {self.download('large')}")
+        run(f"rm -r {self.files}/large {self.page.downloads}")
+
+    def test_refusals(self):
+        page = self.page
+        source, = write(self.local, {"a": b"a"})
+        run(f"install -m 600 /dev/null {self.user.home}/fixed/secret")
+        self.enter("/fixed/", text="1 item")
+        page.click("secret")
+        page.see("Permission denied", "#problem")
+        page.click("Delete secret")
+        page.click("Delete")
+        page.see("denied", "dialog")
+        page.click("Cancel")
+        page.choose(source)
+        page.see("denied", "#uploads")
+
+        page.click("Files")
+        page.click("box, folder")
+        page.see("You may not look")
+        page.choose(source)
+        page.click("Upload")  # without checking
+        page.see("1 done")
+        page.see("1 upload failed")
+        page.click("Dismiss upload of a")
+        self.assertFalse(page.asks_before_leaving())
+        self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
+
+    def test_lost_connection_and_cancelling(self):
+        page, line = self.page, Line(self.daemon)
+        files = {"first": os.urandom(40 << 20), "second": b"2", "third": b"3"}
+        self.enter(server=line)
+
+        def stall(begin):
+            line.allow(1 << 20)
+            begin()
+            wait_for(lambda: line.allowance <= 0, "the beginning of the upload")
+            page.see("MB of 41.9 MB")
+
+        stall(lambda: page.choose(*write(self.local, files)))
+        self.assertTrue(page.asks_before_leaving())
+        page.click("Cancel upload of third")
+        line.cut()
+        page.see("2 uploads failed")
+        page.see("connection to the server was lost", "#uploads")
+        page.see("This folder could not be read")
+        self.assertTrue(page.asks_before_leaving())
+
+        line.is_broken = False
+        stall(lambda: page.click("Retry upload of first"))
+        page.click("Cancel upload of first")
+        page.see("Cancelled. A part")
+        line.allow()
+        self.assertFalse(self.notes.exists())
+
+        self.provide({"first": b"not its beginning"})
+        page.click("Retry upload of first")
+        page.click("Retry upload of second")
+        page.see("2 done")
+        del files["third"]
+        self.assertEqual(read(self.files), files)
+
+    def test_ended_login_leads_back_to_the_same_folder(self):
+        page = self.page
+        self.provide({"sub/a": b"old"})
+        self.enter("/docs/sub/", text="1 item")
+        self.end_login()
+        page.choose(*write(self.local, {"a": b"new"}))
+        page.see("Log in again")
+        page.see("1 upload failed")
+        self.assertEqual(page.names(), [])
+        page.log_in(self.user)
+        self.expect_names(["a"])
+        page.click("Retry upload of a")
+        page.click("Replace")
+        page.see("1 done")
+        self.assertEqual(read(self.files), {"sub/a": b"new"})
+
+    def test_expired_login(self):
+        self.use_daemon("HTTPSHardExpireTimeout 0")
+        self.enter(text="Your log-in has expired")
+
+    def test_user_who_is_kept_in_his_home(self):
+        self.use_daemon("RestrictSFTPToHome yes\nHTTPSEnableHEAD no")
+        self.provide({"a": b"a"})
+        self.enter(text="items")
+        self.page.click("files, folder")
+        self.assertEqual(self.download("a").read_bytes(), b"a")
+        self.assertEqual(self.page.texts("#path a"), ["Files"])
+
+    def test_ten_thousand_entries(self):
+        run(f"cd {self.files}; seq 10000 | xargs touch")
+        self.enter(text="10,000 items")
+        self.page.click("Name")
+        self.assertEqual(self.page.names(), [str(number) for number in range(10000, 0, -1)])
+        self.page.type(Keys.TAB * 3, Keys.END)
+        self.assertEqual(self.page.focused(), "1")
+        laid_out = self.page.execute_script("""return [...document.querySelectorAll("tr")].filter(
+            (row) => row.checkVisibility({contentVisibilityAuto: true})).length""")
+        self.assertLess(laid_out, 1000)
+
+    def test_speed_test(self):
+        page = self.page
+        page.get(self.daemon.url + "/speed-test")
+        page.click("Start")
+        page.click("Log in")
+        page.log_in(self.user)
+        page.click("Speed test")
+        page.click("Start")
+        page.see("Finished at")
+        page.see("100 MB of 100 MB")
+        self.assertRegex(page.find("#rate").text, r"^[1-9][\d.]* [kMG]bit/s$")
+
+
+if __name__ == "__main__":
+    tervox.main()

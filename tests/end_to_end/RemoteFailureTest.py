@@ -1,0 +1,143 @@
+"""Remote roots whose server isn't trusted, is full, dies or falls silent."""
+
+import concurrent.futures
+import ftplib
+import os
+import signal
+import socket
+import subprocess
+
+from paramiko.sftp import CMD_CLOSE, CMD_WRITE, SFTP_FLAG_CREATE, SFTP_FLAG_WRITE
+from paramiko.sftp_client import long as int64
+
+import ftps
+import https
+import remote
+import sshd
+import tervox
+from tervox import run, wait_for
+
+CREATE = SFTP_FLAG_CREATE | SFTP_FLAG_WRITE
+
+
+class FullSshdTest(remote.RemoteTest):
+    def test_full(self):
+        run(f"mount -t tmpfs -o size=64k,mode=777 none {self.far}")
+        triggers = self.note_triggers("Upload", "UploadFailed")
+        # So little that the client has sent it all before the server refuses any.
+        contents = os.urandom(100_000)
+        with open(f"{self.here}/file", "wb") as file:
+            file.write(contents)
+        self.front(options=triggers)
+        for option, name in ("-O", "scp"), ("-s", "sftp"):
+            self.assertRaises(subprocess.CalledProcessError, self.ssh_client, "scp", option, "file",
+                              f"127.0.0.1:/far/{name}", stderr=subprocess.DEVNULL)
+        self.notes()
+        self.front(ftps.Ftpsd, triggers)
+        with self.log_in() as client:
+            self.assertRaises(ftplib.Error, client.put, "STOR /far/ftps", contents)
+        self.notes()
+        self.front(https.Daemon, triggers)
+        with self.open_https() as client:
+            self.assertGreaterEqual(client.request("PUT", "/far/https", contents).status, 400)
+        self.assertEqual(self.notes(),
+                         [f"UploadFailed {name}" for name in ("ftps", "https", "scp", "sftp")])
+
+
+class FullTervoxdTest(FullSshdTest):
+    kind = remote.Tervoxd
+
+
+class FailureTest(remote.RemoteTest):
+    def test_host_keys_and_the_password(self):
+        run(rf"rm {self.database}/*; sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.here}\1#' /etc/passwd")
+        self.front(options="LogTopicDebugLevel 9",
+                   roots=remote.alias("named", self.server.port, self.owner, ".", host="localhost"))
+        client = self.open_sftp()
+        self.assertRaises(OSError, client.listdir, "/far")
+        self.daemon.wait_for_log(f"not in '{self.database}'.*keyassist -p {self.server.port} 127")
+        remote.trust(self.database, self.server, tervox.make_key())
+        self.assertRaises(OSError, client.listdir, "/far")
+        self.daemon.wait_for_log("host key differs .* remove the old entry")
+        self.assertNotIn(self.owner.name, self.server.log())
+
+        for host in "127.0.0.1", "localhost":  # as the log says
+            subprocess.run([tervox.program("keyassist"), "-p", str(self.server.port), host],
+                           input=b"y\n", capture_output=True, start_new_session=True, timeout=60)
+        run(f"cp {self.here}/.tervox/known_hosts/* {self.database}")
+        self.assertEqual(client.listdir("/far"), [])
+        self.assertEqual(client.normalize("/named/pub/."), "/named/pub")
+        self.assertIn("pub", client.listdir("/named"))
+        self.assertIn("SEND : OpenDir pub", run(f"cat {self.daemon.folder}/log/far/*"))
+
+        run("chpasswd", input=f"{self.owner.name}:changed")
+        self.assertRaises(OSError, self.open_sftp().listdir, "/far")
+        self.assertEqual(self.server.log().count(f"Failed password for {self.owner.name}"), 1)
+        self.assertEqual(run(f"grep -rl {remote.PASSWORD} {self.daemon.folder}/log || true"), "")
+
+    def test_killed_and_back(self):
+        self.front(options=self.note_triggers("Upload", "UploadFailed"))
+        client = self.open_sftp()
+        for name, is_idle in ("writing", False), ("written", True):
+            handle = self.open_handle(client, f"/far/{name}", CREATE)
+            write = lambda: client._request(CMD_WRITE, handle, int64(0), b"data")
+            write()
+            wait_for(lambda: self.get_far(name), "the write")
+            seen = self.daemon.log().count("SSH2 transport closed")
+            if not is_idle:
+                self.signal_sessions(signal.SIGSTOP)
+                write()
+            self.signal_sessions(signal.SIGKILL)
+            wait_for(lambda: self.daemon.log().count("SSH2 transport closed") > seen, "the loss")
+            if not is_idle:
+                self.assertRaises(OSError, write)
+            self.assertRaises(OSError, client._request, CMD_CLOSE, handle)
+            self.assertIn(name, client.listdir("/far"))
+
+        self.server.stop()
+        client.sock.get_transport().close()
+        self.assertEqual(self.notes(), ["UploadFailed writing", "UploadFailed written"])
+        client = self.open_sftp()
+        self.assertRaises(OSError, client.listdir, "/far")
+        self.assertEqual(client.listdir("/"), ["near", "far"])
+        self.server.process = subprocess.Popen(self.server.process.args)
+        wait_for(lambda: sshd.is_listening(self.server.port), "the restart")
+        self.assertEqual(len(client.listdir("/far")), 2)
+
+    def test_silent_for_a_minute(self):
+        mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        triggers = self.note_triggers("Upload", "UploadFailed")
+        self.front(options=triggers,
+                   roots=remote.alias("mute", mute.getsockname()[1], self.owner, "/"))
+        writer, newcomer = self.open_sftp(), self.open_sftp()
+        handle = self.open_handle(writer, "/far/file", CREATE)
+        self.front(ftps.Ftpsd)
+        ftp = self.log_in()
+        ftp.sock.settimeout(200)
+        ftp.cwd("/far")
+        self.front(https.Daemon)
+        web = self.open_https()
+        web.socket.settimeout(200)
+        self.assertEqual(web.request("MKCOL", "/far/folder").status, 201)
+
+        self.signal_sessions(signal.SIGSTOP)
+        self.addCleanup(self.signal_sessions, signal.SIGKILL)
+        with concurrent.futures.ThreadPoolExecutor(4) as pool:
+            closing = pool.submit(writer._request, CMD_CLOSE, handle)
+            connecting = pool.submit(newcomer.listdir, "/mute")
+            deleting = pool.submit(ftp.ask, "RMD folder")
+            asking = pool.submit(web.request, "PROPFIND", "/", None, {"Depth": 1})
+            # Another channel of a session that is waiting.
+            self.assertTrue(newcomer.sock.get_transport().open_sftp_client().listdir("/near"))
+            self.assertFalse(connecting.done())
+            self.assertRaises(OSError, closing.result, 200)
+            self.assertRaises(OSError, connecting.result, 200)
+            self.assertRegex(deleting.result(200), "^[45]")
+            self.assertIn(b"/far/<", asking.result(200).body)
+        self.assertEqual(sorted(writer.listdir("/far")), ["file", "folder"])
+        self.assertIn("/far/folder", ftp.ask("CWD folder"))
+        wait_for(lambda: run(f"cat {self.notebook}") == "UploadFailed file\n", "the trigger")
+
+
+if __name__ == "__main__":
+    tervox.main()

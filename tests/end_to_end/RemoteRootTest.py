@@ -1,0 +1,166 @@
+"""All three daemons serve a folder of Debian's sshd, and one of tervoxd, as if it were local."""
+
+import errno
+import os
+
+import paramiko
+
+import ftps
+import https
+import remote
+import tervox
+from HttpsFormsTest import MULTIPART, form, part
+from tervox import run
+
+
+class BehindSshdTest(remote.RemoteTest):
+    def make_tree(self):
+        run("""set -e; mkdir -p tree/a/b tree/empty tree/many
+            head -c 20000123 /dev/urandom > tree/large; : > tree/a/nothing
+            echo text > 'tree/a/b/grüße und mehr'; chmod 640 tree/large
+            for i in $(seq 130); do echo $i > tree/many/$i; done
+            find tree -exec touch -d '2011-03-04 05:06:07' {} +
+            printf one > one; printf onetwo > onetwo""", cwd=self.here)
+
+    def assert_same_trees(self, *copies, details="%T@ %m"):
+        describe = f"find . -type f -printf '%P {details}\\n' | sort"
+        for copy in copies:
+            run(f"diff -r tree {copy}", cwd=self.here)
+            self.assertEqual(run(f"cd {copy}; {describe}", cwd=self.here),
+                             run(describe, cwd=f"{self.here}/tree"))
+
+    def test_sftp_and_scp(self):
+        self.front()
+        self.make_tree()
+        with open(f"{self.here}/listing", "w+") as listing:
+            self.ssh_client("sftp", "-b", "-", "127.0.0.1", stdout=listing, input="""
+                cd /far
+                put -rp tree
+                get -rp tree back
+                put one grown
+                put -a onetwo grown
+                put one old
+                rename grown old
+                ln -s tree/large tree/../link
+                get link linked
+                put one gone
+                rm gone
+                mkdir folder
+                rmdir folder
+                ls -l /far /""")
+            listing.seek(0)
+            shown = listing.read()
+        self.assertRegex(shown, r"(?m)^-rw.* 6 .*old$")
+        self.assertRegex(shown, r"(?m)^drwx.*tree")
+        self.assertEqual(sorted(os.listdir(self.far)), ["link", "old", "tree"])
+        self.assertEqual(self.get_far("old"), b"onetwo")
+        run("cmp linked tree/large", cwd=self.here)
+
+        self.ssh_client("scp", "-Orp", "tree", "127.0.0.1:/far/tree/empty")
+        self.ssh_client("scp", "-Orp", "127.0.0.1:/far/tree/empty/t*", "copied")
+        run(f"mv {self.far}/tree/empty/tree {self.far}/second")
+        self.assert_same_trees(f"{self.far}/tree", "back", f"{self.far}/second", "copied")
+        self.assertIn(f"'127.0.0.1:{self.server.port}:pub/tree/large': 20000123 bytes uploaded",
+                      self.daemon.log())
+
+    def test_ftps(self):
+        self.front(ftps.Ftpsd)
+        self.make_tree()
+        self.lftp(f"""lcd {self.here}; cd /far; mirror -R tree tree; mirror tree back
+            put one -o grown; put -c onetwo -o grown; mv grown moved; put one -o gone; rm gone""")
+        self.assert_same_trees(f"{self.far}/tree", "back", details="%T@")
+        client = self.log_in()
+        client.put("APPE /far/moved", b"three")
+        self.assertEqual(client.get("RETR /far/moved", rest=3), b"twothree")
+        self.assertRegex(client.get("LIST /far").decode(), r"(?m)^drwx.* tree/?\r$")
+        self.assertEqual(sorted(os.listdir(self.far)), ["moved", "tree"])
+        self.check_replies(client, ("CWD /far/none", "550"), ("CWD /far/moved", "550"))
+
+    def test_https(self):
+        daemon = self.front(https.Daemon)
+        self.make_tree()
+        for arguments in (("-T", "tree/large"), ("-o", "back")):
+            daemon.curl("-f", "-u", f"{self.user.name}:{self.user.password}", *arguments,
+                        f"{daemon.url}/far/large", cwd=self.here, check=True)
+        run(f"cmp tree/large back && cmp tree/large {self.far}/large", cwd=self.here)
+
+        client = self.open_https()
+        upload = form(part("request", b"UPLOAD"), part("targetdirectory", b"/far/new"),
+                      part("upload", b"onetwo", "file"))
+        self.assertEqual(client.post("create_dir", path="/far/new").status, 201)
+        self.assertEqual(client.request("MKCOL", "/far/new").status, 405)
+        self.assertLess(client.request("POST", "/", upload, MULTIPART).status, 300)
+        self.assertEqual(client.post("rename", path="/far/new/file", new_name="b").status, 200)
+        self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body, b"two")
+        self.assertIn(b"/far/new/b<", client.request("PROPFIND", "/far/new", None, {"Depth": 1}).body)
+        for method, source, target, overwrite, status in (
+                ("COPY", "/near", "/far/new", "T", 500),
+                ("MOVE", "/far/new/b", "/far/large", "F", 412),
+                ("MOVE", "/far/new/b", "/far/large", "T", 204)):
+            headers = {"Destination": target, "Overwrite": overwrite}
+            self.assertEqual(client.request(method, source, None, headers).status, status, headers)
+        self.assertEqual(self.get_far("large"), b"onetwo")
+        self.put_far("new/c", b"")
+        self.assertEqual(client.post("delete", path="/far/new").status, 200)
+        self.assertEqual(client.request("GET", "/far/new").status, 404)
+        self.assertEqual(os.listdir(self.far), ["large"])
+
+    def test_one_handle_reads_what_it_wrote(self):
+        contents = bytearray(os.urandom(3_000_000))
+        self.put_far("file", contents)
+        self.front()
+        with self.open_sftp().open("/far/file", "r+", bufsize=0) as file:
+            self.assertEqual(file.read(500_000), contents[:500_000])
+            for offset in 600_000, 2_999_999, 10:
+                contents[offset:offset + 3] = b"new"
+                file.seek(offset)
+                file.write(b"new")
+            file.seek(500_000)
+            self.assertTrue(file.read() == contents[500_000:])
+            file.seek(0)
+            self.assertEqual(file.read(300_000), contents[:300_000])
+            file.truncate(300_001)
+            self.assertEqual(len(file.read()), 1)
+            with open(f"{self.far}/file", "ab") as behind_its_back:
+                behind_its_back.write(b"more")
+            self.assertEqual(file.read(), b"more")
+
+    def test_rights_names_and_paths(self):
+        self.put_far("file", b"kept")
+        self.put_far("../secret", b"secret")
+        self.front(options="FileExtensionsDenied { exe }", roots="".join(
+            remote.alias(name, self.server.port, self.owner, self.far, f"*:perm={{{rights}}}")
+            for name, rights in (("fixed", "read,list"), ("blind", "list"))))
+        client = self.open_sftp()
+        client.listdir("/near")
+        self.assertNotIn("Starting SSH2 transport", self.daemon.log())
+
+        def open_for_nothing(path):
+            return paramiko.SFTPFile(client, self.open_handle(client, path, 0), "r").read()
+
+        for operation, *arguments in (
+                (client.open, "/fixed/file", "a"), (client.remove, "/fixed/file"),
+                (client.mkdir, "/fixed/new"), (client.open, "/blind/file"),
+                (client.open, "/far/a.exe", "w"), (client.open, "/far/a.exe\\.", "w"),
+                (client.rename, "/far/file", "/far/a.exe"), (client.symlink, "a.exe", "/far/a"),
+                (client.open, "/far/..\\secret"), (client.listdir, "/far/a\\..\\.."),
+                (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\")):
+            with self.subTest(arguments), self.assertRaises(OSError) as refusal:
+                operation(*arguments)
+            self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
+        for operation, *arguments in (
+                (open_for_nothing, "/blind/file"), (client.open, "/far/../secret"),
+                (client.symlink, "../secret", "/far/a"), (client.symlink, "/near", "/far/a"),
+                (client.rename, "/far/file", "/near/file")):
+            with self.subTest(arguments), self.assertRaises(OSError):
+                operation(*arguments)
+        self.assertEqual(os.listdir(self.far), ["file"])
+        self.assertEqual(client.open("/fixed/file").read(), b"kept")
+
+
+class BehindTervoxdTest(BehindSshdTest):
+    kind = remote.Tervoxd
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,110 @@
+"""What the tests of remote roots share: servers to hold them, and daemons that serve them."""
+
+import contextlib
+import os
+import subprocess
+import tempfile
+
+import paramiko
+
+import ftps
+import https
+import sshd
+import tervox
+from tervox import FOLDER, run
+
+PASSWORD = "far-Pa55word"
+
+
+def descendants(pid):
+    with contextlib.suppress(OSError), open(f"/proc/{pid}/task/{pid}/children") as file:
+        for child in file.read().split():
+            yield int(child)
+            yield from descendants(child)
+
+
+def trust(database, server, key=None):
+    """Enters the server's key, or another one, into a folder of host keys."""
+    run(f"""cp {key or server.folder + '/hostkey'}.pub {database}/{server.port}.pub
+        echo 2,127.0.0.1,127.0.0.1:{server.port},{server.port}.pub >> {database}/HostKeyDB.txt""")
+
+
+def alias(name, port, owner, directory, users="*", host="127.0.0.1"):
+    return (f'Alias "{name}" {{ Protocol SFTP RemoteHost {host} RemotePort {port} '
+            f'RemoteUsername {owner.name} RemotePassword {owner.password} '
+            f'RemoteDirectory "{directory}" AllowUsers{{{users}}} }}\n')
+
+
+class Tervoxd(tervox.Daemon):
+    """It would take a client on this machine with its own identification for itself."""
+
+    def __init__(self, options=""):
+        super().__init__(f"IdentProduct Far\n{options}")
+
+
+class RemoteTest(ftps.FtpsTest):
+    """`self.user` sees «/near», a local folder, and «/far», which is `self.far` as served by
+    `self.server` to `self.owner`."""
+
+    kind = sshd.Sshd
+
+    def setUp(self):
+        self.user, self.owner = tervox.Account(), tervox.Account(PASSWORD)
+        self.key = tervox.make_key()
+        self.user.add_key(run(f"cat {self.key}.pub"), "authorized_keys")
+        self.far = f"{self.owner.home}/pub"
+        run(f"install -d -o {self.owner.name} {self.far}")
+        self.here, self.database = tempfile.mkdtemp(dir=FOLDER), tempfile.mkdtemp(dir=FOLDER)
+        self.server = self.start(kind=self.kind)
+        trust(self.database, self.server)
+
+    def front(self, kind=tervox.Daemon, options="", users="*", roots="", directory="pub"):
+        self.daemon = self.start(f"""
+            HostKeyDatabaseLocation {self.database}
+            HTTPSEnablePUT yes
+            HTTPSEnableDELETE yes
+            SFTPVirtualDirectories {{
+              Alias "near" {{ Directory "{self.user.home}" AllowUsers{{*:home}} }}
+              {alias("far", self.server.port, self.owner, directory, users)} {roots} }}
+            {options}""", kind)
+        return self.daemon
+
+    def ssh_client(self, program, *arguments, **options):
+        subprocess.run([program, "-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
+                        "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+                        "-o", f"User={self.user.name}", "-i", self.key,
+                        "-P", str(self.daemon.port), *arguments],
+                       cwd=self.here, text=True, timeout=200, **{"check": True} | options)
+
+    def open_sftp(self):
+        """paramiko's client."""
+        transport = paramiko.Transport(("127.0.0.1", self.daemon.port))
+        self.addCleanup(transport.close)
+        transport.connect(username=self.user.name, password=self.user.password)
+        return transport.open_sftp_client()
+
+    @staticmethod
+    def open_handle(client, path, flags):
+        """Nothing closes it unasked, and nothing hides what its close is answered with."""
+        return client._request(paramiko.sftp.CMD_OPEN, path, flags, 0)[1].get_binary()
+
+    def open_https(self):
+        client = https.Client(self.daemon, https.basic(self.user))
+        self.addCleanup(client.close)
+        return client
+
+    def put_far(self, name, contents):
+        with open(f"{self.far}/{name}", "wb") as file:
+            file.write(contents)
+        run(f"chown {self.owner.name} {file.name}")
+
+    def get_far(self, name):
+        with open(f"{self.far}/{name}", "rb") as file:
+            return file.read()
+
+    def signal_sessions(self, number):
+        """To all processes of the server but the one that listens."""
+        server = self.server.process.pid if self.kind is sshd.Sshd else self.server.pid
+        for pid in list(descendants(server)):
+            with contextlib.suppress(ProcessLookupError):
+                os.kill(pid, number)
