@@ -41,13 +41,15 @@ TEST_F(PublicKeyFolderTest, IsNotHeldUpByFilesThatChange) {
   WriteKeyFile("k.pub", kBobsKey);
   ASSERT_EQ(mkfifo((folder_ + "/pipe").c_str(), 0600), 0);
   GiveToBob(folder_ + "/pipe");
-  std::atomic<bool> isDone = false;
+  // The thread must not allocate during the fork: the child would inherit the sanitizers' allocator
+  // locked.
+  const std::string key = folder_ + "/k.pub", pipe = folder_ + "/pipe";
+  std::atomic<bool> isRunning = false, isDone = false;
   std::thread bob([&] {
-    while (!isDone) {
-      renameat2(AT_FDCWD, (folder_ + "/k.pub").c_str(), AT_FDCWD, (folder_ + "/pipe").c_str(),
-                RENAME_EXCHANGE);
-    }
+    isRunning = true;
+    while (!isDone) renameat2(AT_FDCWD, key.c_str(), AT_FDCWD, pipe.c_str(), RENAME_EXCHANGE);
   });
+  while (!isRunning) std::this_thread::yield();
   const int status = RunInChild([&] {
     for (int i = 0; i < 2000; ++i) PublicKeyFolderHasKeys(*session_, Wide(folder_));
     return true;
