@@ -160,8 +160,13 @@ double MeasureTransport(const char* cipher, uint64_t bytes) {
   client->SetClientObject(MakeObject<Trust>().Get());
   server->Start(near.Get(), owner.Get(), config.Get());
   client->Start(far.Get(), owner.Get(), config.Get());
-  while (near->Run() | far->Run()) {
-  }
+  const auto runUntilQuiet = [&] {
+    for (bool moved = true; moved;) {
+      moved = near->Run();
+      moved |= far->Run();
+    }
+  };
+  runUntilQuiet();
 
   const SSHPacketPointer packet = SSHPacket::Message(kChannelData);
   memset(packet->PutRoom(kDataSize), 'x', kDataSize);
@@ -169,8 +174,7 @@ double MeasureTransport(const char* cipher, uint64_t bytes) {
   const auto start = std::chrono::steady_clock::now();
   while (receiver->received < bytes) {
     for (int i = 0; i < 4; ++i) pump.SendPacket(packet);
-    while (near->Run() | far->Run()) {
-    }
+    runUntilQuiet();
   }
   const double seconds = SecondsSince(start);
   client->Close(true);

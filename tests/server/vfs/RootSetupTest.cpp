@@ -40,7 +40,7 @@ class RootSetupTest : public testing::Test {
   }
 
   // What the log and the client are told, as identifiers.
-  std::pair<uint32_t, uint32_t> SetUp(std::string text) {
+  std::pair<uint32_t, uint32_t> SetUpRoots(std::string text) {
     text = std::regex_replace(text, std::regex("DIR"), folder_.GetPath());
     text = std::regex_replace(text, std::regex("ME"), account_.GetName());
     WriteTestFile(folder_ / "config", "LogTopicDebugLevel 0\n" + text);
@@ -100,7 +100,7 @@ class RootSetupTest : public testing::Test {
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
   ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
   mkdir((folder_ / "users").c_str(), 0777);
-  EXPECT_EQ(SetUp(R"(
+  EXPECT_EQ(SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes
 SFTPVirtualDirectories {
   Alias "locked" { Directory "DIR/locked" AllowUsers{*} }
@@ -141,7 +141,8 @@ TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
   };
   rmdir((folder_ / "home").c_str());
   for (const auto& c : cases) {
-    const auto answer = SetUp("NoVirtualDirectoriesCommand /bin/true\n" + std::string(c.config));
+    const auto answer =
+        SetUpRoots("NoVirtualDirectoriesCommand /bin/true\n" + std::string(c.config));
     EXPECT_EQ(answer, std::pair(c.forLog, c.forClient)) << c.config;
     EXPECT_EQ(GetDefaultDirectory(), "none");
     EXPECT_TRUE(server_.ReapChild()) << c.config;
@@ -164,7 +165,7 @@ TEST_F(RootSetupTest, WhoSeesTheWholeFileSystemAndWhoOnlyHisHome) {
        "/"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(SetUp(c.config), std::pair(0u, 0u)) << c.config;
+    EXPECT_EQ(SetUpRoots(c.config), std::pair(0u, 0u)) << c.config;
     EXPECT_EQ(GetRoots(), c.roots) << c.config;
     EXPECT_EQ(GetDefaultDirectory(), c.defaultDirectory) << c.config;
     EXPECT_EQ(files_->IsUnrestricted(), *c.roots == '\0') << c.config;
@@ -194,7 +195,7 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
       {docs + "AllowUsers{*} }", "/"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(SetUp("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
+    EXPECT_EQ(SetUpRoots("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
     EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.roots;
   }
 }
@@ -202,7 +203,8 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
 TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
   mkdir((folder_ / "docs/locked").c_str(), 0700);
   WriteTestFile(folder_ / "docs/file", "");
-  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
+  SetUpRoots(
+      "SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
   const struct {
     std::string path;
     bool isVirtual;
@@ -225,7 +227,7 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
 }
 
 TEST_F(RootSetupTest, AnotherAccountMayServeARoot) {
-  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*} } }");
+  SetUpRoots("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*} } }");
   VirtualRoot locked;
   locked.alias = L"locked";
   locked.directory = VUnicodeString((folder_ / "locked").c_str());
@@ -237,7 +239,8 @@ TEST_F(RootSetupTest, AnotherAccountMayServeARoot) {
 }
 
 TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
-  SetUp("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
+  SetUpRoots(
+      "SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
   const auto saved = files_->GetRootSet();
   files_ = MakeObject<VirtualFileSystem>(*session_, VirtualFileSystem::Protocol::Sftp);
   EXPECT_FALSE(files_->IsReady());
@@ -250,7 +253,7 @@ TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
 
 TEST_F(RootSetupTest, AnUnrestrictedUserGetsHisPersonalDirectoryToo) {
   chmod((folder_ / "other").c_str(), 0777);
-  SetUp(R"(
+  SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes
 SFTPVirtualDirectories {
   Unrestricted { AllowUsers{*} }
