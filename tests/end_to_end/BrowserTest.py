@@ -6,6 +6,7 @@ import os
 import pathlib
 import re
 import shutil
+import time
 
 from selenium.webdriver.common.keys import Keys
 
@@ -16,6 +17,7 @@ from tervox import Account, run
 
 PAGES = pathlib.Path(tervox.SOURCES, "httpsd/web")
 HOSTILE = "<img src=x onerror=console.error(1)>"
+LARGE = 40 << 20  # more than the buffers on the way hold
 
 
 def write(folder, files):
@@ -79,6 +81,13 @@ class PagesTest(https.HttpsTest):
         found = wait_for(lambda: [path for path in glob.glob(f"{self.page.downloads}/*")
                                   if not path.endswith(".crdownload")], "the download", 240)
         return pathlib.Path(found[0])
+
+    def stall(self, line, begin):
+        """In the middle of an upload of LARGE bytes."""
+        line.allow(1 << 20)
+        begin()
+        wait_for(lambda: line.allowance <= 0, "the beginning of the upload")
+        self.page.see("MB of 41.9 MB")
 
     def end_login(self):
         cookie = f"{https.COOKIE}={self.page.get_cookie(https.COOKIE)['value']}"
@@ -147,7 +156,7 @@ class BrowserTest(PagesTest):
         page.type(Keys.TAB * 3)
         self.assertEqual(page.focused(), "New folder")
         page.type(Keys.ENTER)
-        page.type("new +&", Keys.ENTER)
+        page.type("new +& ", Keys.ENTER)
         page.wait_for_focus("new +&, folder")
 
         page.type(Keys.DOWN, Keys.TAB)
@@ -165,6 +174,7 @@ class BrowserTest(PagesTest):
         page.see("Delete “b.txt”?")
         page.type(Keys.ENTER)  # which is "Cancel"
         page.click("Delete new +&")
+        page.see("Delete “new +&”?", "dialog")
         page.type(Keys.TAB, Keys.ENTER)
         self.expect_names([HOSTILE, "b.txt"])
         self.assertEqual(page.focused(), HOSTILE)
@@ -172,6 +182,7 @@ class BrowserTest(PagesTest):
 
     def test_odd_names_go_up_and_come_down(self):
         names = [HOSTILE, 'q"uo\'te;%22', "a+b &amp; #?", "back\\slash\\", " ü 日本語 🙂 ", "a b"]
+        labels = {" ü 日本語 🙂 ": "␣ü 日本語 🙂␣"}
         files = {name: os.urandom(70_000) for name in names} | {"empty": b""}
         self.enter()
         self.page.choose(*write(self.local, files))
@@ -179,10 +190,10 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files), files)
         self.page.click("Dismiss all uploads")
         for name, content in files.items():
-            self.assertEqual(self.download(name).read_bytes(), content, name)
+            self.assertEqual(self.download(labels.get(name, name)).read_bytes(), content, name)
 
         # Names that a listing can't spell must not be taken for those of other files.
-        for name, shown in ("a\nb", "a\ufffdb"), ("c\udcff\x01", "c\ufffd\ufffd"):
+        for name, shown in ("a\nb", "a\ufffdb"), ("c\udcff\x01\u200f", "c" + "\ufffd" * 3):
             self.provide({name: b"odd"})
             self.page.refresh()
             self.assertEqual(self.download(shown).read_bytes(), b"odd")
@@ -199,6 +210,7 @@ class BrowserTest(PagesTest):
         self.enter()
         page.drag(str(self.local / "tree"))
         page.see("107 done", seconds=240)
+        page.see("and 7 more")
         self.assertEqual(read(self.files), files)
         self.assertTrue((self.files / "tree/hollow/within").is_dir())
 
@@ -213,6 +225,15 @@ class BrowserTest(PagesTest):
             page.see(question[0] + " done")
             files |= changes
             self.assertEqual(read(self.files), files)
+
+        # Folders where the server has files, and a file where it has a folder.
+        shutil.rmtree(self.local / "tree")
+        write(self.local, {"tree/a/x": b"x", "tree/sub": b"x"})
+        (self.local / "tree/b").mkdir()
+        page.drag(str(self.local / "tree"))
+        page.see("3 uploads failed")
+        self.assertEqual(read(self.files), files)
+        self.assertNotIn("down", self.notes.read_text())
 
     def test_a_gigabyte(self):
         source = self.local / "large"
@@ -250,18 +271,16 @@ class BrowserTest(PagesTest):
         self.assertFalse(page.asks_before_leaving())
         self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
 
+        run(f"mount -t tmpfs -o size=1m none {self.files.parent}/box")
+        page.choose(*write(self.local, {"b": bytes(LARGE)}))
+        page.click("Upload")
+        page.see("No space left on device. A part of the file", "#uploads")
+
     def test_lost_connection_and_cancelling(self):
         page, line = self.page, Line(self.daemon)
-        files = {"first": os.urandom(40 << 20), "second": b"2", "third": b"3"}
+        files = {"first": os.urandom(LARGE), "second": b"2", "third": b"3"}
         self.enter(server=line)
-
-        def stall(begin):
-            line.allow(1 << 20)
-            begin()
-            wait_for(lambda: line.allowance <= 0, "the beginning of the upload")
-            page.see("MB of 41.9 MB")
-
-        stall(lambda: page.choose(*write(self.local, files)))
+        self.stall(line, lambda: page.choose(*write(self.local, files)))
         self.assertTrue(page.asks_before_leaving())
         page.click("Cancel upload of third")
         line.cut()
@@ -271,7 +290,10 @@ class BrowserTest(PagesTest):
         self.assertTrue(page.asks_before_leaving())
 
         line.is_broken = False
-        stall(lambda: page.click("Retry upload of first"))
+        self.provide({"first": b"another's"})
+        page.click("Retry upload of first")
+        page.see("Replace 1 file?")
+        self.stall(line, lambda: page.click("Replace"))
         page.click("Cancel upload of first")
         page.see("Cancelled. A part")
         line.allow()
@@ -279,10 +301,49 @@ class BrowserTest(PagesTest):
 
         self.provide({"first": b"not its beginning"})
         page.click("Retry upload of first")
+        page.click("Replace")
+        page.see("1 done")
+        self.expect_names(["first"])
         page.click("Retry upload of second")
         page.see("2 done")
         del files["third"]
         self.assertEqual(read(self.files), files)
+
+    def test_what_changes_while_files_wait(self):
+        page, line = self.page, Line(self.daemon)
+        self.provide({"gone": b"old"})
+        self.enter(server=line, text="1 item")
+        page.choose(*write(self.local, {"large": bytes(LARGE), "gone": b"my", "late": b"my"}))
+        page.see("Replace 1 file?")
+        self.stall(line, lambda: page.click("Replace"))
+        self.provide({"late": b"another's"})
+        (self.local / "gone").unlink()
+        os.utime(self.local / "large", (1e9, 1e9))
+        time.sleep(1)  # for so long the page may trust a listing
+        line.allow()
+        for words in "was changed on the way", "can’t be read", "has appeared meanwhile":
+            page.see(words, "#uploads")
+        self.assertEqual(read(self.files),
+                         {"large": bytes(LARGE), "gone": b"old", "late": b"another's"})
+
+    def test_second_tab(self):
+        page, other = self.page, Account()
+        self.use_daemon("RestrictSFTPToHome yes")
+        self.provide({"a": b"old"})
+        run(f"cd {other.home}; mkdir files; touch files/a files/his")
+        self.enter("/files/", text="1 item")
+        page.choose(*write(self.local, {"a": b"new", "b": b"new"}))
+        page.see("Replace 1 file?")
+        first = page.current_window_handle
+        page.switch_to.new_window("tab")
+        page.get(self.daemon.url)
+        page.click("Log out")
+        page.log_in(other)
+        page.see("Log out")
+        page.switch_to.window(first)
+        self.expect_names(["a", "his"])
+        page.see("2 uploads failed")
+        self.assertEqual(page.texts("dialog[open]"), [])
 
     def test_ended_login_leads_back_to_the_same_folder(self):
         page = self.page
@@ -307,10 +368,17 @@ class BrowserTest(PagesTest):
     def test_user_who_is_kept_in_his_home(self):
         self.use_daemon("RestrictSFTPToHome yes\nHTTPSEnableHEAD no")
         self.provide({"a": b"a"})
+        write(self.files.parent, {"robots.txt": b"his own"})
         self.enter(text="items")
+        self.assertEqual(self.download("robots.txt").read_bytes(), b"his own")
         self.page.click("files, folder")
         self.assertEqual(self.download("a").read_bytes(), b"a")
         self.assertEqual(self.page.texts("#path a"), ["Files"])
+
+        self.page.click("Delete a")
+        self.page.see("Delete “a”?")
+        self.page.back()
+        wait_for(lambda: not self.page.texts("dialog[open]"), "the end of the question")
 
     def test_ten_thousand_entries(self):
         run(f"cd {self.files}; seq 10000 | xargs touch")

@@ -22,8 +22,10 @@ function fill({ title, text = "", names = [], label, value = "", confirm, other,
 }
 
 function show(question, resolve) {
+  if (question.signal.aborted) return resolve(null);
   let answer = null;
   let work = null;
+  const close = () => dialog.close();
 
   async function act() {
     byId("dialog-error").textContent = "";
@@ -44,14 +46,17 @@ function show(question, resolve) {
     event.preventDefault();
     work ??= Promise.resolve().then(act);
   };
-  byId("dialog-cancel").onclick = () => dialog.close();
+  byId("dialog-cancel").onclick = close;
+  question.signal.addEventListener("abort", close);
   byId("dialog-other").onclick = () => {
     answer = "other";
     dialog.close();
   };
   dialog.onclose = async () => {
     await work;
-    if (!dialog.open) resolve(answer);
+    if (dialog.open) return;
+    question.signal.removeEventListener("abort", close);
+    resolve(answer);
   };
 
   fill(question);
@@ -62,7 +67,7 @@ function show(question, resolve) {
 }
 
 // Answers "confirm", "other" or null. With a `label` it asks for a text. `act` is given that text
-// and does the work; if it fails, the dialog says why and stays.
+// and does the work; if it fails, the dialog says why and stays. `signal` withdraws the question.
 export function ask(question) {
   lastQuestion = lastQuestion.then(() => new Promise((resolve) => show(question, resolve)));
   return lastQuestion;

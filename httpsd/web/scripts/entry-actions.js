@@ -3,15 +3,21 @@
 import { ask } from "./dialog.js";
 import { byId, createElement, isPlainClick } from "./elements.js";
 import { entryAt, findNeighbour } from "./entry-table.js";
-import { currentFolder, goTo, refresh } from "./folder-view.js";
+import { currentFolder, goTo, refresh, visitSignal } from "./folder-view.js";
 import { announce, clearProblem, showProblem } from "./notices.js";
-import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
+import { dataAddress, encodeName, join, lastOf, nameOf, parentOf, toText } from "./paths.js";
 import * as server from "./server.js";
 
-// The server would take these for a way to another folder.
-function checkName(name) {
+// After Back, the question would seem to be about the new folder's entry of that name.
+const askHere = (question) => ask({ ...question, signal: visitSignal() });
+
+function readName(text) {
+  const name = text.trim();  // a phone's keyboard ends each word with a blank
+  if (!name) throw new Error("A name can’t be blank.");
+  // The server would take these for a way to another folder.
   if (name.includes("/")) throw new Error("A name can’t contain a slash.");
   if (name === "." || name === "..") throw new Error(`“${name}” can’t be a name.`);
+  return name;
 }
 
 export function download(path) {
@@ -32,11 +38,10 @@ async function open({ path, name, kind }) {
 async function createFolder() {
   const folder = currentFolder();
   let path;
-  const answer = await ask({
+  const answer = await askHere({
     title: "New folder", label: "Name", confirm: "Create",
-    act(name) {
-      checkName(name);
-      path = join(folder, encodeName(name));
+    act(text) {
+      path = join(folder, encodeName(readName(text)));
       return server.createFolder(path);
     },
   });
@@ -47,11 +52,12 @@ async function createFolder() {
 
 async function rename(entry) {
   let path = entry.path;
-  const answer = await ask({
-    title: `Rename “${entry.name}”`, label: "New name", value: entry.name, confirm: "Rename",
-    async act(name) {
-      if (name === entry.name) return;
-      checkName(name);
+  const value = toText(lastOf(path));
+  const answer = await askHere({
+    title: `Rename “${entry.name}”`, label: "New name", value, confirm: "Rename",
+    async act(text) {
+      if (text === value) return;
+      const name = readName(text);
       await server.rename(entry.path, name);
       path = join(parentOf(entry.path), encodeName(name));
     },
@@ -63,9 +69,9 @@ async function rename(entry) {
 
 async function remove(entry) {
   let wasTried = false;
-  const what = entry.kind === "folder" ? "The folder and everything in it" : "It";
-  const answer = await ask({
-    title: `Delete “${entry.name}”?`, text: `${what} will be gone for good.`,
+  const what = { folder: "The folder and everything in it", link: "The link", file: "The file" };
+  const answer = await askHere({
+    title: `Delete “${entry.name}”?`, text: `${what[entry.kind]} will be gone for good.`,
     confirm: "Delete", isDangerous: true,
     act() {
       wasTried = true;

@@ -20,8 +20,11 @@ const STATE_OF_STATUS = { [Status.forbidden]: "refused", [Status.notFound]: "mis
 const view = byId("folder");
 let top = ROOT;
 let loading = new AbortController();
+let visit = new AbortController();
 
 export const currentFolder = () => fromAddress(location.pathname);
+// Aborted when another folder is shown, or none.
+export const visitSignal = () => visit.signal;
 const titleOf = (path) => (path === top || path === ROOT ? "Files" : nameOf(path));
 
 function showPath(folder) {
@@ -64,11 +67,18 @@ export async function refresh(focusPath) {
   if (document.activeElement === document.body) byId("folder-name").focus({ preventScroll: true });
 }
 
+function endVisit() {
+  visit.abort();
+  visit = new AbortController();
+  loading.abort();
+  clearProblem();
+  showState("loading");
+}
+
 function load() {
   if (view.hidden) return;
-  clearProblem();
+  endVisit();
   showPath(currentFolder());
-  showState("loading");
   byId("folder-name").focus();
   return refresh();
 }
@@ -87,9 +97,7 @@ export function openFolderView(folder, topFolder) {
 
 // Nothing of it stays for the next user of this browser.
 export function closeFolderView() {
-  loading.abort();
-  clearProblem();
-  showState("loading");
+  endVisit();
   view.hidden = true;
 }
 

@@ -13,8 +13,8 @@ export const formatSize = (bytes) => scale(bytes, ["B", "kB", "MB", "GB", "TB", 
 export const formatBitRate = (bytesPerSecond) =>
   scale(bytesPerSecond * 8, ["bit/s", "kbit/s", "Mbit/s", "Gbit/s"]);
 export const formatProgress = (done, total) => `${formatSize(done)} of ${formatSize(total)}`;
-export const formatCount = (count, noun) =>
-  `${oneDecimal.format(count)} ${noun}${count === 1 ? "" : "s"}`;
+export const formatNumber = (number) => oneDecimal.format(number);
+export const formatCount = (count, noun) => `${formatNumber(count)} ${noun}${count === 1 ? "" : "s"}`;
 
 // A file can have a time that no calendar has.
 export const formatDate = (milliseconds) =>

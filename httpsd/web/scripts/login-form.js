@@ -6,6 +6,11 @@ import { byId } from "./elements.js";
 const form = byId("login");
 const { username, password } = form.elements;
 
+export function closeLoginForm() {
+  password.value = "";
+  form.hidden = true;
+}
+
 // Answers the user's places once he is in. `note` says why he is asked.
 export function askForLogin(note = "") {
   document.title = "Log in – Tervox";
@@ -21,10 +26,7 @@ export function askForLogin(note = "") {
       form.ariaBusy = "true";
       byId("login-error").textContent = "";
       try {
-        const places = await logIn(username.value, password.value);
-        password.value = "";
-        form.hidden = true;
-        resolve(places);
+        resolve(await logIn(username.value, password.value));
       } catch (error) {
         byId("login-note").textContent = "";
         byId("login-error").textContent = error.message;

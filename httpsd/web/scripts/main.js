@@ -6,15 +6,20 @@ import { byId } from "./elements.js";
 import { download } from "./entry-actions.js";
 import { closeFolderView, currentFolder, openFolderView, refresh } from "./folder-view.js";
 import { formatCount } from "./format.js";
-import { askForLogin } from "./login-form.js";
+import { askForLogin, closeLoginForm } from "./login-form.js";
 import { showProblem } from "./notices.js";
 import { ROOT, parentOf } from "./paths.js";
-import { isFile, serverEvents } from "./server.js";
+import { isFile, loginSignal, reportEndedLogin, serverEvents } from "./server.js";
 import "./upload-panel.js";
 import { dismiss, inState, queueEvents, uploads } from "./upload-queue.js";
 import "./upload-sources.js";
 
+// The tabs of a browser share one log-in. A tab that went on unaware of a change would show one
+// user's files and delete another's.
+const otherTabs = new BroadcastChannel("login");
+
 async function enter({ home, top }) {
+  closeLoginForm();
   byId("account").hidden = false;
   // The bare address of the server leads home, unless the user has climbed there.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
@@ -26,16 +31,17 @@ async function enter({ home, top }) {
 // The address stays, and so leads to the same folder afterwards.
 async function leave(note) {
   byId("account").hidden = true;
-  byId("dialog").close();
   closeFolderView();
   enter(await askForLogin(note));
+  otherTabs.postMessage("logged-in");
 }
 
 async function onLogOut() {
   const missing = inState("waiting", "running", "failed").length;
   if (missing && !await ask({
-    title: "Log out?", text: `${formatCount(missing, "upload")} won’t reach the server.`,
-    confirm: "Log out", isDangerous: true,
+    title: "Log out?",
+    text: `${formatCount(missing, "upload")} won’t reach the server, or only in part.`,
+    confirm: "Log out", isDangerous: true, signal: loginSignal(),
   })) return;
   uploads.forEach(dismiss);
   try {
@@ -46,12 +52,19 @@ async function onLogOut() {
   history.replaceState(null, "", ROOT);
   byId("login").reset();
   leave("You have logged out.");
+  reportEndedLogin();
+  otherTabs.postMessage("logged-out");
 }
 
 byId("log-out").addEventListener("click", onLogOut);
 queueEvents.addEventListener("idle", () => refresh());
 serverEvents.addEventListener("login-ended", ({ detail }) => {
-  if (byId("login").hidden) leave(`${detail} Log in again to go on.`);
+  if (byId("login").hidden) leave(`${detail.message} Log in again to go on.`);
+});
+otherTabs.addEventListener("message", async ({ data }) => {
+  reportEndedLogin();
+  const places = data === "logged-in" && await findLogin().catch(() => null);
+  if (places) enter(places);
 });
 
 const places = await findLogin().catch(() => null);

@@ -28,8 +28,10 @@ export const fromAddress = (address) =>
   ROOT + split(address).map((name) => encodeBytes(toBytes(name))).join("/");
 
 export const folderAddress = (path) => join(path, "");
-// Without the query the server answers a browser with this page wherever it can.
-export const dataAddress = (path) => path + "?data";
+// Without the query the server answers a browser with this page wherever it can. It has a
+// "/robots.txt" of its own, so the user's is asked for with a second slash.
+export const dataAddress = (path) =>
+  `${path.toLowerCase() === "/robots.txt" ? `${location.origin}/` : ""}${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 // The server spells a byte that is no text as a lone surrogate.
@@ -38,6 +40,10 @@ const STRAY_BYTE = /%ED%B[0-3]%../g;
 // Characters that are invisible or turn the text around could pass one name off as another.
 export const toText = (encoded) =>
   decoder.decode(toBytes(encoded.replace(STRAY_BYTE, "%FF")))
-    .replace(/[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, "\uFFFD");
+    .replace(/[\p{Cc}\p{Bidi_Control}\u200B\u2028\u2029\u2060\uFEFF]/gu, "\uFFFD");
 
-export const nameOf = (path) => toText(lastOf(path));
+// So could blanks at the ends of a name.
+export const toLabel = (encoded) => toText(encoded).split("/")
+  .map((name) => name.replace(/^\s+|\s+$/g, (blanks) => "␣".repeat(blanks.length))).join("/");
+
+export const nameOf = (path) => toLabel(lastOf(path));

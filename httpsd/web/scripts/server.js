@@ -13,8 +13,9 @@ const LOGIN_ENDINGS = {
   [Status.addressChanged]: "Your log-in has ended because your network address changed.",
 };
 
-// "login-ended", with the reason as its detail.
+// "login-ended", with the error as its detail.
 export const serverEvents = new EventTarget();
+let login = new AbortController();
 
 export class ServerError extends Error {
   constructor(status, message) {
@@ -27,6 +28,17 @@ export class ServerError extends Error {
   }
 }
 
+// Aborted when the present log-in ends.
+export const loginSignal = () => login.signal;
+
+export function reportEndedLogin(status = Status.unauthorized) {
+  const error = new ServerError(status, LOGIN_ENDINGS[status]);
+  login.abort(error);
+  login = new AbortController();
+  serverEvents.dispatchEvent(new CustomEvent("login-ended", { detail: error }));
+  return error;
+}
+
 export const connectionLost = () =>
   new ServerError(Status.none, "The connection to the server was lost.");
 
@@ -36,10 +48,9 @@ export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 // An ended log-in is answered with this page instead of words.
 export function readRefusal(status, type, body) {
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
-  if (words) return new ServerError(status, words);
-  if (!(status in LOGIN_ENDINGS)) return new ServerError(status, `The server answered ${status}.`);
-  serverEvents.dispatchEvent(new CustomEvent("login-ended", { detail: LOGIN_ENDINGS[status] }));
-  return new ServerError(status, LOGIN_ENDINGS[status]);
+  if (words) return new ServerError(status, words.replace(/\p{L}$/u, "$&."));
+  if (status in LOGIN_ENDINGS) return reportEndedLogin(status);
+  return new ServerError(status, `The server answered ${status}.`);
 }
 
 const failAsLost = () => Promise.reject(connectionLost());
@@ -62,7 +73,12 @@ export async function post(action, fields = {}) {
   }));
 }
 
-export const createFolder = (path) => post("create_dir", { path });
+export const createFolder = (path) => post("create_dir", { path }).catch((error) => {
+  // The server's words for this are WebDAV's, and about URLs.
+  if (error.status === Status.exists) error.message = `The name is taken. ${error.message}`;
+  throw error;
+});
+
 export const remove = (path) => post("delete", { path });
 export const rename = (path, name) => post("rename", { path, new_name: encodeName(name) });
 

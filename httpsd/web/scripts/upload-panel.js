@@ -1,23 +1,28 @@
 // The list of uploads. Nothing leaves it but by the user's hand.
 
 import { byId, copyTemplate } from "./elements.js";
-import { formatCount, formatProgress, formatSize } from "./format.js";
+import { formatCount, formatNumber, formatProgress, formatSize } from "./format.js";
 import { start } from "./upload-check.js";
 import { cancel, dismiss, findUnfinished, inState, labelOf, queueEvents, uploads }
   from "./upload-queue.js";
 
+// In the order of the list.
 const ICONS = {
-  waiting: "icon-file", running: "icon-upload", done: "icon-check", failed: "icon-alert",
-  cancelled: "icon-close",
+  failed: "icon-alert", running: "icon-upload", waiting: "icon-file", cancelled: "icon-close",
+  done: "icon-check",
 };
 const STATES_FOR_ACTION = {
   cancel: ["waiting", "running"], retry: ["failed", "cancelled"], dismiss: ["failed", "cancelled"],
 };
 const ACTIONS = { cancel, dismiss, retry: (upload) => start([upload]) };
 
+// With thousands of rows, drawing them would take longer than the uploads.
+const MOST_ROWS_OF_STATE = 100;
+
 const panel = byId("uploads");
-const rows = new Map();
-let isSummaryDue = false;
+const list = byId("upload-list");
+let rows = new Map();  // by upload
+let isDue = false;
 
 function describe({ state, file, sent, note }) {
   if (state === "failed") return `Not uploaded. ${note}`;
@@ -26,68 +31,77 @@ function describe({ state, file, sent, note }) {
   return `${state === "done" ? "Uploaded" : "Waiting"} · ${file ? formatSize(file.size) : "folder"}`;
 }
 
-function addRow(upload) {
+function makeRow(upload) {
   const row = copyTemplate("upload");
   const label = labelOf(upload);
+  row.dataset.state = upload.state;
+  row.className = ICONS[upload.state];
   row.querySelector(".upload-name").textContent = row.querySelector("progress").ariaLabel = label;
   for (const button of row.querySelectorAll("button")) {
+    button.hidden = !STATES_FOR_ACTION[button.dataset.action].includes(upload.state);
     button.ariaLabel = `${button.title} upload of ${label}`;
     button.onclick = () => ACTIONS[button.dataset.action](upload);
   }
-  rows.set(upload, row);
-  byId("upload-list").append(row);
   return row;
 }
 
 function showProgress(upload) {
   const row = rows.get(upload);
   if (!row) return;
-  row.querySelector(".upload-note").textContent = describe(upload);
+  const note = row.querySelector(".upload-note"), text = describe(upload);
+  if (note.textContent !== text) note.textContent = text;
   row.querySelector("progress").value = upload.sent / (upload.file?.size || 1);
 }
 
+// A row that stays is not touched, and so keeps the focus.
+function showRows() {
+  const shown = Object.keys(ICONS).flatMap((state) => inState(state).slice(0, MOST_ROWS_OF_STATE));
+  const old = rows;
+  rows = new Map(shown.map((upload) =>
+    [upload, old.get(upload)?.dataset.state === upload.state ? old.get(upload) : makeRow(upload)]));
+  for (const [upload, row] of old) if (rows.get(upload) !== row) row.remove();
+  let next = list.firstElementChild;
+  for (const [upload, row] of rows) {
+    if (row === next) {
+      next = row.nextElementSibling;
+    } else {
+      list.insertBefore(row, next);
+      if (upload.state === "failed") list.parentElement.scrollTop = 0;
+    }
+    showProgress(upload);
+  }
+  const unseen = uploads.size - shown.length;
+  byId("upload-more").textContent = unseen ? `and ${formatNumber(unseen)} more` : "";
+}
+
 function showSummary() {
-  isSummaryDue = false;
   const count = (state) => inState(state).length;
   const failed = count("failed"), left = findUnfinished().length;
   const parts = [[left, "to go"], [count("done"), "done"], [count("cancelled"), "cancelled"]];
   byId("upload-summary").textContent =
-    parts.filter(([number]) => number).map((part) => part.join(" ")).join(", ");
+    parts.filter(([n]) => n).map(([n, words]) => `${formatNumber(n)} ${words}`).join(", ");
   const alert = failed ? `${formatCount(failed, "upload")} failed` : "";
   if (byId("upload-failures").textContent !== alert) byId("upload-failures").textContent = alert;
   byId("retry-all").hidden = failed < 2;
   byId("cancel-all").hidden = left < 2;
   byId("close-uploads").hidden = left > 0;
   panel.hidden = uploads.size === 0;
+}
 
+function show() {
+  isDue = false;
+  showRows();
+  showSummary();
   const focused = document.activeElement;
   if (focused === document.body || (panel.contains(focused) && focused.closest("[hidden]"))) {
     byId(panel.hidden ? "folder-name" : "uploads-title").focus({ preventScroll: true });
   }
 }
 
-// Once for a thousand changes.
-function updateSummary() {
-  if (!isSummaryDue) queueMicrotask(showSummary);
-  isSummaryDue = true;
-}
-
 queueEvents.addEventListener("progress", ({ detail }) => showProgress(detail));
-queueEvents.addEventListener("change", ({ detail: upload }) => {
-  const row = rows.get(upload) ?? addRow(upload);
-  row.dataset.state = upload.state;
-  row.className = ICONS[upload.state];
-  for (const button of row.querySelectorAll("button")) {
-    button.hidden = !STATES_FOR_ACTION[button.dataset.action].includes(upload.state);
-  }
-  if (upload.state === "failed") byId("upload-list").scrollTop = 0;
-  showProgress(upload);
-  updateSummary();
-});
-queueEvents.addEventListener("remove", ({ detail: upload }) => {
-  rows.get(upload).remove();
-  rows.delete(upload);
-  updateSummary();
+queueEvents.addEventListener("change", () => {
+  if (!isDue) queueMicrotask(show);  // once for a thousand changes
+  isDue = true;
 });
 
 byId("retry-all").addEventListener("click", () => start(inState("failed")));

@@ -1,43 +1,58 @@
-// Uploads, one after the other. An upload is {base, path, file, state, sent, note}: `base` is the
-// folder that it was dropped on, and an empty folder has no `file`. Its state is "waiting",
-// "running", "done", "failed" or "cancelled".
+// Uploads, one after the other. An upload is {base, path, file, mayReplace, state, sent, note}:
+// `base` is the folder that it was dropped on, and an empty folder has no `file`. Its state is
+// "waiting", "running", "done", "failed" or "cancelled".
 
-import { join, toText } from "./paths.js";
+import { join, toLabel } from "./paths.js";
+import { Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
+import { findKind } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
 
 export const uploads = new Set();
-// "change", "progress" and "remove" have the upload as their detail; "idle" has none.
+// "progress", with the upload as its detail, "change" and "idle".
 export const queueEvents = new EventTarget();
 let running = null;
 
 const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, { detail }));
 
-export const labelOf = ({ base, path }) => toText(path.slice(join(base, "").length));
+export const labelOf = ({ base, path }) => toLabel(path.slice(join(base, "").length));
 export const inState = (...states) => [...uploads].filter(({ state }) => states.includes(state));
 export const findUnfinished = () => inState("waiting", "running");
 
 function setState(upload, state, note = "") {
   Object.assign(upload, { state, note });
-  if (uploads.has(upload)) tell("change", upload);
+  tell("change");
+}
+
+// The question was asked when the file was chosen, which may be hours ago.
+async function checkTarget(upload, signal) {
+  const kind = !upload.mayReplace && await findKind(upload, signal);
+  if (kind === "folder") throw new Error("A folder has this name.");
+  if (kind) throw new Error("A file of this name has appeared meanwhile.");
 }
 
 async function send(upload, signal) {
   setState(upload, "running");
   try {
-    if (!upload.file) await sendFolder(upload.path, upload.base);
-    else await sendFile(upload.path, upload.file, signal, (sent) => {
-      upload.sent = sent;
-      tell("progress", upload);
-    });
+    if (upload.file) {
+      await checkTarget(upload, signal);
+      await sendFile(upload.path, upload.file, signal, (sent) => {
+        upload.sent = sent;
+        tell("progress", upload);
+      });
+    } else {
+      await sendFolder(upload.path, upload.base);
+    }
     setState(upload, "done");
   } catch (error) {
-    const remains = upload.sent && !error.status ? PART_REMAINS : "";
+    // What is refused for want of a right or a folder was never opened; a full disk keeps a part.
+    if (error.endsLogin || [Status.forbidden, Status.notFound].includes(error.status)) {
+      upload.sent = 0;
+    }
+    const remains = upload.sent ? PART_REMAINS : "";
     if (signal.aborted) setState(upload, "cancelled", remains);
     else setState(upload, "failed", `${error.message} ${remains}`);
-    // They must not go on by themselves for whoever logs in next.
-    if (error.endsLogin) fail(inState("waiting"), error);
   }
 }
 
@@ -60,7 +75,7 @@ export function fail(list, error) {
 
 export function enqueue(list) {
   if (list.length === 0) return;
-  for (const upload of list.filter(({ state }) => state !== "running")) {
+  for (const upload of list) {
     uploads.add(upload);
     upload.sent = 0;
     setState(upload, "waiting");
@@ -76,5 +91,8 @@ export function cancel(upload) {
 export function dismiss(upload) {
   cancel(upload);
   uploads.delete(upload);
-  tell("remove", upload);
+  tell("change");
 }
+
+// They must not go on by themselves for whoever logs in next.
+serverEvents.addEventListener("login-ended", ({ detail }) => fail(inState("waiting"), detail));

@@ -2,7 +2,8 @@
 
 import { findLogin } from "./account.js";
 import { isWithin, lastOf, parentOf, toBytes } from "./paths.js";
-import { Status, connectionLost, createFolder, readRefusal } from "./server.js";
+import { Status, connectionLost, createFolder, isFile, readRefusal, reportEndedLogin }
+  from "./server.js";
 
 // By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
 function makeBody(path, file) {
@@ -15,21 +16,21 @@ function makeBody(path, file) {
   ], { type: `multipart/form-data; boundary=${boundary}` });
 }
 
+// A browser won't read a file that has changed or gone since it was chosen.
+const findReadError = (file) => file.slice(0, 1).arrayBuffer().then(() => null, (error) => error);
+
 // All that the browser says of these is that the request failed.
 async function explainBreak(file) {
-  try {
-    await file.slice(0, 1).arrayBuffer();
-  } catch {
+  if (await findReadError(file)) {
     return new Error("The file can’t be read. If it was changed or moved, choose it again.");
   }
   const isLoggedIn = await findLogin().catch(() => true);
-  return isLoggedIn ? connectionLost() : readRefusal(Status.unauthorized);
+  return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
 
-// Always whole and in one request: each request that ends well fires the Upload trigger, and
-// nothing short of a download could show that what the server holds is this file's beginning.
-export function sendFile(path, file, signal, onProgress) {
+function postFile(path, file, signal, onProgress) {
   return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
     const request = new XMLHttpRequest();  // fetch tells no progress
     request.upload.onprogress = ({ loaded }) => onProgress(Math.min(loaded, file.size));
     request.onload = () => {
@@ -45,11 +46,21 @@ export function sendFile(path, file, signal, onProgress) {
   });
 }
 
+// Always whole and in one request: each request that ends well fires the Upload trigger, and
+// nothing short of a download could show that what the server holds is this file's beginning.
+export async function sendFile(path, file, signal, onProgress) {
+  await postFile(path, file, signal, onProgress);
+  // The browser looks only before it begins, and would send half the old and half the new.
+  if ((await findReadError(file))?.name === "NotReadableError") {
+    throw new Error("The file was changed on the way. Choose it again.");
+  }
+}
+
 // With all folders between `base` and it.
 export async function sendFolder(path, base) {
   if (isWithin(base, path)) return;
   await sendFolder(parentOf(path), base);
-  await createFolder(path).catch((error) => {
-    if (error.status !== Status.exists) throw error;
+  await createFolder(path).catch(async (error) => {
+    if (error.status !== Status.exists || await isFile(path).catch(() => false)) throw error;
   });
 }

@@ -63,6 +63,7 @@ function onDrag(event) {
   if (!hasFiles(event)) return;
   event.preventDefault();
   event.dataTransfer.dropEffect = takesFiles() ? "copy" : "none";
+  byId("drop-hint").textContent = `Drop to upload to “${byId("folder-name").textContent}”`;
   byId("drop-hint").hidden = !takesFiles();
 }
 

@@ -1,0 +1,33 @@
+// What the server has where an upload is to go.
+
+import { listFolder } from "./listing.js";
+import { parentOf } from "./paths.js";
+import { Status } from "./server.js";
+
+// So that a thousand small files don't cost a thousand listings.
+const TRUSTED_MILLISECONDS = 1000;
+
+const listings = new Map();  // by folder
+
+export const forgetListings = () => listings.clear();
+
+async function readKinds(folder, signal) {
+  const known = listings.get(folder);
+  if (known && performance.now() - known.time < TRUSTED_MILLISECONDS) return known.kinds;
+  const entries = await listFolder(folder, signal).catch((error) => {
+    if (error.status === Status.notFound) return [];
+    throw error;
+  });
+  const kinds = new Map(entries.map(({ path, kind }) => [path, kind]));
+  listings.set(folder, { kinds, time: performance.now() });
+  return kinds;
+}
+
+// The kind of that entry, if there is one. From `base` downwards, because the server takes the
+// listing of a file for a download, and that of a missing folder for a failed one.
+export async function findKind({ path, base }, signal) {
+  const folder = parentOf(path);
+  const kindOfFolder = folder === base ? "folder" : await findKind({ path: folder, base }, signal);
+  if (!kindOfFolder || kindOfFolder === "file") return undefined;
+  return (await readKinds(folder, signal)).get(path);
+}
