@@ -19,15 +19,21 @@ static bool ReadFlag(VProfileKey& key, const wchar_t* name, bool& out) {
 }
 
 bool ListenAddress::Load(VProfileKey& key) {
-  ReadFlag(key, L"Certificate is Password Protected", certificateIsPasswordProtected);
   return key.ReadString(L"Address", address) &&
          key.ReadString(L"Certificate Path", certificatePath);
 }
 
 bool ListenAddress::Save(VProfileKey& key, size_t) const {
   return key.WriteString(L"Address", address.c_str()) &&
-         key.WriteString(L"Certificate Path", certificatePath.c_str()) &&
-         key.WriteDword(L"Certificate is Password Protected", certificateIsPasswordProtected);
+         key.WriteString(L"Certificate Path", certificatePath.c_str());
+}
+
+void ListenAddress::LoadCredentials(VProfileKey& key) {
+  ReadFlag(key, L"Certificate is Password Protected", certificateIsPasswordProtected);
+}
+
+bool ListenAddress::SaveCredentials(VProfileKey& key) const {
+  return key.WriteDword(L"Certificate is Password Protected", certificateIsPasswordProtected);
 }
 
 bool ListenAddress::Validate(const wchar_t* name, IReportMessageParams& report) const {

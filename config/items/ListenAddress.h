@@ -15,6 +15,9 @@ struct ListenAddress {
   bool Parse(const VStringMap& keywords);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
+  // Only whether the certificate has a password: the key store never holds one.
+  void LoadCredentials(VProfileKey& key);
+  bool SaveCredentials(VProfileKey& key) const;
 
   // A usable address, and a certificate file that is there. `name` is the item's, for the message.
   bool Validate(const wchar_t* name, IReportMessageParams& report) const;

@@ -36,26 +36,28 @@ bool ListenAddressArray<Address>::Parse(const VString& text, IParser& parser,
 }
 
 template <class Address>
-void ListenAddressArray<Address>::Load(VProfileKey& key) {
+void ListenAddressArray<Address>::Load(VProfileKey& key, bool withCredentials) {
   this->clear();
-  subkeys_.Load(key, [this](VProfileKey& subkey, const VUnicodeString& name) {
+  subkeys_.Load(key, [&](VProfileKey& subkey, const VUnicodeString& name) {
     Address address;
     address.subkeyName = name;
     if (!address.Load(subkey)) {
       Report(topic::kWarning, msg::AddressNotUsable, name.IsEmpty() ? address.address : name);
       return false;
     }
+    if (withCredentials) address.LoadCredentials(subkey);
     this->push_back(std::move(address));
     return true;
   });
 }
 
 template <class Address>
-bool ListenAddressArray<Address>::Save(VProfileKey& key) {
+bool ListenAddressArray<Address>::Save(VProfileKey& key, bool withCredentials) {
   std::vector<VUnicodeString*> names;
   for (Address& address : *this) names.push_back(&address.subkeyName);
-  return subkeys_.Save(key, names, [this](VProfileKey& subkey, size_t position) {
-    return (*this)[position].Save(subkey, position);
+  return subkeys_.Save(key, names, [&](VProfileKey& subkey, size_t position) {
+    const Address& address = (*this)[position];
+    return address.Save(subkey, position) && (!withCredentials || address.SaveCredentials(subkey));
   });
 }
 
@@ -70,14 +72,15 @@ HttpListenAddressArray::HttpListenAddressArray(const VStringArray& addresses) {
   }
 }
 
-void HttpListenAddressArray::Load(VProfileKey& key) {
-  HttpsListenAddressArray::Load(key);
+void HttpListenAddressArray::Load(VProfileKey& key, bool withCredentials) {
+  HttpsListenAddressArray::Load(key, withCredentials);
   uint32_t redirect;
   if (key.ReadDword(kRedirectName, redirect)) redirectToHttps = redirect != 0;
 }
 
-bool HttpListenAddressArray::Save(VProfileKey& key) {
-  return HttpsListenAddressArray::Save(key) && key.WriteDword(kRedirectName, redirectToHttps);
+bool HttpListenAddressArray::Save(VProfileKey& key, bool withCredentials) {
+  return HttpsListenAddressArray::Save(key, withCredentials) &&
+         key.WriteDword(kRedirectName, redirectToHttps);
 }
 
 bool HttpListenAddressArray::operator==(const HttpListenAddressArray& other) const {
@@ -87,7 +90,7 @@ bool HttpListenAddressArray::operator==(const HttpListenAddressArray& other) con
 template <class List>
 bool ListenAddressesForm<List>::ReadValue(VProfileKey& key, const wchar_t* name, List& out) const {
   if (!key.HasSubKey(name)) return false;
-  out.Load(*key.OpenSubKey(name));
+  out.Load(*key.OpenSubKey(name), withCredentials);
   return true;
 }
 
@@ -95,7 +98,7 @@ template <class List>
 bool ListenAddressesForm<List>::WriteValue(VProfileKey& key, const wchar_t* name,
                                            List& value) const {
   const VUnicodeString daemon = VCombinePath(GetExecutableFolder(), List::value_type::kProgram);
-  return VFileStatus(daemon.c_str()).Exists() && value.Save(*key.OpenSubKey(name));
+  return VFileStatus(daemon.c_str()).Exists() && value.Save(*key.OpenSubKey(name), withCredentials);
 }
 
 template <class List>

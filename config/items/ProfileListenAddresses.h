@@ -19,8 +19,9 @@ class ListenAddressArray : public std::vector<Address> {
   explicit ListenAddressArray(const VStringArray& addresses);
 
   bool Parse(const VString& text, IParser& parser, IReportMessageParams& report);
-  void Load(VProfileKey& key);  // leaves out and logs what can't be read
-  bool Save(VProfileKey& key);
+  // Leaves out and logs what can't be read.
+  void Load(VProfileKey& key, bool withCredentials = true);
+  bool Save(VProfileKey& key, bool withCredentials = true);
 
  private:
   NumberedSubkeys subkeys_{L"Listen Address"};
@@ -36,8 +37,8 @@ struct HttpListenAddressArray : HttpsListenAddressArray {
 
   bool redirectToHttps = true;  // the file has an option of its own for it
 
-  void Load(VProfileKey& key);
-  bool Save(VProfileKey& key);
+  void Load(VProfileKey& key, bool withCredentials = true);
+  bool Save(VProfileKey& key, bool withCredentials = true);
   bool operator==(const HttpListenAddressArray& other) const;
 };
 
@@ -50,6 +51,8 @@ struct ListenAddressesForm {
   bool ReadValue(VProfileKey& key, const wchar_t* name, List& out) const;
   // Does nothing where the daemon isn't installed beside the running program.
   bool WriteValue(VProfileKey& key, const wchar_t* name, List& value) const;
+
+  bool withCredentials = true;
 };
 
 template <class List>
@@ -59,6 +62,7 @@ class ProfileListenAddresses : public VProfile2<List, ListenAddressesForm<List>>
   using VProfile2<List, ListenAddressesForm<List>>::VProfile2;
 
   bool Validate(IReportMessageParams& report) const override;  // up to the first invalid one
+  void EnableStoredCredentials(bool enabled) { this->GetForm().withCredentials = enabled; }
 };
 
 using ProfileFtpsListenAddresses = ProfileListenAddresses<FtpsListenAddressArray>;

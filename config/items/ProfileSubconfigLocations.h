@@ -14,6 +14,9 @@ struct SubconfigLocationInfo {
 
   ConnectionFilterListEntry clients;
   VUnicodeString path;
+  // For maps that are kept as numbered sub-keys, see SubconfigMapEdits.h. Not compared.
+  int32_t position = -1;
+  VUnicodeString subkeyName{};
 
   bool operator==(const SubconfigLocationInfo& other) const {
     return clients.GetText() == other.clients.GetText() && path == other.path;

@@ -28,18 +28,24 @@ void NumberedSubkeys::Load(VProfileKey& list, const LoadRecord& load) {
   }
 }
 
+std::optional<uint32_t> ParseSubkeyIndex(const VUnicodeString& name) {
+  const size_t open = name.find(L'[');
+  if (open == VUnicodeString::npos) return {};
+  const size_t close = name.find(L']', open);
+  uint32_t number;
+  if (close == VUnicodeString::npos ||
+      !VParseUInt32(name.Mid(open + 1, close - open - 1).c_str(), &number)) {
+    return {};
+  }
+  return number;
+}
+
 // One above the highest in use.
 static uint32_t FindNextNumber(VProfileKey& list, const wchar_t* prefix) {
   uint32_t next = 0;
   for (const VUnicodeString& name : list.GetSubKeys()) {
     if (!IsNumbered(name, prefix)) continue;
-    const size_t start = name.find(L'[') + 1;
-    const size_t end = name.find(L']', start);
-    uint32_t number;
-    if (end != VUnicodeString::npos &&
-        VParseUInt32(name.Mid(start, end - start).c_str(), &number)) {
-      next = std::max(next, number + 1);
-    }
+    if (const auto number = ParseSubkeyIndex(name)) next = std::max(next, *number + 1);
   }
   return next;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -29,3 +30,6 @@ class NumberedSubkeys {
   const wchar_t* prefix_;
   std::vector<VUnicodeString> loaded_;
 };
+
+// The number in the brackets of a sub-key's name, if there is one.
+std::optional<uint32_t> ParseSubkeyIndex(const VUnicodeString& name);

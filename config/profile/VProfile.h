@@ -57,6 +57,9 @@ class VProfile2 : public VProfileData {
   }
   void Revert() override { value_ = saved_; }
 
+ protected:
+  Form& GetForm() { return form_; }
+
  private:
   bool Take(T value) {
     value_ = std::move(value);

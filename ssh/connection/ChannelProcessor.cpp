@@ -205,7 +205,12 @@ void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
     return sink->OnOpenFailure(msg::OpenConnectFailed, text.GetText(), "en");
   }
   if (sink) sink->OnOpenConfirmation();
-  if (!sink || closes) SendClose(/*sendExitStatus=*/false);
+  if (sink && !closes) return;
+  Trace(kLevelDetails,
+        sink ? L"RECV[%1!u!]: Processing pending close"
+             : L"RECV[%1!u!]: Discarding SSH_MSG_CHANNEL_OPEN, no sink",
+        local_.channel);
+  SendClose(/*sendExitStatus=*/false);
 }
 
 void ChannelProcessor::OnOpenFailure(SSHPacket& packet) {

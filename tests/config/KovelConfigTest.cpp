@@ -1,3 +1,4 @@
+#include "config/CredentialSwitch.h"
 #include "tests/config/KovelFixture.h"
 
 static const char kRange[] = "1 Option value on line 1 : 'FILE' is out of range.  Using value of ";
@@ -187,6 +188,15 @@ TEST_F(KeyStoreTest, KeepsAndReloadsTheConfiguration) {
   EXPECT_EQ(Store(read), stored);
   EXPECT_EQ(read.Port, 2022);
   EXPECT_EQ(read.GetTriggers(TriggerEvent::Login).size(), 1u);
+}
+
+TEST_F(KeyStoreTest, CanDoWithoutCredentials) {
+  KovelConfig config;
+  for (const bool isEnabled : {false, true}) {
+    EnableStoredCredentials(config, isEnabled);
+    config.SaveToKey(*OpenProfileStore()->OpenSubKey(L"Server"));
+    EXPECT_EQ(ReadStore().find("Local User Name") != std::string::npos, isEnabled);
+  }
 }
 
 TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {

@@ -66,6 +66,18 @@ class ShellTest(tervox.DaemonTest):
         subprocess.run([*self.ssh, "127.0.0.1", "true"], timeout=60)
         self.daemon.wait_for_log(r",conn,.*: Could not start program \(.*/shell\): Exec format")
 
+    def test_home_that_is_no_folder(self):
+        keys = f"PublicKeyFolder {FOLDER}/moved-home/.tervox/publickey\n"
+        self.log_in(keys)
+        run(f"mv {self.user.home} {FOLDER}/moved-home; touch {self.user.home}")
+        result = self.run_there("127.0.0.1", "pwd")
+        self.assertEqual(result.stdout, b"/\n")
+        self.assertIn(b"failed: Not a directory", result.stderr)
+        self.daemon.wait_for_log(r",conn,.*: chdir to '.*' failed: Not a directory")
+        self.daemon.reload(keys + "ChrootUsers {*}")
+        self.assertEqual(self.run_there("127.0.0.1", "pwd").stdout, b"")
+        self.daemon.wait_for_log(r",conn,.*: chroot to '.*' failed: Not a directory")
+
     def test_login_shell_on_a_terminal(self):
         with open(f"{FOLDER}/motd", "w") as file:
             file.write("Hello\n")

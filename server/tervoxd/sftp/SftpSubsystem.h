@@ -184,7 +184,6 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     LogReport(topic::kDebug, MakeMessage(message, inserts...));
   }
   void LogReport(int32_t topic, const VReportMessageParams& message) const;
-  bool AcceptsChanges(const SSH2::SftpAttrib& attributes) const;
   void LogChanges(const SftpAttrib& attributes, const VString& path) const;
   VUnicodeString GetUserName() const { return user_->GetDisplayName(); }
 

@@ -245,7 +245,9 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
-  if (status && !AcceptsChanges(attributes)) {
+  // Numbers are how version 3 names owner and group.
+  const uint32_t supported = kSupportedAttributes | (version_ <= 3 ? sftp_attr::kUidGid : 0u);
+  if (status && attributes.flags & ~supported) {
     status = Status(msg::SftpNotSupported);
     SendStatus(id, status);
   }

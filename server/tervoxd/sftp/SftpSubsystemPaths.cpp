@@ -63,11 +63,6 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
   LogReport(topic::kSftp, message);
 }
 
-// Before version 5 a client is not told which attributes are supported.
-bool SftpSubsystem::AcceptsChanges(const SftpAttrib& attributes) const {
-  return version_ < 5 || !(attributes.flags & ~kSupportedAttributes);
-}
-
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
@@ -76,7 +71,10 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (const Status read = ReadAttributes(id, request, attributes); !read) {
     return Log(msg::SftpNotChanged, path, read);
   }
-  if (!AcceptsChanges(attributes)) return SendStatus(id, Status(EOPNOTSUPP));
+  // Before version 5 a client is not told which attributes are supported.
+  if (version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
+    return SendStatus(id, Status(EOPNOTSUPP));
+  }
   files_->SetStat(path, attributes, MakeChangeAnswer(id, path, attributes));
 }
 

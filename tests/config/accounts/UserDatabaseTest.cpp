@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "config/accounts/AccountLookup.h"
 #include "config/accounts/AccountMessages.h"
 
 namespace {
@@ -142,6 +143,24 @@ TEST(UserDatabase, NamesAreSharedAndWithoutCase) {
 
   EXPECT_FALSE(database.GetUser(L"bob", &error));
   EXPECT_STREQ(error.GetText(), L"User does not exist.\n");
+}
+
+TEST(UserDatabase, TellsWhatAnIdentifierStandsFor) {
+  using enum AccountRecord::Kind;
+  UserDatabase database;
+  ASSERT_TRUE(database.AddUser(MakeUser(L"ann"), ignored));
+  ASSERT_TRUE(database.AddGroup(MakeGroup(L"staff"), ignored));
+  const std::pair<VSecurityIdentifier, AccountRecord> cases[] = {
+      {database.SecurityIdentifierFromName(L"ann"), {L"<internal>\\ann", User}},
+      {database.SecurityIdentifierFromName(L"staff"), {L"<internal>\\staff", Group}},
+      {VSecurityIdentifier(L"S-1-3506335685-2803322175-1294428496-957218199-2025374704"),
+       {L"", Group}},
+      {VSecurityIdentifier::NewUnique(), {L"", Unknown}}};
+  for (const auto& [identifier, expected] : cases) {
+    const AccountRecord found = LookupSecurityIdentifier(database, identifier);
+    EXPECT_EQ(found.name, expected.name);
+    EXPECT_EQ(found.kind, expected.kind) << identifier.GetText().c_str();
+  }
 }
 
 TEST(UserDatabase, MembershipsEndWithTheGroup) {

@@ -1,6 +1,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/items/ListenAddressEdits.h"
 #include "config/items/StoredNetworkMap.h"
+#include "config/items/SubconfigMapEdits.h"
 #include "config/profile/VIniFileKey.h"
 #include "tests/config/items/ItemsFixture.h"
 
@@ -42,4 +43,32 @@ TEST_F(ItemEditsTest, AStoredNetworkMapLosesOnlyItsInvalidEntries) {
   EXPECT_EQ(FindLocationSubconfig(map, ParseInternetAddress("10.0.0.1").Get()), L"/my lab");
   EXPECT_EQ(FindLocationSubconfig(map, ParseInternetAddress("10.0.0.0").Get()), L"/net");
   EXPECT_EQ(log_->texts.size(), 2u);
+}
+
+static SubconfigLocationArray MakeMap(std::initializer_list<VUnicodeString> paths) {
+  SubconfigLocationArray map;
+  for (const auto& path : paths) map.push_back(*SubconfigLocationInfo::Create(L"IP ::1," + path));
+  return map;
+}
+
+TEST_F(ItemEditsTest, ANetworkMapGetsItsOrderBack) {
+  const SubconfigLocationArray configured = MakeMap({L"/new", L"/ten", L"/odd", L"/two"});
+  SubconfigLocationArray map = configured;
+  map[1].subkeyName = L"Entry [10]";
+  map[2].subkeyName = L"Entry ]1[";
+  map[3].subkeyName = L"Entry [ 2 ]";
+  PrepareSave(map);
+  EXPECT_EQ(map, MakeMap({L"/two", L"/ten", L"/new", L"/odd"}));
+  map[0].position = 7;
+  FinishLoad(map);
+  EXPECT_EQ(map, configured);
+  EXPECT_EQ(map[3].position, 3);
+}
+
+TEST_F(ItemEditsTest, PathsMoveWithTheirFolder) {
+  SubconfigLocationArray map = MakeMap({L"/etc/a/x", L"/etc/ab", L"/etc/a", L"etc/a/y", L"/opt/x"});
+  SubstituteSubconfigPaths(map, {.from = L"/etc/a", .to = L"/opt"});
+  std::set<VUnicodeString> paths;
+  CollectSubconfigPaths(map, paths);
+  EXPECT_EQ(paths, (std::set<VUnicodeString>{L"/opt/x", L"/etc/ab", L"/opt", L"etc/a/y"}));
 }

@@ -101,6 +101,19 @@ TEST_F(ListenAddressesTest, ReturnFromTheKeyStore) {
   EXPECT_FALSE(loaded.Http.IsModified());
 }
 
+TEST_F(ListenAddressesTest, LeaveTheirCredentialsAloneWhenToldTo) {
+  FtpsListenAddressArray list({L"0.0.0.0:990"});
+  list[0].certificateIsPasswordProtected = true;
+  for (const auto [saves, loads] : {std::array{false, true}, {true, false}, {true, true}}) {
+    ProfileFtpsListenAddresses saved(L"List"), loaded(L"List");
+    saved.SetValue(list);
+    saved.EnableStoredCredentials(saves);
+    loaded.EnableStoredCredentials(loads);
+    ASSERT_TRUE(saved.SaveToKey(*OpenServer()) && loaded.LoadFromKey(*OpenServer()));
+    EXPECT_EQ(loaded->back().certificateIsPasswordProtected, saves && loads);
+  }
+}
+
 TEST_F(ListenAddressesTest, KeepTheirSubkeys) {
   const auto list = OpenServer()->OpenSubKey(L"FTPS Implicit Listen Addresses V2");
   for (const wchar_t* name : {L"Listen Address [7]", L"Listen Address [2]", L"ListenAddress1"}) {

@@ -186,6 +186,16 @@ TEST_F(RootsTest, ServesOtherNotationsOfRoots) {
   EXPECT_EQ(Run([&](auto done) { files->Stat("/A", 0, done); }), ENOENT);
 }
 
+TEST_F(RootsTest, NetworkPathsNeedTheirDuplicateSeparator) {
+  AddRoot("docs");
+  Begin();
+  files->SetClientSyntax({.hasNetworkPaths = true});
+  for (const bool isRemoved : {true, false}) {
+    session->config->RemoveDuplicatePathSeparators.SetValue(isRemoved);
+    EXPECT_EQ(Run([&](auto done) { files->Stat("//docs", 0, done); }), isRemoved ? 0 : ENOENT);
+  }
+}
+
 TEST_F(RootsTest, ResolvesInTheIdentityThatIsAskedFor) {
   using enum ImpersonationPolicy;
   AddRoot("docs");

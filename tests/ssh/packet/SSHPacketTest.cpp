@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Library/VUtils/text/Hex.h"
+#include "ssh/packet/LittleEndianFields.h"
 
 using namespace SSH2;
 
@@ -31,6 +32,7 @@ TEST(SSHPacket, EncodesTheTypesOfTheProtocol) {
     void (*put)(SSHPacket& packet, const OldPeer& oldPeer);
   } cases[] = {
       {L"1234", [](SSHPacket& p, auto&) { p.PutUInt16(0x1234); }},
+      {L"3412", [](SSHPacket& p, auto&) { PutLittleUInt16(p, 0x1234); }},
       {L"12345678", [](SSHPacket& p, auto&) { p.PutUInt32(0x12345678); }},
       {L"123456789abcdef0", [](SSHPacket& p, auto&) { p.PutUInt64(0x123456789ABCDEF0); }},
       {L"000000026869", [](SSHPacket& p, auto&) { p.PutString("hi"); }},
@@ -89,6 +91,14 @@ static bool ReadText(SSHPacket& packet) {
 }
 
 // Lengths that lie, and packets that end too early.
+TEST(SSHPacket, ReadsTheLowByteFirstWhenAskedTo) {
+  SSHPacket packet;
+  packet.PutUInt16(0x1234);
+  uint16_t value;
+  EXPECT_TRUE(GetLittleUInt16(packet, &value));
+  EXPECT_EQ(value, 0x3412);
+}
+
 TEST(SSHPacket, RefusesWhatIsNotThere) {
   const struct {
     const wchar_t* bytes;

@@ -11,8 +11,8 @@
 
 #include "tests/support/TemporaryFolder.h"
 
-// A real syslog server on free ports of 127.0.0.1. It keeps each record as one line: its priority,
-// tag and text, with control characters as «#012».
+// A real syslog server on free ports of a loopback address. It keeps each record as one line: its
+// priority, tag and text, with control characters as «#012».
 class SyslogServer {
  public:
   SyslogServer() {
@@ -23,11 +23,11 @@ class SyslogServer {
             "module(load=\"imudp\")\n"
             "module(load=\"imtcp\")\n"
             "template(name=\"record\" type=\"string\" string=\"%pri% %syslogtag%%msg%\\n\")\n"
-            "input(type=\"imudp\" address=\"127.0.0.1\" port=\"" +
-            std::to_string(udpPort_) +
+            "input(type=\"imudp\" address=\"" +
+            kAddress + "\" port=\"" + std::to_string(udpPort_) +
             "\")\n"
-            "input(type=\"imtcp\" address=\"127.0.0.1\" port=\"" +
-            std::to_string(tcpPort_) +
+            "input(type=\"imtcp\" address=\"" +
+            kAddress + "\" port=\"" + std::to_string(tcpPort_) +
             "\")\n"
             "*.* action(type=\"omfile\" file=\"" +
             folder_ / "log" + "\" template=\"record\")\n");
@@ -52,7 +52,8 @@ class SyslogServer {
   }
 
   std::wstring GetAddress(bool tcp) const {
-    return L"127.0.0.1:" + std::to_wstring(tcp ? tcpPort_ : udpPort_);
+    return std::wstring(kAddress.begin(), kAddress.end()) + L':' +
+           std::to_wstring(tcp ? tcpPort_ : udpPort_);
   }
   std::string GetRecords() const { return ReadTestFile(folder_ / "log"); }
   bool HasRecord(const std::string& record) const {
@@ -60,11 +61,14 @@ class SyslogServer {
   }
 
  private:
+  // No other test uses it, so none takes a port before the server has bound it.
+  static inline const std::string kAddress = "127.0.5.14";
+
   static uint16_t FindFreePort(int type) {
     const int descriptor = socket(AF_INET, type, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_addr.s_addr = inet_addr(kAddress.c_str());
     socklen_t size = sizeof address;
     bind(descriptor, reinterpret_cast<sockaddr*>(&address), size);
     getsockname(descriptor, reinterpret_cast<sockaddr*>(&address), &size);

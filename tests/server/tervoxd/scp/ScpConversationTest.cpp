@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/session/ChannelTypeNames.h"
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/scp/ScpMessages.h"
@@ -120,6 +121,20 @@ TEST_F(ScpConversationTest, AClientMayLeaveInTheMiddle) {
   connection.Unstick();
   EXPECT_TRUE(IsClosed());
   EXPECT_LT(Hear().size(), 1u << 20);
+}
+
+TEST_F(ScpConversationTest, PatternsIgnoreCaseOnlyWhereNothingElseMatches) {
+  for (const char* name : {"A1", "a2", "B1"}) WriteTestFile(folder / name, "");
+  Run("scp -f a? b?");
+  for (int i = 0; i < 5; ++i) Say(kOk);
+  EXPECT_EQ(Hear(), "C0644 0 a2\n\0C0644 0 B1\n\0"s);
+  EXPECT_TRUE(IsClosed());
+}
+
+TEST_F(ScpConversationTest, ItsChannelIsCalledScp) {
+  Run("scp -t .");
+  const VUnicodeString type(connection.service->GetChannels().at(0)->GetSink()->GetChannelType());
+  EXPECT_STREQ(GetChannelTypeDisplayName(type.c_str()), L"SCP");
 }
 
 TEST_F(ScpConversationTest, EveryStepOfAnUploadHasOneAnswer) {

@@ -67,6 +67,22 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(ReadTestFile(folder / "file"), "");
 }
 
+TEST_F(SftpFilesTest, HandlesRefuseUnsupportedAttributesInEveryVersion) {
+  constexpr uint32_t kCreateTime = sftp_attr::kCreateTime, kSize = sftp_attr::kSize;
+  constexpr uint8_t kRegular = 1;
+  WriteTestFile(folder / "file", "text");
+  client.Begin(3);
+  EXPECT_EQ(Open("file", kWrite), "handle 0");
+  EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), kSize | 0x10000, uint64_t{0}), "status 8");
+  EXPECT_EQ(CloseHandle(0), "status 0");
+  client.Begin(4);
+  EXPECT_EQ(client.Ask(SSH_FXP_OPEN, "file", kWrite, 0, kRegular), "handle 0");
+  EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), kSize | kCreateTime, kRegular, uint64_t{0},
+                       uint64_t{0}),
+            "status 8");
+  EXPECT_EQ(ReadTestFile(folder / "file"), "text");
+}
+
 TEST_F(SftpFilesTest, HandlesAreUsedAgain) {
   client.Begin(3);
   WriteTestFile(folder / "file", "");
@@ -143,6 +159,7 @@ TEST_F(SftpFilesTest, ListsDirectories) {
         }
         SftpAttrib attributes(version);
         EXPECT_TRUE(attributes.Decode(reply));
+        EXPECT_FALSE(attributes.Has(sftp_attr::kAllocationSize));  // which lftp misreads
         names.insert(name.c_str());
       }
       if (reply.GetRemaining() > 0) reply.GetBoolean(&isLast);

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "config/KovelConfig.h"
+
+// Whether the options that concern accounts and passwords are read from the key store and written
+// to it. They are, until this says otherwise.
+inline void EnableStoredCredentials(KovelConfig& config, bool enabled) {
+  config.FTPSExplicitListenAddressesV2.EnableStoredCredentials(enabled);
+  config.FTPSImplicitListenAddressesV2.EnableStoredCredentials(enabled);
+  config.HTTPSListenAddresses.EnableStoredCredentials(enabled);
+  config.HTTPListenAddresses.EnableStoredCredentials(enabled);
+  config.UserDatabaseLocalUserName.SetEnabled(enabled);
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <set>
+
+#include "config/items/ProfileSubconfigLocations.h"
+#include "config/profile/SubstituteFilenameHelper.h"
+
+// The first entry of a network map that matches wins, but sub-keys are listed by name. So entries
+// that are kept as sub-keys carry their positions. Entries that compare equal keep their order.
+
+// Notes each entry's position, then orders them by the numbers of their sub-keys; those without
+// one come last.
+void PrepareSave(SubconfigLocationArray& map);
+// Orders them by their positions, and closes the gaps in those.
+void FinishLoad(SubconfigLocationArray& map);
+
+// These two are for maps of networks and of users.
+
+template <class Map>
+void CollectSubconfigPaths(const Map& map, std::set<VUnicodeString>& paths) {
+  for (const auto& entry : map) paths.insert(entry.path);
+}
+
+template <class Map>
+void SubstituteSubconfigPaths(Map& map, const SubstituteFilenameHelper& helper) {
+  for (auto& entry : map) entry.path = helper.Substitute(entry.path);
+}
