@@ -114,6 +114,7 @@ void TakeAuthMethods(const Reading& option) {
                  SSH::JoinEnabledNames(Tables().authMethod) + "," + deprecated,
                  msg::AuthArgumentInvalid);
   line.wantsDeprecatedGssapi = SSH2::HasAlgorithm(line.authMethods, deprecated);
+  line.authMethods.Replace(deprecated.c_str(), "gssapi");  // one method does both
 
   // Who doesn't log in with GSSAPI doesn't exchange keys with it either.
   const auto isGssapi = [](std::string_view name) { return name.starts_with("gss"); };
@@ -128,8 +129,7 @@ void MoveAuthMethodToFront(CommandLine& line, const VString& method) {
 }
 
 void TakeSecret(const Reading& option, VUnicodeString& secret, const char* method) {
-  secret = VUnicodeString(option.value, StringMode::Secure);
-  explicit_bzero(option.value, strlen(option.value));
+  secret = TakeSecretArgument(option.value);
   MoveAuthMethodToFront(option.line, method);
 }
 

@@ -9,14 +9,15 @@
 #include "keyassist/PasswordUI.h"
 #include "keyassist/PublicKeyUI.h"
 #include "keyassist/proxy/ProxySelection.h"
+#include "keyassist/proxy/VProxyCommandSocket.h"
 #include "keyassist/ssh1/ClientTransport.h"
 #include "ssh/client/ClientLogin.h"
 #include "ssh/packet/SshMessages.h"
 
 using namespace SSH2;
 
-// How long a server may keep silent: before it has said who it is, and later, when it may be
-// waiting for the user to confirm the log-in on another device.
+// How long a server may take: to say who it is, and later, when it may be waiting for the user to
+// confirm the log-in on another device.
 static constexpr std::chrono::seconds kPatienceAtFirst{20}, kPatience{120};
 
 Connection::Connection(KeyassistUnix& application, IConnectionSink& owner)
@@ -41,13 +42,14 @@ uint32_t Connection::QueryInterface(const InterfaceId& id, void** out) {
 // ---- Beginning and end. ----
 
 void Connection::Connect() {
-  const SocketPointer socket = CreateProxySocket(line_.proxy, application_.CreateSelectSocket(),
-                                                 application_.GetDispatcher());
+  socket_ = CreateProxySocket(line_.proxy, application_.CreateSelectSocket(),
+                              application_.GetDispatcher());
   SetAuthenticatorUI(*transport_, this);
-  transport_->Start(socket.Get(), this, this);
+  transport_->Start(socket_.Get(), this, this);
 }
 
 void Connection::OnConnected() {
+  OnAnswer();
   if (owner_) owner_->OnConnected(transport_->GetPacketPump());
 }
 
@@ -60,12 +62,18 @@ void Connection::End(const VReportMessageParams& reason) {
   if (IConnectionSink* owner = std::exchange(owner_, nullptr)) owner->OnConnectionClosed(reason);
 }
 
+// Nobody has said why. A proxy command may be the reason.
+void Connection::Lose(const VReportMessageParams& symptom) {
+  const auto* command = dynamic_cast<VProxyCommandSocket*>(socket_.Get());
+  End(command ? command->Explain(symptom) : symptom);
+}
+
 void Connection::OnClosed(const IReportMessageParams& error, CloseInitiator initiator, uint32_t,
                           const VConfigFixupOffer*) {
   const VReportMessageParams& reason = error.GetImplementation();
-  if (reason == 0) return End(VReportMessageParams(msg::ConnectionClosed));
-  if (initiator == CloseInitiator::Nobody || reason == msg::NoCommonAlgorithms ||
-      reason == msg::AuthenticationCanceled) {
+  if (reason == 0) return Lose(VReportMessageParams(msg::ConnectionClosed));
+  if (initiator == CloseInitiator::Nobody) return Lose(reason);
+  if (reason == msg::NoCommonAlgorithms || reason == msg::AuthenticationCanceled) {
     return End(reason);
   }
   const bool isByServer = initiator == CloseInitiator::Peer;
@@ -75,14 +83,16 @@ void Connection::OnClosed(const IReportMessageParams& error, CloseInitiator init
           .With(text));
 }
 
-void Connection::OnTick(std::chrono::milliseconds waited) {
-  const uint64_t traffic = transport_->GetBytesReceived() + transport_->GetBytesSent();
-  silence_ = std::exchange(traffic_, traffic) == traffic ? silence_ + waited : silence_.zero();
+void Connection::OnTick(std::chrono::nanoseconds waited) {
+  waited_ += waited;
   VString identification;
-  const auto patience =
-      transport_->GetRemoteIdentification(identification) ? kPatience : kPatienceAtFirst;
-  if (silence_ < patience) return;
-  End(VReportMessageParams(msg::ServerSilent).With(std::to_string(patience.count())));
+  if (!isIdentified_ && transport_->GetRemoteIdentification(identification)) {
+    isIdentified_ = true;
+    OnAnswer();
+  }
+  const auto patience = isIdentified_ ? kPatience : kPatienceAtFirst;
+  if (waited_ < patience) return;
+  Lose(VReportMessageParams(msg::ServerSilent).With(std::to_string(patience.count())));
 }
 
 void Connection::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {

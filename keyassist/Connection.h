@@ -30,8 +30,10 @@ class Connection final : public VUnknown<Interface::Connection> {
 
   void Connect();
   void Close();  // at once; the owner hears no more
-  // Gives up on a server that has been silent for too long.
-  void OnTick(std::chrono::milliseconds waited);
+  // Gives up on a server that takes too long to say who it is, to let the user in, or from one
+  // answer to the next. Other traffic doesn't count: a server can send that for ever.
+  void OnTick(std::chrono::nanoseconds waited);
+  void OnAnswer() { waited_ = {}; }
 
   uint32_t QueryInterface(const InterfaceId& id, void** out) override;
 
@@ -73,11 +75,13 @@ class Connection final : public VUnknown<Interface::Connection> {
   }
 
   void End(const VReportMessageParams& reason);
+  void Lose(const VReportMessageParams& symptom);
 
   KeyassistUnix& application_;
   const CommandLine& line_;
   IConnectionSink* owner_;  // until the end
   const SSH2::TransportPointer transport_;
-  uint64_t traffic_ = 0;  // bytes both ways, at the last tick
-  std::chrono::milliseconds silence_{};
+  SocketPointer socket_;
+  bool isIdentified_ = false;
+  std::chrono::nanoseconds waited_{};  // since the last answer
 };

@@ -6,6 +6,7 @@
 #include "Library/VUtils/log/VConsoleDestination.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/net/NetMessages.h"
+#include "Library/VUtils/system/Prompt.h"
 #include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "keyassist/KeyassistMessages.h"
@@ -39,7 +40,7 @@ static uint32_t Run(int argc, char** argv, bool hasLocale) {
 }
 
 int main(int argc, char** argv) {
-  const bool hasLocale = UseProgramLocale();
+  const bool hasLocale = UseConsoleLocale();
   CarryMessages({kSystemMessages, kNetMessages, kCryptoMessages, kAlgorithmMessages, kSshMessages,
                  kSshAgentMessages, kSshClientMessages, kSshHostKeyMessages, kProxyMessages,
                  kKeyFileMessages, kPkcs11Messages, kGssapiMessages, kKeyassistMessages,

@@ -30,8 +30,9 @@ static void InstallSignalHandlers() {
   }
 }
 
-KeyassistUnix::KeyassistUnix(const CommandLine& commandLine)
+KeyassistUnix::KeyassistUnix(const CommandLine& commandLine, const SSHGlobalConfig& config)
     : commandLine_(commandLine),
+      config_(config),
       selector_(MakeObject<VSelector>()),
       resolver_(MakeObject<VHostnameResolver>()) {
   SetProcessLoop(selector_.Get(), nullptr);
@@ -59,8 +60,7 @@ uint32_t KeyassistUnix::Run(const Tick& tick) {
       Stop(msg::ToolSelectFailed);
     }
     // A longer turn was spent at a prompt.
-    const auto spent = duration_cast<milliseconds>(steady_clock::now() - start);
-    if (!isStopped_) tick(std::min(spent, kLongestWait));
+    if (!isStopped_) tick(std::min<nanoseconds>(steady_clock::now() - start, kLongestWait));
   }
   return exitCode_;
 }

@@ -12,9 +12,9 @@
 class KeyassistUnix {
  public:
   // After each turn of the loop, a second apart at most, with the time that the turn waited.
-  using Tick = std::function<void(std::chrono::milliseconds waited)>;
+  using Tick = std::function<void(std::chrono::nanoseconds waited)>;
 
-  explicit KeyassistUnix(const CommandLine& commandLine);
+  explicit KeyassistUnix(const CommandLine& commandLine, const SSHGlobalConfig& config = {});
   ~KeyassistUnix();
   KeyassistUnix(const KeyassistUnix&) = delete;
   KeyassistUnix& operator=(const KeyassistUnix&) = delete;

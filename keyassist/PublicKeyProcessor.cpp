@@ -30,12 +30,13 @@ PublicKeyProcessor::PublicKeyProcessor(KeyassistUnix& application)
 
 uint32_t PublicKeyProcessor::Run() {
   IConnectionSink& owner = *this;
-  const auto connection = MakeObject<Connection>(application_, owner);
-  connection->Connect();
-  const uint32_t code = application_.Run([&](auto waited) { connection->OnTick(waited); });
+  connection_ = MakeObject<Connection>(application_, owner);
+  connection_->Connect();
+  const uint32_t code = application_.Run([&](auto waited) { connection_->OnTick(waited); });
   state_ = State::Closed;
-  connection->Close();
+  connection_->Close();
   channel_.Release();
+  connection_.Release();
   return code;
 }
 
@@ -64,8 +65,10 @@ void PublicKeyProcessor::OnConnectionClosed(const VReportMessageParams& reason) 
 }
 
 void PublicKeyProcessor::OnClosed(const VReportMessageParams& reason) {
-  if (state_ != State::Closed)
+  if (reason == msg::ChannelsLeftOpen) return;  // the connection is about to say why
+  if (state_ != State::Closed) {
     Fail(reason == 0 ? VReportMessageParams(msg::ConnectionClosed) : reason);
+  }
   Finish();
 }
 
@@ -81,6 +84,7 @@ void PublicKeyProcessor::OnPublicKey(std::unique_ptr<PublicKey> key) {
   constexpr size_t kMostKeys = 100000;
   if (state_ != State::Listing) return;
   if (listedKeys_.size() == kMostKeys) return OnClosed(VReportMessageParams(ENOMEM));
+  connection_->OnAnswer();
   listedKeys_.push_back(std::move(key));
 }
 
@@ -89,6 +93,7 @@ void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
   if (state_ == State::Connecting) {  // in place of a version
     return OnClosed(failure == 0 ? VReportMessageParams(msg::PacketInvalid) : failure);
   }
+  connection_->OnAnswer();
   if (failure != 0) Fail(failure);
   state_ == State::Changing ? FetchList() : StartNextOperation();
 }

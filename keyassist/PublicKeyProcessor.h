@@ -41,6 +41,7 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
 
   KeyassistUnix& application_;
   const CommandLine& line_;
+  VUnknownPointer<Connection> connection_;  // during Run
   VUnknownPointer<SSH2::PublicKeyChannel> channel_;
   State state_ = State::Connecting;
   size_t added_ = 0, removed_ = 0, removedFingerprints_ = 0;  // operations begun

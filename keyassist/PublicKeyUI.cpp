@@ -1,8 +1,11 @@
 #include "keyassist/PublicKeyUI.h"
 
 #include "Library/VUtils/system/Console.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "keyassist/Questions.h"
 #include "ssh/client/ClientMessages.h"
+#include "ssh/keys/KeyFileMessages.h"
+#include "ssh/packet/SshMessages.h"
 
 static void PrintPublicKeyError(const VReportMessageParams& status) {
   if (status == 0 || status == msg::IdentitySkipped) return;
@@ -10,7 +13,11 @@ static void PrintPublicKeyError(const VReportMessageParams& status) {
 }
 
 bool PublicKeyUI::UseAgent() {
-  return application_.GetConfig().triesAllAgentKeys && !OffersIdentities();
+  return application_.GetConfig().triesAllAgentKeys && line_.identityFile.IsEmpty();
+}
+
+bool PublicKeyUI::OffersIdentities() {
+  return !line_.identityFile.IsEmpty() || !application_.GetConfig().identityFilename.IsEmpty();
 }
 
 void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {
@@ -19,8 +26,16 @@ void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {
 }
 
 void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* method) {
-  PrintPublicKeyError(status);
-  status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
+  if (!line_.identityFile.IsEmpty()) {
+    PrintPublicKeyError(status);
+    return status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
+  }
+  // Keys that nobody has named may well be of no use.
+  const bool isUsual = status == msg::PublicKeyLoginFailed || status == msg::PassphraseIncorrect ||
+                       status == msg::PublicPartNotLoaded;
+  if (!isUsual) PrintPublicKeyError(status);
+  const wchar_t* folder = application_.GetConfig().publicKeyFolder.c_str();
+  VFileStatus(folder).IsDirectory() ? method->UseKeyStore(folder) : method->NextMethod();
 }
 
 void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,

@@ -3,8 +3,8 @@
 #include "keyassist/KeyassistUnix.h"
 #include "ssh/client/IPublicKeyUI.h"
 
-// Offers the identity of -i, or else the agent's keys. A passphrase comes from --passphrase, once,
-// or from the user, who has three tries.
+// Offers the identity of -i, or else the agent's keys and, where the settings want it, the user's
+// folder. A passphrase comes from --passphrase, once, or from the user, who has three tries.
 class PublicKeyUI final : public VUnknown<SSH2::IPublicKeyUI> {
  public:
   using Method = SSH2::IAuthenticatorPublicKey;
@@ -13,7 +13,7 @@ class PublicKeyUI final : public VUnknown<SSH2::IPublicKeyUI> {
       : application_(application), line_(application.GetCommandLine()) {}
 
   void OnStatus(const VReportMessageParams& status, Method* method) override;
-  bool OffersIdentities() override { return !line_.identityFile.IsEmpty(); }
+  bool OffersIdentities() override;
   void SelectIdentity(const VReportMessageParams& status, Method* method) override;
   void PromptForPassphrase(const VReportMessageParams& status, const VUnicodeString& comment,
                            Method* method) override;

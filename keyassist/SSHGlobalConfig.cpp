@@ -7,4 +7,5 @@ SSHGlobalConfig::SSHGlobalConfig() {
   VUnicodeString home;
   VGetCurrentUserHomeDirectory(home);
   hostKeyDatabase = VCombinePath(home, L".tervox/known_hosts/");
+  publicKeyFolder = VCombinePath(home, L".tervox/publickey");
 }

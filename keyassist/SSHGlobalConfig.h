@@ -2,13 +2,15 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// The settings of the SSH client that no option changes. The user's database lies in the home
+// The settings of the SSH client that no option changes. The user's folders lie in the home
 // directory of his account, whatever HOME says.
 struct SSHGlobalConfig {
   SSHGlobalConfig();
 
   VUnicodeString commonHostKeyDatabase = L"/usr/local/etc/known_hosts/";
   VUnicodeString hostKeyDatabase;
+  VUnicodeString identityFilename;  // when set, the keys of publicKeyFolder are tried without -i
+  VUnicodeString publicKeyFolder;
   bool addsPrivateKeysToAgent = true;
   bool triesAllAgentKeys = true;
   bool cachesSessionPassword = false;

@@ -1,7 +1,10 @@
 #include "keyassist/proxy/ProxyCommandLine.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <unistd.h>
+
+#include <climits>
 
 #include "Library/VUtils/text/Tokenize.h"
 #include "keyassist/proxy/ProxyProcess.h"
@@ -53,17 +56,26 @@ Words ExpandListenCommand(std::string_view text, const IInternetAddress* listene
   return Expand(std::move(words), "", 0);
 }
 
-static std::string ReadToEnd(int fd) {
-  std::string text;
-  char piece[256];
-  for (ssize_t count; (count = TEMP_FAILURE_RETRY(read(fd, piece, sizeof piece))) > 0;) {
-    text.append(piece, count);
+// What the shell prints last, or nothing when it fails. A profile may never end, print without end,
+// or leave a job behind that keeps the pipe open.
+static std::string ReadUntilExit(ProxyProcess& shell, int fd) {
+  using namespace std::chrono_literals;
+  constexpr auto kPatience = 20s;
+  constexpr size_t kKept = 2 * PATH_MAX, kPipeCapacity = 65536;
+  const auto deadline = std::chrono::steady_clock::now() + kPatience;
+  fcntl(fd, F_SETFL, O_NONBLOCK);
+  std::string text, piece(kPipeCapacity, '\0');
+  std::optional<int> status;
+  while (!status && std::chrono::steady_clock::now() < deadline) {
+    status = shell.WaitForExit(5ms);
+    const ssize_t count = read(fd, piece.data(), piece.size());
+    if (count > 0) text.append(piece, 0, count);
+    if (text.size() > kKept) text.erase(0, text.size() - kKept);
   }
-  return text;
+  return status == 0 ? text : "";
 }
 
 std::string FindProgramWithLoginShell(std::string word) {
-  constexpr std::chrono::seconds kPatience{10};  // once it has closed its output
   std::erase(word, '"');
   const passwd* account = getpwuid(geteuid());
   int readEnd, writeEnd;
@@ -74,9 +86,8 @@ std::string FindProgramWithLoginShell(std::string word) {
       shell.Start({account ? account->pw_shell : "sh", "-lc", "which \"$1\"", "sh", word},
                   {-1, writeEnd, -1}, ignored);
   close(writeEnd);
-  std::string output = ReadToEnd(readEnd);
+  std::string output = error == 0 ? ReadUntilExit(shell, readEnd) : "";
   close(readEnd);
-  if (error != 0 || shell.WaitForExit(kPatience) != 0) return {};
 
   // The lines before the last are what the profile has printed.
   if (output.ends_with('\n')) output.pop_back();

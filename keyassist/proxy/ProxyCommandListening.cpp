@@ -80,7 +80,8 @@ SocketStatus VProxyCommandSocket::ListenThrough(ISocket& listener, int backlog) 
   const char* any = local->GetFamily() == AF_INET ? "0.0.0.0" : "::";
   const AddressPointer remoteBind = CreateInternetAddressFromText(any, local->GetPort());
   remoteAddress_->SetPort(local->GetPort());
-  status = StartCommand(ExpandListenCommand(settings_.prompt, local.Get(), remoteBind.Get()));
+  status = StartCommand(settings_.prompt,
+                        ExpandListenCommand(settings_.prompt, local.Get(), remoteBind.Get()));
   if (status != 0 || !process_.WaitForExit(kTimeToFail)) return status;
   EndCommand();
   return ENETDOWN;

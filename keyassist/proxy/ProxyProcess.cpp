@@ -1,10 +1,12 @@
 #include "keyassist/proxy/ProxyProcess.h"
 
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <functional>
 #include <thread>
 
 #include "Library/VUtils/text/Tokenize.h"
@@ -38,6 +40,7 @@ struct StartReport {
     for (int fd = kFirstOwnDescriptor; fd < descriptorLimit; ++fd) fcntl(fd, F_SETFD, FD_CLOEXEC);
   }
   signal(SIGPIPE, SIG_DFL);
+  prctl(PR_SET_PDEATHSIG, SIGTERM);  // a signal may end the parent before it can call Stop
   execvp(arguments[0], arguments);
   fail(StartReport::kExec);
   __builtin_unreachable();
@@ -53,6 +56,15 @@ VReportMessageParams Describe(const StartReport& report, const std::vector<std::
   }
   failure.AddMessageInsert(report.error);
   return failure;
+}
+
+bool WaitUntil(const std::function<bool()>& isMet, std::chrono::milliseconds limit) {
+  const auto start = std::chrono::steady_clock::now();
+  while (!isMet()) {
+    if (std::chrono::steady_clock::now() - start >= limit) return false;
+    std::this_thread::sleep_for(5ms);
+  }
+  return true;
 }
 
 }  // namespace
@@ -78,8 +90,12 @@ int ProxyProcess::Start(std::vector<std::string> words, const std::array<int, 3>
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
   const long descriptorLimit = sysconf(_SC_OPEN_MAX);
+  const auto fail = [&](const StartReport& report) {
+    failure = Describe(report, words);
+    return report.error;
+  };
   int readEnd, writeEnd;
-  if (const int error = OpenProxyPipe(readEnd, writeEnd)) return error;
+  if (const int error = OpenProxyPipe(readEnd, writeEnd)) return fail({StartReport::kExec, error});
 
   id_ = fork();
   if (id_ == 0) RunChild(arguments.data(), standard, writeEnd, descriptorLimit);
@@ -88,10 +104,13 @@ int ProxyProcess::Start(std::vector<std::string> words, const std::array<int, 3>
   StartReport report;
   const bool hasFailed = TEMP_FAILURE_RETRY(read(readEnd, &report, sizeof report)) == sizeof report;
   close(readEnd);
-  if (!hasFailed) return forkError;
-  Reap(0);
-  failure = Describe(report, words);
-  return report.error;
+  if (forkError != 0) return fail({StartReport::kExec, forkError});
+  if (hasFailed) {
+    Reap(0);
+    return fail(report);
+  }
+  family_.SetHead(id_);
+  return 0;
 }
 
 // Whether it's gone.
@@ -101,18 +120,20 @@ bool ProxyProcess::Reap(int options) {
 }
 
 std::optional<int> ProxyProcess::WaitForExit(std::chrono::milliseconds limit) {
-  const auto start = std::chrono::steady_clock::now();
-  while (!Reap(WNOHANG)) {
-    if (std::chrono::steady_clock::now() - start >= limit) return {};
-    std::this_thread::sleep_for(2ms);
-  }
-  return WEXITSTATUS(status_);
+  if (!WaitUntil([this] { return Reap(WNOHANG); }, limit)) return {};
+  return status_;
 }
 
+bool ProxyProcess::WaitForAll(std::chrono::milliseconds limit) {
+  return WaitUntil([this] { return family_.HasEnded() && Reap(WNOHANG); }, limit);
+}
+
+// It shares our process group, so that it can ask at the terminal: there is no group to signal.
 void ProxyProcess::Stop() {
-  if (Reap(WNOHANG)) return;
-  kill(id_, SIGTERM);
-  if (WaitForExit(1s)) return;
-  kill(id_, SIGKILL);
+  family_.Signal(SIGTERM);
+  if (WaitForAll(1s)) return;
+  family_.Signal(SIGSTOP);  // or they might start others meanwhile
+  family_.Signal(SIGKILL);
+  if (IsRunning()) kill(id_, SIGKILL);  // without /proc the family is empty
   Reap(0);
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
+#include "keyassist/proxy/ProcessFamily.h"
 
 // Both ends of a new pipe, close-on-exec and above the standard descriptors. 0 or an errno.
 int OpenProxyPipe(int& readEnd, int& writeEnd);
@@ -22,14 +23,18 @@ class ProxyProcess {
   ~ProxyProcess() { Stop(); }
 
   // The child gets `standard` as its descriptors 0 to 2, this process's own for -1, and no others.
-  // 0 once the program runs, or else an errno; `failure` tells of those that the child met.
+  // 0 once the program runs, or else an errno, of which `failure` tells.
   int Start(std::vector<std::string> words, const std::array<int, 3>& standard,
             VReportMessageParams& failure);
   bool IsRunning() const { return id_ != -1; }  // or has ended unnoticed
 
-  // The exit code, which is 0 after a signal. Nothing when the time is up.
+  // Its status, as waitpid gives it. Nothing when the time is up.
   std::optional<int> WaitForExit(std::chrono::milliseconds limit);
-  // Asks it to end, and kills it if it doesn't.
+
+  // Its present descendants count as part of it from now on, even when it ends before them.
+  void NoteDescendants() { family_.Update(); }
+  bool WaitForAll(std::chrono::milliseconds limit);  // false: the time is up
+  // Asks it and its descendants to end, and kills those who don't.
   void Stop();
 
  private:
@@ -37,6 +42,7 @@ class ProxyProcess {
 
   pid_t id_ = -1;
   int status_ = 0;
+  ProcessFamily family_;
 };
 
 VString JoinWords(const std::vector<std::string>& words);

@@ -1,6 +1,7 @@
 #include "keyassist/proxy/VProxyCommandSocket.h"
 
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -53,37 +54,46 @@ void VProxyCommandSocket::ConnectToHost(void* context, const char* host, uint16_
                                         IHostnameResolverSink*) {
   // The command would take such a host for one of its options.
   const SocketStatus status =
-      host[0] == '-' ? msg::ProxyTargetInvalid
-                     : StartCommand(ExpandConnectCommand(settings_.command, host, port));
+      host[0] == '-'
+          ? msg::ProxyTargetInvalid
+          : StartCommand(settings_.command, ExpandConnectCommand(settings_.command, host, port));
   selector_->QueueCall([self = Self::Retain(this), context, status,
                         sink = VUnknownPointer<ISocketSink>::Retain(lastSink_)] {
-    if (sink)
-      sink->OnConnect(context, status == 0 && self->isClosed_ ? msg::OperationAborted : status);
+    if (!sink) return;
+    sink->OnConnect(context, status == 0 && self->isClosed_ ? msg::OperationAborted : status);
   });
 }
 
 // ---- The command. ----
 
-SocketStatus VProxyCommandSocket::StartCommand(std::vector<std::string> words) {
+// `words` were made of the template `text`.
+SocketStatus VProxyCommandSocket::StartCommand(const VString& text,
+                                               std::vector<std::string> words) {
   if (isClosed_) return msg::NetworkNameGone;
-  if (words.empty()) return msg::ParameterIncorrect;
-  if (std::exchange(wasStarted_, true)) return EISCONN;
+  if (!commandLine_.IsEmpty()) return EISCONN;
+  if (words.empty()) {
+    startFailure_ = VReportMessageParams(msg::ProxyCommandUnusable).With(text);
+    return msg::ParameterIncorrect;
+  }
   if (std::string path = FindProgramWithLoginShell(words[0]); !path.empty()) words[0] = path;
-  Report(VReportMessageParams(msg::ProxyCommandStarting).With(JoinWords(words)));
+  commandLine_ = JoinWords(words);
+  Report(VReportMessageParams(msg::ProxyCommandStarting).With(commandLine_));
   signal(SIGPIPE, SIG_IGN);
 
   Pipe* const pipes[] = {&input_, &output_, &errors_};
   std::array<int, 3> childEnds = {-1, -1, -1};
   int error = 0;
-  for (size_t i = 0; i < childEnds.size() && error == 0; ++i)
+  for (size_t i = 0; i < childEnds.size() && error == 0; ++i) {
     error = OpenPipe(*pipes[i], childEnds[i]);
-  VReportMessageParams failure;
-  if (error == 0) error = process_.Start(std::move(words), childEnds, failure);
+  }
+  startFailure_.Reset(error);
+  if (error == 0) error = process_.Start(std::move(words), childEnds, startFailure_);
   for (const int end : childEnds) {
     if (end != -1) close(end);
   }
-  if (failure != 0 && trace_)
-    trace_(kLevelErrors, VUnicodeString(L"[PROXY] : Error: ") + failure.GetText());
+  if (error != 0 && trace_) {
+    trace_(kLevelErrors, VUnicodeString(L"[PROXY] : Error: ") + startFailure_.GetText());
+  }
   for (Pipe* pipe : pipes) error != 0 || pipe->hasEnded ? End(*pipe) : Watch(*pipe);
   return error;
 }
@@ -97,19 +107,34 @@ int VProxyCommandSocket::OpenPipe(Pipe& pipe, int& childEnd) {
 
 void VProxyCommandSocket::EndCommand() {
   constexpr std::chrono::seconds kPatience{3};
+  process_.NoteDescendants();  // the loss of a pipe may end a script, and not what it has started
   for (Pipe* pipe : {&input_, &output_, &errors_}) End(*pipe);
   if (!process_.IsRunning()) return;
   VReportMessageParams outcome(msg::ProxyCommandAbandoned);
-  if (const auto code = process_.WaitForExit(kPatience)) {
+  if (process_.WaitForAll(kPatience)) exitStatus_ = process_.WaitForExit({});
+  if (exitStatus_) {
     outcome.Reset(msg::ProxyCommandExited);
-    outcome.AddFormattedInsert(L"0x%1!08x!", *code);
+    outcome.AddFormattedInsert(L"0x%1!08x!", WEXITSTATUS(*exitStatus_));
   }
   process_.Stop();
   Report(outcome);
 }
 
+VReportMessageParams VProxyCommandSocket::Explain(const VReportMessageParams& loss) const {
+  if (startFailure_ != 0) return startFailure_;
+  if (commandLine_.IsEmpty()) return loss;
+  const auto tell = [&](uint32_t id) {
+    return VReportMessageParams(id).With(commandLine_).With(loss.GetTextTrimmed());
+  };
+  if (!exitStatus_) return tell(msg::ProxyCommandStopped);
+  return WIFSIGNALED(*exitStatus_)
+             ? tell(msg::ProxyCommandKilled).With(std::to_string(WTERMSIG(*exitStatus_)))
+             : tell(msg::ProxyCommandEnded).With(std::to_string(WEXITSTATUS(*exitStatus_)));
+}
+
 SocketStatus VProxyCommandSocket::Shutdown(int how) {
   const Self self = Self::Retain(this);
+  process_.NoteDescendants();
   if (how == SHUT_WR || how == SHUT_RDWR) End(input_);
   if (how == SHUT_RD || how == SHUT_RDWR) End(output_);
   return 0;

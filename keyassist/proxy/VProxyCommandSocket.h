@@ -18,7 +18,8 @@ class VProxyCommandSocket : public ISocket, public ISelectable, public IHostname
 // It can also stand for a listening socket on another machine. The template is then the settings'
 // `prompt`, a command that listens there and forwards each connection to a listener here.
 //
-// Close ends the command's input and waits a few seconds for it to exit; then it stops it.
+// Close ends the command's input and waits a few seconds for it to exit; then it stops it, with
+// its descendants.
 class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket> {
  public:
   using Trace = std::function<void(int level, const VUnicodeString& text)>;
@@ -36,6 +37,9 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   }
   SocketStatus Shutdown(int how) override;
   void Close() override;
+
+  // For the user: why the connection was lost, and what has become of the command.
+  VReportMessageParams Explain(const VReportMessageParams& loss) const;
 
   void SetSink(ISocketSink* sink) override;
   SocketStatus Create(IInternetAddress* address) override;
@@ -76,7 +80,7 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   void OnResolved(void* context, const IReportMessageParams* status,
                   const HostnameResolution* result) override;
 
-  SocketStatus StartCommand(std::vector<std::string> words);
+  SocketStatus StartCommand(const VString& text, std::vector<std::string> words);
   int OpenPipe(Pipe& pipe, int& childEnd);
   void EndCommand();
   void Report(const VReportMessageParams& event) const;
@@ -103,8 +107,10 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   bool isClosed_ = false;
   AddressPointer address_;  // given to Create
 
-  bool wasStarted_ = false;
+  VString commandLine_;  // once its start was tried
+  VReportMessageParams startFailure_;
   ProxyProcess process_;
+  std::optional<int> exitStatus_;  // when it has ended by itself
   Pipe input_, output_, errors_;
 
   VUnknownPointer<IListenSocketSink> listenSink_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/VAddressUnix.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
@@ -85,7 +86,10 @@ void AgentClient::OnConnect(void*, SocketStatus status) {
 
 void AgentClient::Close() {
   const auto self = AgentPointer::Retain(this);
-  pending_ = Request::None;
+  // A quick server ends the log-in before the loop has had a turn to write the key to the agent.
+  if (std::exchange(pending_, Request::None) == Request::Add) {
+    if (auto* selectable = dynamic_cast<ISelectable*>(socket_.Get())) selectable->OnCanWrite(-1);
+  }
   DropSocket();
   sink_.Release();
 }

@@ -149,8 +149,9 @@ void ClientAuthenticationService::OnFailure(SSHPacket& packet) {
   // The method goes last but stays: the server may want a second key.
   if (FinishMethod() && clientMethods_) {
     const auto done = std::ranges::find(*clientMethods_, methodName_);
-    if (done != clientMethods_->end())
+    if (done != clientMethods_->end()) {
       std::rotate(clientMethods_->begin(), done + 1, clientMethods_->end());
+    }
   }
   PickMethod();
 }

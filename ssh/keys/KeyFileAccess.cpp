@@ -77,7 +77,7 @@ bool WriteKeyFile(const wchar_t* path, const VString& contents, KeyFileSecrecy s
                   VReportMessageParams& error) {
   // A link stays one: the file that it leads to is replaced.
   VUnicodeString target(path);
-  if (VFileStatus(path).Exists() && !VGetRealPath(path, target, error)) return false;
+  if (VFileStatus(path).IsRegularFile() && !VGetRealPath(path, target, error)) return false;
   if (Replace(target, contents, secrecy)) return true;
   error = KeyError(VGetLastError());
   return false;

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "Library/VUtils/log/HexDump.h"
-#include "Library/VUtils/messages/PlatformMessages.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/LibrarySettings.h"
@@ -21,11 +20,10 @@ static constexpr size_t kMostWaitingAnswers = 4096;
 static constexpr size_t kMostAnswersInKeyExchange = 4 * kMostWaitingAnswers;
 
 Transport::Transport(bool loopCheck)
-    : loopCheck_(loopCheck),
-      remoteHostName_(*this),
+    : TransportBase(kDefaultBuffers),
+      loopCheck_(loopCheck),
       output_(*this, *this),
       kex_(*this),
-      connectTime_(VGetSystemTimeAsFileTime()),
       lastActivity_(connectTime_) {}
 
 bool Transport::ChangeState(TransportState state) {
@@ -46,26 +44,10 @@ bool Transport::ChangeState(TransportState state) {
   return state_ == state;
 }
 
-void Transport::Output(int level, const VUnicodeString& text) {
-  const auto sink = sink_;
-  if (!sink || sink->GetDebugLevel() < level || sink->OnDebugText(text, level, kLocal)) return;
-  OutputLine(level, text);
-}
-
-void Transport::OutputLine(int level, const VUnicodeString& text) {
-  const auto sink = sink_;
-  if (!sink) return;
-  sink->OnReportMessage(VReportMessageParams(msg::TraceText).With(text), level, kLocal);
-}
-
 // ---- Starting. ----
 
 void Transport::Initialize(ISocket* socket, ITransportSink* sink, ITransportConfig* config) {
-  received_.emplace(readBufferSize_, std::min(readBufferSize_ * readBufferCount_, kLargestBuffer));
-  sink_ = sink;
-  config_ = config;
-  socket_ = socket;
-  socket_->SetSink(this);
+  Attach(socket, sink, config);
   sink_->OnReportMessage(GetLibraryVersionMessage(/*withTiming=*/GetDebugLevel() > kLevelDetails),
                          kLevelEvents, kLocal);
 }
@@ -93,11 +75,6 @@ void Transport::OnConnect(void*, SocketStatus status) {
 }
 
 // ---- Receiving. ----
-
-// The socket's way to say that there is nothing left to read from or write to.
-static bool IsGone(SocketStatus status) {
-  return status == msg::NetworkNameGone || status == msg::OperationAborted;
-}
 
 void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
@@ -291,10 +268,7 @@ void Transport::OnOutputFailed(const VReportMessageParams& error) {
 void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& description,
                            const VReportMessageParams& localError, bool force) {
   const auto self = VUnknownPointer<Transport>::Retain(this);
-  if (closeInitiator_ == CloseInitiator::Nobody) {
-    closeInitiator_ = CloseInitiator::ThisSide;
-    lastError_ = localError.GetMessageId() != 0 ? localError : description;
-  }
+  NoteEnd(CloseInitiator::ThisSide, localError != 0 ? localError : description);
   if (state_ <= Closing) return;
   Trace(kLevelEvents, L"SEND: Disconnect packet: %1", description.GetText());
   if (!remote_ && !force) return CloseQuietly();
@@ -364,17 +338,11 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
   }
   if (const auto service = std::move(service_)) service->OnTransportClosed(error);
 
-  const uint64_t seconds =
-      VFileTimeDifference(connectTime_, VGetSystemTimeAsFileTime()) / kFileTimeSecond;
-  VReportMessageParams totals(msg::ConnectionTotals);
-  totals.AddFormattedInsert(L"%1!I64u!", seconds);
-  totals.AddFormattedInsert(L"%1!I64u!", bytesSent_);
-  totals.AddFormattedInsert(L"%1!I64u!", bytesReceived_);
-  Trace(kLevelEvents, L"%1", totals.GetText());
+  Trace(kLevelEvents, L"%1", DescribeTotals().GetText());
 
   const bool wasDecided = closeInitiator_ != CloseInitiator::Nobody;
   if (const auto sink = std::move(sink_)) {
-    sink->OnClosed(wasDecided ? lastError_ : error, closeInitiator_, closeFlags_,
+    sink->OnClosed(wasDecided ? closeReason_ : error, closeInitiator_, closeFlags_,
                    wasDecided ? kex_.GetOffer() : nullptr);
   }
   kex_.Close();

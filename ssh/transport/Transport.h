@@ -8,9 +8,7 @@
 #include "ssh/transport/KexDriver.h"
 #include "ssh/transport/PacketOutput.h"
 #include "ssh/transport/PacketReader.h"
-#include "ssh/transport/ReceiveBuffer.h"
-#include "ssh/transport/RemoteHostName.h"
-#include "ssh/transport/Service.h"
+#include "ssh/transport/TransportBase.h"
 #include "ssh/transport/TransportState.h"
 
 namespace Interface {
@@ -27,7 +25,7 @@ namespace SSH2 {
 // PacketOutput writes them, and a KexDriver changes their keys.
 //
 // Everything happens on the loop's thread. Whatever is called from here may close the transport.
-class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Owner {
+class Transport : public TransportBase<Interface::Transport>, public PacketOutput::Owner {
  public:
   // ---- ITransport. ----
   void SetProbeOnly(bool on) override { probeOnly_ = on; }
@@ -38,22 +36,12 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   void SendRequestFailure() override;
   void Rekey() override { kex_.Rekey(); }
   void RegisterService(const char* name, ServiceFactory factory) override;
-  IPacketPump& GetPacketPump() override { return *this; }
 
   size_t SetWriteBufferSize(size_t bytes) override;
   unsigned SetWriteBufferCount(unsigned count) override;
-  size_t SetReadBufferSize(size_t bytes) override;
-  unsigned SetReadBufferCount(unsigned count) override;
   void WrapSocket(IWrapperSocket* wrapper) override;
-  void SetIdentification(const char* text) override { localLine_ = text; }
 
-  bool GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) override;
-  SocketStatus GetRemoteAddress(IInternetAddress** out) override;
-  SocketStatus GetLocalAddress(IInternetAddress** out) override;
-  VFileTime GetConnectTime() const override { return connectTime_; }
   uint64_t GetIdleSeconds() const override;
-  uint64_t GetBytesSent() const override { return bytesSent_; }
-  uint64_t GetBytesReceived() const override { return bytesReceived_; }
   bool GetRemoteIdentification(VString& out) const override;
   bool GetRemoteSoftware(VString& name, VString& version) const override;
   bool GetServerSigAlgs(VString& out) const override;
@@ -79,19 +67,12 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
                   bool force = false) override;
   void OnInvalidPacket(const SSHPacket& packet) override;
   void CloseQuietly() override;
-  ITransport& GetTransport() override { return *this; }
-  VUnknownPointer<Service> GetService() const override { return service_; }
   void SetService(Service* service) override;
   void StartDelayedCompression() override;
   SSHPacket::Bytes GetSessionId() const override { return kex_.GetSessionId(); }
-  ITransportSink* GetSink() const override { return sink_.Get(); }        // null once it is closed
-  ITransportConfig* GetConfig() const override { return config_.Get(); }  // the same
   uint32_t ClampMaxPacketSize(uint32_t size) const override;
   uint32_t GetCapabilities() const override { return capabilities_; }
   bool SendsUtf8() const override;
-  int GetDebugLevel() const override { return sink_ ? sink_->GetDebugLevel() : 0; }
-  void Output(int level, const VUnicodeString& text) override;
-  void OutputLine(int level, const VUnicodeString& text) override;
 
   // ---- What sides differ in. ----
   virtual VString GetHostKeyList() = 0;  // for our KEXINIT
@@ -149,12 +130,7 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   // ISocketSink
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void* context, SocketStatus status) override;
-  // IHostnameResolverSink
-  void OnResolved(void* context, const IReportMessageParams* status,
-                  const HostnameResolution* result) override;
 
   void ProcessReceived();
   void ReadPackets();
@@ -180,46 +156,30 @@ class Transport : public VUnknown<Interface::Transport>, public PacketOutput::Ow
   void AcknowledgeNow();
   VUnknownPointer<Service> CreateService(const VString& name);
 
-  static constexpr size_t kLargestBuffer = 16 << 20;
-  static size_t LimitBufferSize(size_t bytes);
+  static constexpr TransportBuffers kDefaultBuffers{32768, 6};
 
   const bool loopCheck_;
-  VUnknownPointer<ITransportSink> sink_;
-  VUnknownPointer<ITransportConfig> config_;
-  SocketPointer socket_;
   TransportState state_ = TransportState::NotConnected;
   bool probeOnly_ = false;
   AfterKeyExchange afterKeyExchange_ = AfterKeyExchange::GoOn;
 
-  VString localLine_, remoteLine_;  // identifications
   std::optional<RemoteIdentification> remote_;
   uint32_t capabilities_ = kDefault;
   VString serverSigAlgs_;
-  RemoteHostName remoteHostName_;
 
-  size_t readBufferSize_ = 32768;
-  unsigned readBufferCount_ = 6;
-  std::optional<ReceiveBuffer> received_;
   bool isReading_ = false;
-  bool isUnreadable_ = false;   // a packet was damaged: all further input is dropped
   bool isDispatching_ = false;  // what is sent meanwhile answers the peer
   PacketReader reader_;
   PacketOutput output_;
   KexDriver kex_;
   bool delayedCompressionStarted_ = false;
 
-  VUnknownPointer<Service> service_;
   bool isLoggingIn_ = false;  // a server whose service is the log-in
   std::map<VString, ServiceFactory> services_;
 
-  CloseInitiator closeInitiator_ = CloseInitiator::Nobody;
   uint32_t closeFlags_ = 0;
-  VReportMessageParams lastError_;  // of the first DISCONNECT, whoever sent it
   SocketStatus writeError_ = 0;
-  VFileTime connectTime_;
   VFileTime lastActivity_;
-  uint64_t bytesSent_ = 0;
-  uint64_t bytesReceived_ = 0;
 };
 
 }  // namespace SSH2

@@ -135,10 +135,7 @@ void Transport::OnDisconnectMessage(SSHPacket& packet) {
   message.AddFormattedInsert(L"%1!u!", reason);
   Trace(kLevelEvents, L"RECV: Disconnect packet (reason: %1!d!: %2)", reason, message.GetText());
 
-  if (closeInitiator_ == CloseInitiator::Nobody) {
-    closeInitiator_ = CloseInitiator::Peer;
-    lastError_ = message;
-  }
+  NoteEnd(CloseInitiator::Peer, message);
   if (message == msg::DisconnectProtocolError &&
       description.find(L"Change of username or service not allowed") != VUnicodeString::npos) {
     closeFlags_ |= kCloseChangeNotAllowed;

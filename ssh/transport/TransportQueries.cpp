@@ -1,7 +1,5 @@
-#include <algorithm>
 #include <utility>
 
-#include "Library/VUtils/net/IWrapperSocket.h"
 #include "ssh/transport/Transport.h"
 
 // What a transport's owner sets, and what it asks.
@@ -10,62 +8,24 @@ namespace SSH2 {
 
 // ---- Settings. ----
 
-// 0 stands for the default.
-size_t Transport::LimitBufferSize(size_t bytes) {
-  return bytes == 0 ? 32768 : std::clamp<size_t>(bytes, 256, kLargestBuffer);
-}
-
-static unsigned LimitBufferCount(unsigned count) {
-  return count == 0 ? 6 : std::min(count, 1024u);
-}
-
 size_t Transport::SetWriteBufferSize(size_t bytes) {
-  const size_t taken = LimitBufferSize(bytes);
+  const size_t taken = kDefaultBuffers.LimitSize(bytes);
   output_.SetBufferSize(taken);
   return taken;
 }
 
 unsigned Transport::SetWriteBufferCount(unsigned count) {
-  const unsigned taken = LimitBufferCount(count);
+  const unsigned taken = kDefaultBuffers.LimitCount(count);
   output_.SetBufferCount(taken);
   return taken;
 }
 
-size_t Transport::SetReadBufferSize(size_t bytes) {
-  return readBufferSize_ = LimitBufferSize(bytes);
-}
-
-unsigned Transport::SetReadBufferCount(unsigned count) {
-  return readBufferCount_ = LimitBufferCount(count);
-}
-
 void Transport::WrapSocket(IWrapperSocket* wrapper) {
-  if (!socket_) return;
-  ISocket* socket = socket_.Detach();
-  wrapper->Wrap(&socket, this);
-  socket_ = SocketPointer(socket);
-  output_.ChangeSocket(socket);
+  TransportBase::WrapSocket(wrapper);
+  if (socket_) output_.ChangeSocket(socket_.Get());
 }
 
 // ---- Queries. ----
-
-bool Transport::GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) {
-  auto* const dispatcher = config_ ? config_->GetLookupDispatcher() : nullptr;
-  return remoteHostName_.Get(socket_.Get(), this, sink, context, dispatcher, name);
-}
-
-void Transport::OnResolved(void*, const IReportMessageParams* status,
-                           const HostnameResolution* result) {
-  remoteHostName_.OnResolved(status, result);
-}
-
-SocketStatus Transport::GetRemoteAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetPeerAddress(out) : ENOTCONN;
-}
-
-SocketStatus Transport::GetLocalAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetLocalAddress(out) : ENOTCONN;
-}
 
 uint64_t Transport::GetIdleSeconds() const {
   return VGetElapsedSince(lastActivity_) / kFileTimeSecond;

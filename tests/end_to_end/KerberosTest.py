@@ -3,8 +3,10 @@
 import contextlib
 import glob
 import os
+import queue
 import re
 import shutil
+import signal
 import socket
 import subprocess
 import tempfile
@@ -18,7 +20,7 @@ import kerberos
 import keyassist
 import sshd
 import tervox
-from kerberos import HOST, REALM
+from kerberos import HOST, REALM, KeyExchange
 from tervox import FAILURE, FOLDER, REQUEST, SERVICE_ACCEPT, SERVICE_REQUEST, LogIn, run
 
 RESPONSE, TOKEN, EXCHANGE_COMPLETE, ERROR_TOKEN, MIC = 60, 61, 63, 65, 66
@@ -27,12 +29,14 @@ SPNEGO = bytes.fromhex("06062b0601050502")
 GROUPS = ("gss-group16-sha512-", "gss-group14-sha256-", "gss-group14-sha1-")
 KEX = [group + "toWM5Slw5Ew8Mqkay+al2g==" for group in GROUPS]
 GSSAPI_KEX = f"KeyExchangeMethods {','.join(KEX)}"
+DELEGATE, MUTUAL, THIRD_TOKEN = 1, 2, 0x1000  # flags of a context; the last is "DCE style"
 ALL_METHODS = "AuthenticationsAllowed { password, gssapi-with-mic, gssapi }"
 REFUSED = "failure: publickey,password,gssapi-with-mic"
 
 
 def setUpModule():
     global realm
+    kerberos.use_own_tmp()
     realm = kerberos.Realm()
     unittest.addModuleCleanup(realm.stop)
     shutil.copy(f"{tervox.borrowed('krb5-user')}/usr/bin/klist", FOLDER)
@@ -52,10 +56,10 @@ class KerberosTest(keyassist.SshdTest):
     def setUp(self):
         super().setUp()
         realm.sign_on(self.user.name)
-        self.older_caches = set(glob.glob("/tmp/krb5cc_*"))
+        run("rm -f /tmp/krb5cc_*")
 
     def caches(self):
-        return set(glob.glob("/tmp/krb5cc_*")) - self.older_caches
+        return set(glob.glob("/tmp/krb5cc_*"))
 
     def wait_for_end(self, daemon):
         tervox.wait_for(lambda: not daemon.sessions(), "the end of the session")
@@ -97,6 +101,11 @@ class OpenSSHClientTest(KerberosTest):
         daemon.wait_for_log("Copying forwarded credentials .* failed")
         self.assertEqual(self.caches(), set())
 
+        os.chmod("/tmp", 0o755)  # a ticket that can't be stored doesn't keep him out
+        self.addCleanup(os.chmod, "/tmp", 0o1777)
+        self.assertEqual(self.ssh(daemon, "-K", 'test -z "$KRB5CCNAME"')[0], "gssapi-with-mic")
+        daemon.wait_for_log("No credentials cached: Permission denied")
+
     def test_key_exchange_without_a_host_key(self):
         daemon = self.start(GSSAPI_KEX, KeylessDaemon)
         for group, name in zip(GROUPS, KEX):
@@ -126,19 +135,52 @@ class OpenSSHClientTest(KerberosTest):
             file.write(f"{self.user.name}@{REALM}\n")
         for method, options in ways.items():
             self.assertEqual(self.ssh(daemon, options, user=other)[0], method)
+        run(f"ln -sf /dev/zero {other.home}/.k5login")
+        self.assertIsNone(self.ssh(daemon, user=other)[0])
 
-    def test_a_link_in_place_of_the_cache_wipes_no_file_of_root(self):
+        realm.sign_on(f"{self.user.name}/admin")
+        self.assertIsNone(self.ssh(daemon)[0])
+
+    def test_an_account_is_not_the_internal_user_of_its_name(self):
+        daemon = self.start(f"""EnableUserDatabase yes
+                                UserDatabaseFile {FOLDER}/users
+                                UserDatabaseLocalUserName {tervox.Account().name}""")
+        run(f"{tervox.program('userloom')} --config {daemon.config} add -u {self.user.name} -p x")
+        self.assertIsNone(self.ssh(daemon)[0])
+        daemon.wait_for_log("is not authorized to log in")
+
+    def test_a_ticket_does_not_open_an_expired_account(self):
         daemon = self.start()
-        victim = f"{daemon.folder}/victim"
-        run(f"echo precious > {victim}")
+        run(f"usermod -e 1970-01-02 {self.user.name}")
+        self.assertIsNone(self.ssh(daemon, "-K")[0])
+        daemon.wait_for_log("Authorized kerberos principal")
+        self.wait_for_end(daemon)
+        self.assertEqual(self.caches(), set())
+
+    @contextlib.contextmanager
+    def session(self, daemon):
+        """The path of its ticket cache."""
         with subprocess.Popen([*self.ssh_command(daemon, "-K"), "echo ${KRB5CCNAME#FILE:}; cat"],
                               text=True, stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                               stderr=subprocess.DEVNULL) as client:
             cache = client.stdout.readline().strip()
             self.assertEqual(self.caches(), {cache})
+            yield cache
+
+    def test_sigterm_destroys_the_ticket(self):
+        daemon = self.start()
+        with self.session(daemon):
+            os.kill(daemon.sessions()[0], signal.SIGTERM)
+            self.wait_for_end(daemon)
+            self.assertEqual(self.caches(), set())
+
+    def test_a_link_in_place_of_the_cache_wipes_no_file_of_root(self):
+        daemon = self.start()
+        victim = f"{daemon.folder}/victim"
+        run(f"echo precious > {victim}")
+        with self.session(daemon) as cache:
             # Root's own link, which is followed even with fs.protected_symlinks.
             run(f"ln -sf {victim} {cache}")
-            self.addCleanup(run, f"rm -f {cache}")
         daemon.wait_for_log("Destroying the kerberos credentials cache failed")
         self.assertEqual(run(f"cat {victim}"), "precious\n")
 
@@ -179,10 +221,7 @@ class HostileClientTest(KerberosTest):
 
     def exchange_tokens(self, method="gssapi-with-mic"):
         self.offer(KERBEROS, method=method)
-        flags = gssapi.RequirementFlag
-        context = gssapi.SecurityContext(
-            name=gssapi.Name(f"host@{HOST}", gssapi.NameType.hostbased_service),
-            flags=flags.mutual_authentication | flags.integrity | flags.delegate_to_peer)
+        context = kerberos.client_context(MUTUAL | DELEGATE)
         self.login.send(TOKEN, context.step())
         context.step(self.login.receive()[1].get_binary())
         return context
@@ -237,6 +276,63 @@ class HostileClientTest(KerberosTest):
         self.assertEqual(self.caches(), set())
 
 
+class HostileKeyExchangeTest(KerberosTest):
+    def test_a_client_with_a_further_token(self):
+        daemon = self.start(GSSAPI_KEX, KeylessDaemon)
+        with KeyExchange.connect(daemon.port) as peer:
+            context = kerberos.client_context(MUTUAL | THIRD_TOKEN)
+            peer.send(peer.INIT, context.step(), peer.own_value)
+            peer.send(peer.CONTINUE, context.step(peer.expect(peer.CONTINUE).get_binary()))
+            complete = peer.expect(peer.COMPLETE)
+            context.verify_signature(peer.hash(complete.get_binary()), complete.get_binary())
+            self.assertFalse(complete.get_boolean())
+            peer.expect(peer.NEWKEYS)
+
+    def test_clients_that_are_refused(self):
+        daemon = self.start(GSSAPI_KEX, KeylessDaemon)
+        token = lambda flags=MUTUAL: kerberos.client_context(flags).step()
+        for name, fields in {"no mutual authentication": (token(0), b"\5"),
+                             "a value of one": (token(), b"\1"),
+                             "no value": (token(),),
+                             "half a token": (token()[:100], b"\5"),
+                             "an empty token": (b"", b"\5")}.items():
+            with self.subTest(name), KeyExchange.connect(daemon.port) as peer:
+                peer.send(peer.INIT, *fields)
+                peer.expect(peer.DISCONNECT)
+
+    def test_servers(self):
+        def host_key_and_token_apart(peer, context, token, value):
+            peer.send(peer.HOSTKEY, "key")
+            peer.send(peer.CONTINUE, context.step(token))
+            peer.send(peer.COMPLETE, peer.own_value,
+                      context.get_signature(peer.hash(value, "key")), False)
+
+        def no_proof(peer, context, token, value):
+            context.step(token)
+            peer.send(peer.COMPLETE, peer.own_value, context.get_signature(peer.hash(value)), False)
+
+        def error(peer, *_):
+            peer.send(peer.ERROR, 0xD0000, 0, "no\x1b keytab", "en")
+
+        for script, answer, message in ((host_key_and_token_apart, KeyExchange.NEWKEYS, "closed"),
+                                        (no_proof, KeyExchange.DISCONNECT, "key exchange error"),
+                                        (error, KeyExchange.DISCONNECT, "keytab")):
+            answers = queue.Queue()
+
+            def talk(connection):
+                peer = KeyExchange(connection, is_server=True)
+                init = peer.expect(peer.INIT)
+                script(peer, gssapi.SecurityContext(usage="accept"), init.get_binary(),
+                       init.get_binary())
+                answers.put(peer.receive()[0])
+
+            with self.subTest(script.__name__):
+                output = self.fails(keyassist.serve(self, talk), "--noprompt -s", message,
+                                    host=HOST)
+                self.assertNotIn("\x1b", output)
+                self.assertEqual(answers.get(timeout=60), answer)
+
+
 class KeyassistTest(KerberosTest):
     WITH_MIC = "--noprompt --accepthostkeys --auth gssapi"
     BY_KEX = "--noprompt --auth gssapi --kex"  # would fail if it had to ask about a host key
@@ -282,7 +378,7 @@ class KeyassistTest(KerberosTest):
     def test_the_deprecated_method_only_on_request(self):
         daemon = self.start("AuthenticationsAllowed { gssapi }\nEnableDeprecatedGssapi yes")
         self.fails(daemon.port, f"{self.WITH_MIC} -s", "man-in-the-middle", host=HOST)
-        self.keyassist(daemon.port, f"{self.WITH_MIC},gssapi-deprecated -s", host=HOST)
+        self.keyassist(daemon.port, f"{self.WITH_MIC}-deprecated -s", host=HOST)
 
     def test_a_key_exchange_that_somebody_has_changed(self):
         daemon = self.start(GSSAPI_KEX, KeylessDaemon)

@@ -1,5 +1,6 @@
 """keyassist at a terminal, with wrong arguments, and with servers that aren't the suite's."""
 
+import contextlib
 import fcntl
 import os
 import pty
@@ -61,6 +62,37 @@ class ScriptedServer(paramiko.ServerInterface):
         transport.join(60)
 
 
+class ScriptedLogIn:
+    """Answers each request to log in with the next of its messages, and notes the passwords."""
+
+    def __init__(self, *messages):
+        self.messages, self.passwords = iter(messages), []
+        self._handler_table = {  # what paramiko looks up
+            tervox.SERVICE_REQUEST: lambda *_: self.send(tervox.SERVICE_ACCEPT, "ssh-userauth"),
+            tervox.REQUEST: lambda _, request: self.answer(request)}
+
+    def abort(self):
+        pass
+
+    def is_authenticated(self):
+        return False
+
+    def send(self, *message):
+        self.transport._send_message(tervox.LogIn.pack(*message))
+
+    def answer(self, request):
+        if [request.get_text() for _ in range(3)][-1] == "password":
+            self.passwords.append([request.get_text() for _ in range(1 + request.get_boolean())])
+        self.send(*next(self.messages))
+
+    def __call__(self, connection):
+        self.transport = paramiko.Transport(connection)
+        self.transport.add_server_key(HOST_KEY)
+        self.transport.auth_handler = self
+        self.transport.start_server(server=paramiko.ServerInterface())
+        self.transport.join(60)
+
+
 class FailureTest(keyassist.KeyassistTest):
     def test_arguments(self):
         for options, message in (
@@ -104,6 +136,33 @@ class FailureTest(keyassist.KeyassistTest):
                 output = self.fails(serve(self, ScriptedServer(*replies)), f"{LOG_IN} -s", message)
                 self.assertNotIn("\x1b", output)
 
+    def test_a_new_host_key_in_the_middle_of_a_connection(self):
+        def change_key(channel):
+            channel.transport.add_server_key(paramiko.ECDSAKey.generate())
+            with contextlib.suppress(paramiko.SSHException):
+                channel.transport.renegotiate_keys()
+
+        server = ScriptedServer(record("version", 2), change_key)
+        self.assertNotIn("closed cleanly", self.fails(serve(self, server), LOG_IN, "host key"))
+
+    def test_change_of_password(self):
+        refused, expired = (tervox.FAILURE, "password", False), (60, "Expired\x1b[2J\n", "")
+        accepted, logged_in = (tervox.SUCCESS,), "Unable to open channel"
+        for options, messages, answers, passwords, shown in (
+                ("", [expired, expired, accepted], "a  a b c b b  a d d",
+                 [["a"], ["a", "b"], ["a", "d"]],
+                 f"Expired \\[2J.*didn't match.*not acceptable.*{logged_in}"),
+                ("--force-password-change --pw unused", [refused], "a b b", [["a", "b"]],
+                 "the old\npassword was incorrect.*Unable to authenticate"),
+                ("--pw a", [expired], "a b", [["a"]], "Confirm.*canceled"),
+                ("--pw a --noprompt", [expired], "a b b", [["a"]], "Expired.*prompt was needed")):
+            with self.subTest(options):
+                server = ScriptedLogIn(refused, *messages)
+                output = self.keyassist(serve(self, server), f"--accepthostkeys {options}", 255,
+                                        "\n".join(answers.split()))
+                self.assertRegex(output, f"(?s){shown}")
+                self.assertEqual(server.passwords, passwords)
+
     def test_version_1_with_a_key_of_an_unknown_kind(self):
         listing = (record("publickey", "", "ssh-future", b"") +
                    record("publickey", '"a\x1b[2J\n\tb"', *KEY) + status(0))
@@ -146,6 +205,16 @@ class TerminalTest(keyassist.KeyassistTest):
         self.assertEqual(process.wait(60), 0)
         self.assertNotIn(b"swordfish", self.read())
         self.assertTrue(self.echoes())
+
+    def test_echo_is_off_again_after_a_stop(self):
+        process = self.run_until_prompt()
+        process.send_signal(signal.SIGSTOP)
+        os.waitpid(process.pid, os.WUNTRACED)
+        tervox.run("stty echo", stdin=self.slave)  # as the shell does
+        process.send_signal(signal.SIGCONT)
+        tervox.wait_for(lambda: not self.echoes(), "the end of the echo")
+        os.write(self.master, b"swordfish\n")
+        self.assertEqual(process.wait(60), 0)
 
     def test_an_interrupt_leaves_echo_on(self):
         for name, interrupt in (("Ctrl-C", lambda _: os.write(self.master, b"\3")),

@@ -29,6 +29,7 @@ class HostKeyTest(keyassist.SshdTest):
         self.assertIn(run(f"ssh-keygen -l -f {server.host_key}").split()[1].removeprefix("SHA256:"),
                       output)
         self.assertEqual(os.stat(self.database).st_mode & 0o777, 0o700)
+        self.assertFalse(os.path.exists(keyassist.COMMON_DATABASE))  # it would be root's alone
         self.logs_in(server, "--pw secret --noprompt", "Accepted password")
         self.assertEqual(len(self.entries()), 1)
 
@@ -47,6 +48,15 @@ class HostKeyTest(keyassist.SshdTest):
         self.store(keyassist.COMMON_DATABASE, line, make_key())
         self.logs_in(server, "--pw secret", "Accepted password", answers="y\n")
         self.fails(server.port, "--pw secret --accepthostkeys", "common host key database")
+
+    def test_a_known_name_at_another_address(self):
+        server, options = self.start(kind=Sshd), "--pw secret --accepthostkeys --noprompt"
+        run("echo 127.0.0.1 moved >> /etc/hosts")
+        line = f"2,moved,192.0.2.7:{server.port}"
+        self.store(self.database, line, make_key())
+        self.fails(server.port, options, "User rejected host key", host="moved")
+        self.store(self.database, line, server.host_key)
+        self.logs_in(server, options, "Accepted password", host="moved")
 
     def test_the_stored_kind_of_key_is_asked_for(self):
         key = make_key("rsa -b 2048")

@@ -1,5 +1,6 @@
 """keyassist manages a user's keys on tervoxd, directly and through proxies."""
 
+import os
 import re
 import subprocess
 
@@ -45,15 +46,27 @@ class KeysTest(keyassist.KeyassistTest):
         self.addCleanup(proxy.terminate)
         tervox.wait_for(lambda: sshd.is_listening(port), "the start of the proxy")
 
-    def test_directly(self):
-        self.manage_keys("-z 6")
-
-    def test_through_socks(self):
+    def start_socks_proxy(self):
         jump, key, port = self.start(kind=sshd.Sshd), make_key(), sshd.free_port()
         jump.authorize(run(f"cat {key}.pub"))
         self.start_proxy(["ssh", "-F", "/dev/null", "-N", "-o", "StrictHostKeyChecking=no",
                           "-o", "UserKnownHostsFile=/dev/null", "-i", key, "-D", str(port),
                           "-p", str(jump.port), f"{self.user.name}@127.0.0.1"], port)
+        return port
+
+    def start_http_proxy(self):
+        port = sshd.free_port()
+        with open(f"{FOLDER}/tinyproxy.conf", "w") as file:
+            file.write(f"Listen 127.0.0.1\nPort {port}\nConnectPort {self.daemon.port}\n"
+                       "Timeout 60\n")
+        self.start_proxy(["tinyproxy", "-d", "-c", file.name], port)
+        return port
+
+    def test_directly(self):
+        self.manage_keys("-z 6")
+
+    def test_through_socks(self):
+        port = self.start_socks_proxy()
         for option, host in [("--socks4", "localhost"), ("--socks5", "localhost"),
                              ("--socks5", "127.0.0.1")]:
             with self.subTest(option=option, host=host):
@@ -61,11 +74,7 @@ class KeysTest(keyassist.KeyassistTest):
         self.fails(sshd.free_port(), f"--socks5 127.0.0.1:{port}", "Firewall failed to connect")
 
     def test_through_http(self):
-        port = sshd.free_port()
-        with open(f"{FOLDER}/tinyproxy.conf", "w") as file:
-            file.write(f"Listen 127.0.0.1\nPort {port}\nConnectPort {self.daemon.port}\n"
-                       "Timeout 60\n")
-        self.start_proxy(["tinyproxy", "-d", "-c", file.name], port)
+        port = self.start_http_proxy()
         self.manage_keys(f"--http-proxy somebody@localhost:{port}")
         self.fails(22, f"--http-proxy 127.0.0.1:{port}", "Unexpected firewall result")
 
@@ -75,7 +84,8 @@ class KeysTest(keyassist.KeyassistTest):
         self.assertIn("BEGIN MARVOSS SSH2 PRIVATE KEY", run(f"cat {key}"))
         self.keyassist(self.daemon.port, f"{LOG_IN} -a {key}.pub")
         options = f"--auth publickey -i {key}"
-        self.assertEqual(len(self.listed(f"{options} --passphrase sésame --noprompt")), 1)
+        self.assertEqual(len(self.listed(f"{options} --passphrase sésame --noprompt",
+                                         LC_ALL="C")), 1)
         self.assertEqual(len(self.listed(f"{options}.pub", answers="a\nb\nsésame\n")), 1)
         self.fails(self.daemon.port, options, "Unable to authenticate",
                    answers="a\nb\nc\nsésame\n")
@@ -105,6 +115,32 @@ class KeysTest(keyassist.KeyassistTest):
             self.fails(self.daemon.port, f"--auth publickey -i {key}", "exponent of three",
                        answers=answer)
         self.daemon.wait_for_log("key supplied .* exponent of three")
+
+    def test_the_commands_of_the_manual(self):
+        with open(f"{tervox.SOURCES}/docs/keys.md") as file:
+            script = "".join(re.findall(r"(?s)```sh\n(.*?)```", file.read()))
+        for example, real in {
+                "keyassist": f"keyassist -p {self.daemon.port}", "-l ann": f"-l {self.user.name}",
+                ":1080": f":{self.start_socks_proxy()}", ":3128": f":{self.start_http_proxy()}",
+                r"(\w\w:){15}\w\w": "$(keyloom -l -f for-openssh | awk '/MD5/ {print $3}')",
+        }.items():
+            script = re.sub(rf"{example}(?= )", real, script)
+        run("echo 127.0.0.1 files.example.com gate.example.com >> /etc/hosts")
+        path = f"{tervox.program('')}:{os.environ['PATH']}"
+        shell = subprocess.Popen(["sh", "-exc", script], cwd=self.home, start_new_session=True,
+                                 env=os.environ | {"HOME": self.home, "PATH": path}, bufsize=0,
+                                 stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                 stderr=subprocess.STDOUT)
+        output = ""
+        while more := shell.stdout.read(4096):
+            output += more.decode()
+            for prompt, answer in {r"(?i)passphrase( \(.*\))?: ": b"sesame\n",
+                                   "(?i)password: ": b"secret\n", r"\(y/n\)": b"y\n"}.items():
+                if re.search(prompt + r"\Z", output):
+                    shell.stdin.write(answer)
+        self.assertEqual(shell.wait(), 0, output)
+        self.assertEqual(output.count("Fingerprint:"), 2, output)  # and none at the end
+        self.assertIn("Comment:     ann at work", output)
 
 
 if __name__ == "__main__":

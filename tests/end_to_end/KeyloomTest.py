@@ -120,9 +120,9 @@ class KeyloomTest(tervox.DaemonTest):
                     self.assertEqual(mode(path), 0o600)
                     self.assert_fingerprints(output, key)
                     if not option:
-                        self.succeeds(f"-f {path} -P sésame -x converted")
-                        path = "converted"
-                        self.assertEqual(read("converted.pub").split(), [*key, "mine"])
+                        self.succeeds(f"-f {path} -P sésame -x {path}-x")
+                        path += "-x"
+                        self.assertEqual(read(path + ".pub").split(), [*key, "mine"])
                     self.assertEqual(run(f"ssh-keygen -y -P sésame -f {path}").split()[:2], key)
                     self.fails(f"--test -f {path} -P wrong", "The passphrase is incorrect.")
 
@@ -188,6 +188,34 @@ class KeyloomTest(tervox.DaemonTest):
         self.succeeds("-t ed25519 -f key -N \udcff")
         self.fails("--test -f key -P ''", "The passphrase is incorrect.")
         self.succeeds("--test -f key -P \udcff")
+
+    def test_a_passphrase_is_the_same_in_the_locale_c(self):
+        plain = os.environ | {"LC_ALL": "C"}
+        self.succeeds("-t ed25519 -o -f key -N sésame -c zwölf", env=plain)
+        self.assertIn("zwölf", run("ssh-keygen -y -P sésame -f key"))
+        self.succeeds("--test -f key", input="sésame\n", env=plain)
+
+    def test_export_and_conversion_ask_before_they_destroy_a_private_key(self):
+        self.succeeds("-t ed25519 -f key -N ''")
+        run("ssh-keygen -q -t ecdsa -m PEM -N secret -f other; rm other.pub")
+        before = read("key"), read("other")
+        for options in "-y key", "-y other", "-x other":
+            self.fails(f"-f key {options}", "canceled")
+            self.succeeds(f"-f key {options}", input="n\n")
+        self.assertEqual((read("key"), read("other")), before)
+        self.succeeds("-f key -x other", input="y\n")
+        self.succeeds("-f key -x other")  # the same key again
+        self.succeeds("-f other -y")
+        self.assertEqual(self.succeeds("-f key -y /dev/stdout"), read("other.pub"))
+
+    def test_full_disk(self):
+        run("mkdir full; mount -t tmpfs -o size=4k none full")
+        self.fails("-t ed25519 -f full/key -N ''", "No space left")  # for the public key
+        self.fails("-p -f full/key -N new", "No space left")
+        self.assertEqual(os.listdir("full"), ["key"])
+        self.succeeds("--test -f full/key -P ''")
+        self.fails("-l -f full/key", "No space left",
+                   preexec_fn=lambda: os.dup2(os.open("/dev/full", os.O_WRONLY), 1))
 
     def test_existing_key_is_replaced_only_on_yes(self):
         command = "-t ed25519 -f key -N ''"

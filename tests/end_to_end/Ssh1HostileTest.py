@@ -1,6 +1,7 @@
 """The SSH-1 client and servers that break the protocol."""
 
 import os
+import zlib
 
 import ssh1
 import tervox
@@ -128,6 +129,9 @@ class HostileTest(ssh1.Ssh1Test):
                 self.assertNotIn(ssh1.AUTH_PASSWORD, self.server.seen)
         self.fails(lambda server: (server.greet(), server.send(ssh1.FAILURE)), "general failure")
         self.fails(log_in_and(lambda server: server.send(ssh1.STDOUT, uint(9))), INVALID)
+        empty = log_in_and(lambda server: server.socket.sendall(
+            server.frame(server.deflater.flush(zlib.Z_SYNC_FLUSH))))
+        self.fails(empty, INVALID, compressions="zlib")
         self.fails(log_in_and(lambda server: server.send(ssh1.CLOSE, uint(0))), "invalid channel 0")
 
 

@@ -60,24 +60,21 @@ class LoginTest(ssh1.Ssh1Test):
         with open(f"{self.folder}/sessions/old", "w") as file:
             file.write("Cipher=blowfish,WARN\n")
 
-        def script(server):
-            server.exchange_keys()
-            server.receive(ssh1.USER)
-            server.send(ssh1.DISCONNECT, string(b"bye"))
-
         key = make_key(1024)
         digest = hashlib.md5(ssh1.to_bytes(key.n) + ssh1.to_bytes(key.e)).digest()
         command = ["plink", "-load", "old", "-1", "-batch", "-hostkey", digest.hex(":"),
-                   "-P", str(self.port), "alice@127.0.0.1"]
-        self.assertIn("bye", self.talk(script, command, 1, PUTTYDIR=self.folder))
-        self.assertEqual((self.server.cipher, self.server.seen[:2]),
-                         ("blowfish-cbc", [ssh1.SESSION_KEY, ssh1.USER]))
+                   "-pw", ssh1.PASSWORD.decode(), "-P", str(self.port), "alice@127.0.0.1", "cat"]
+        self.assertIn("there and back", self.talk(Server.serve, command, 7, "there and back",
+                                                  PUTTYDIR=self.folder))
+        self.assertEqual(self.server.cipher, "blowfish-cbc")
 
     def test_choices_of_the_key_exchange(self):
         self.session(lambda server: server.serve(ciphers=["des-cbc", "arcfour"],
                                                  server=make_key(1280)),
                      "-c", "3des-cbc,arcfour,des-cbc")
         self.assertEqual(self.server.cipher, "arcfour")
+        self.fails(lambda server: server.serve(ciphers=["idea-cfb"]),
+                   "The cipher idea-cfb is unsupported", CIPHERS="idea,idea-cfb")
         for version, answer in (b"1.3", b"1.3"), (b"1.99", b"1.5"), (b"1.10", b"1.5"):
             self.client(lambda server: (server.greet(b"SSH-%s-x\n" % version),
                                         server.socket.shutdown(socket.SHUT_WR)))
@@ -96,6 +93,23 @@ class LoginTest(ssh1.Ssh1Test):
         self.assertNotIn("open", output)
         self.assertIn(len(self.server.password) - len(ssh1.PASSWORD), range(2, 33))
         self.fails(Server.serve, "Unable to authenticate using any", "--pw", "wrong")
+
+    def test_gssapi_success_asks_for_nothing(self):
+        self.session(lambda server: server.serve(has_ticket=True), methods="gssapi,password",
+                     answers="")
+        self.assertEqual(self.server.method, ssh1.AUTH_GSSAPI)
+
+    def test_a_restart_reads_the_methods_again(self):
+        def script(server):
+            server.exchange_keys()
+            server.receive(ssh1.USER)
+            server.send(ssh1.FAILURE)
+            server.receive(ssh1.AUTH_GSSAPI)
+            server.receive(ssh1.AUTH_PASSWORD)
+            server.send(ssh1.SUCCESS)
+            server.echo()
+
+        self.session(script, methods="gssapi,tis-firewall;password")
 
     def test_key_files(self):
         identity, modulus = self.make_identity("a passphrase")
@@ -131,9 +145,20 @@ class LoginTest(ssh1.Ssh1Test):
         answered.result()
         self.assertEqual(self.server.seen.count(ssh1.AUTH_RSA), 2)
 
+        def hasty(server):
+            """The key is added however soon the log-in is over."""
+            server.exchange_keys()
+            server.receive(ssh1.USER)
+            server.send(ssh1.FAILURE)
+            server.receive(ssh1.AUTH_RSA)
+            server.socket.sendall(server.frame(bytes([ssh1.RSA_CHALLENGE]) + ssh1.integer(2)) +
+                                  server.frame(bytes([ssh1.SUCCESS])))
+            server.receive(ssh1.RSA_RESPONSE)
+            server.echo()
+
         identity, modulus = self.make_identity()
-        self.session(lambda server: server.serve(authorized=[modulus]), "-i", identity,
-                     methods="publickey", SSH_AUTH_SOCK=f"{self.folder}/agent")
+        self.session(hasty, "-i", identity, methods="publickey",
+                     SSH_AUTH_SOCK=f"{self.folder}/agent")
         with listener.accept()[0] as connection, connection.makefile("rb") as requests:
             added = ssh1.Message(requests.read()[4:])
         added.uint()
@@ -219,6 +244,19 @@ class ForwardingTest(ssh1.Ssh1Test):
             server.send(ssh1.OPEN_FAILURE, server.prepare().take(4))
 
         self.assertIn("No server detail available", self.client(script, task=self.listen()[1]))
+
+    def test_a_stop_waits_for_the_channels(self):
+        def script(server):
+            server.log_in()
+            self.assertEqual(server.prepare().string(), b"stopping")
+            channel = server.receive(ssh1.PORT_OPEN).take(4)
+            server.send(ssh1.OPEN_CONFIRMATION, channel, uint(99))
+            self.reverse(server, channel)
+
+        output = self.client(script, "-c", "des-cbc", task="stop")
+        self.assertIn("<Test> <2.7> <des-cbc>", output)
+        self.assertEqual(len(self.server.ignored), 5)
+        self.assertEqual(self.server.seen[-2:], [ssh1.CLOSE, ssh1.CLOSE_CONFIRMATION])
 
     def test_opened_by_the_server(self):
         def script(server):

@@ -17,10 +17,16 @@ COMMON_DATABASE = "/usr/local/etc/known_hosts"
 def serve(test, talk):
     """The port of a server that has `talk` deal with each connection."""
     listener = socket.create_server(("127.0.0.1", 0))
-    test.addCleanup(listener.close)
+    # Closed by the thread that waits on it: after a signal that one would go on waiting on the
+    # descriptor's number, and could take a connection of the next test.
+    test.addCleanup(listener.shutdown, socket.SHUT_RDWR)
 
     def accept():
-        with listener.accept()[0] as connection:
+        try:
+            connection = listener.accept()[0]
+        except OSError:
+            return listener.close()
+        with connection:
             threading.Thread(target=accept, daemon=True).start()
             try:
                 talk(connection)
@@ -38,7 +44,7 @@ class KeyassistTest(tervox.DaemonTest):
         os.environ.pop("SSH_AUTH_SOCK", None)
 
     def setUp(self):
-        home = tempfile.mkdtemp(dir=tervox.FOLDER)
+        self.home = home = tempfile.mkdtemp(dir=tervox.FOLDER)
         run(rf"sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{home}\1#' /etc/passwd; rm -rf {COMMON_DATABASE}")
         self.database = f"{home}/.tervox/known_hosts"
         self.user = tervox.Account()

@@ -2,6 +2,7 @@
 
 import collections
 import concurrent.futures
+import contextlib
 import functools
 import hashlib
 import os
@@ -138,6 +139,7 @@ class Server:
         payload = body[-length:-4]
         message = Message(self.inflater.decompress(payload) if self.inflater else payload)
         if message.number == IGNORE:
+            self.ignored = message.string()
             return self.receive(*expected)
         self.seen.append(message.number)
         if message.number == DISCONNECT:
@@ -145,7 +147,7 @@ class Server:
         assert not expected or message.number in expected, f"message {message.number}"
         return message
 
-    def greet(self, line=b"Welcome\r\nSSH-1.5-Test\r\n"):
+    def greet(self, line=b"Welcome\r\nSSH-1.5-Test_2.7\r\n"):
         self.socket.sendall(line)
         self.identification = self.input.readline()
 
@@ -155,7 +157,7 @@ class Server:
         moduli = b"".join(to_bytes(key.n) for key in self.keys)
         self.session_id = hashlib.md5(moduli + self.cookie).digest()
         self.send(PUBLIC_KEY, self.cookie, public(self.keys[1]), public(self.keys[0]), uint(0),
-                  uint(sum(1 << CIPHERS[name] for name in ciphers)), uint(1 << 2 | 1 << 3 | 1 << 5))
+                  uint(sum(1 << {**CIPHERS, "idea-cfb": 1}[name] for name in ciphers)), uint(1 << 2 | 1 << 3 | 1 << 5))
 
     def exchange_keys(self, **keys):
         self.greet()
@@ -165,6 +167,7 @@ class Server:
         assert message.take(8) == self.cookie
         inner, outer = sorted(self.keys)
         key = decrypt(inner, int.from_bytes(decrypt(outer, message.integer()), "big"))
+        key = key.rjust(32, b"\0")  # Debian's ssh1 takes it for a number, and drops leading zeros
         key = bytes(a ^ b for a, b in zip(key, self.session_id + bytes(16), strict=True))
         self.encrypt = make_cipher(self.cipher, key, sending=True)
         self.decrypt = make_cipher(self.cipher, key, sending=False)
@@ -187,12 +190,12 @@ class Server:
         self.send(TIS_CHALLENGE, string(b"Code\x1B[2J for 4711: "))
         return self.receive(TIS_RESPONSE).string().split(b"\0")[0] == PASSWORD
 
-    def log_in(self, authorized=(), **keys):
+    def log_in(self, authorized=(), has_ticket=False, **keys):
         self.exchange_keys(**keys)
         self.authorized = authorized
         assert self.receive(USER).string() == b"alice"
         checks = {AUTH_PASSWORD: self.check_password, AUTH_RSA: self.check_rsa,
-                  AUTH_TIS: self.check_tis, AUTH_GSSAPI: lambda _: False}
+                  AUTH_TIS: self.check_tis, AUTH_GSSAPI: lambda _: has_ticket}
         while True:
             self.send(FAILURE)
             message = self.receive(*checks)
@@ -256,13 +259,12 @@ class Ssh1Test(unittest.TestCase):
                 connection.settimeout(30)
                 connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
                 self.server = Server(connection)
-                with self.server.input:
-                    try:
+                with self.server.input, contextlib.suppress(EOFError, ConnectionError):
+                    # The client may be gone before the script is through. What it sent still counts.
+                    with contextlib.suppress(ConnectionError):
                         script(self.server)
-                        while True:
-                            self.server.receive()
-                    except (EOFError, ConnectionError):
-                        pass
+                    while True:
+                        self.server.receive()
 
         served = self.threads.submit(serve)
         result = subprocess.run(command, input=answers, text=True, stdout=subprocess.PIPE,

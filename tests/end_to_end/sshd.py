@@ -8,9 +8,16 @@ import tempfile
 import tervox
 
 
+_reservations = []
+
+
 def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as listener:
-        return listener.getsockname()[1]
+    """It stays bound, so that no other test is given it. Connections to it are refused until a
+    server takes it with SO_REUSEADDR."""
+    _reservations.append(holder := socket.socket())
+    holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    holder.bind(("127.0.0.1", 0))
+    return holder.getsockname()[1]
 
 
 def is_listening(port):
@@ -52,9 +59,13 @@ class Sshd:
                 """)
         if not os.path.isdir("/run/sshd"):
             tervox.run("mount -t tmpfs -o mode=755 none /run && mkdir /run/sshd")
+        self.start_anew()
+
+    def start_anew(self):
         open(f"{self.folder}/log", "w").close()
         self.process = subprocess.Popen(
             [install(), "-D", "-f", f"{self.folder}/config", "-E", f"{self.folder}/log"])
+        self.pid = self.process.pid
         self.wait_for_log("Server listening")
 
     def authorize(self, line):

@@ -65,11 +65,15 @@ class ProxyCommandTest : public testing::Test {
     socket_->Close();
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a process is left";
   }
+  // The login shell is to run nobody's real profile.
+  void SetUp() override { setenv("HOME", (folder_ / "").c_str(), /*replace=*/1); }
   void TearDown() override {
+    home_ ? setenv("HOME", home_, /*replace=*/1) : unsetenv("HOME");
     if (socket_) Close();
   }
 
   const TemporaryFolder folder_;
+  const char* const home_ = getenv("HOME");
   const VUnknownPointer<VSelector> loop_ = MakeObject<VSelector>();
   const VUnknownPointer<Caller> caller_ = MakeObject<Caller>();
   SocketPointer socket_;

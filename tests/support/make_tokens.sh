@@ -4,7 +4,8 @@
 #
 #   1  rsa (serial number 81FF10), and without keys the authorities one and two, which issued each other
 #   2  nothing
-#   3  p256 (02), p521 (03), dsa (04), and bare (05), an RSA key without its public-key object
+#   3  p256 (02), p521 (03), dsa (04), bare (05), an RSA key without its public-key object,
+#      and own (06), the key rsa in a certificate that it has signed itself
 set -e
 cd "$1"
 mkdir tokens
@@ -40,6 +41,8 @@ certify p256 /C=US -CA one.pem -CAkey one.key -sha384 -set_serial 2
 certify p521 /CN=p521 -set_serial 3
 certify dsa /CN=dsa -set_serial 4
 certify bare /CN=bare -sha1 -set_serial 5
+cp rsa.key own.key
+certify own /CN=own -set_serial 6
 
 put_certificate() { $tool --token-label $1 --pin 1234 --write-object $2.der --type cert --id $3; }
 put_key() {
@@ -54,4 +57,5 @@ put_key $3 p256 02
 put_key $3 p521 03
 put_key $3 dsa 04
 put_key $3 bare 05
+put_key $3 own 06
 $tool --token-label $3 --pin 1234 --delete-object --type pubkey --id 05

@@ -6,7 +6,6 @@
 #include "CommonCrypto/CryptoMessages.h"
 #include "Library/VUtils/system/Prompt.h"
 #include "Library/VUtils/system/SystemMessages.h"
-#include "Library/VUtils/text/Encoding.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 #include "ssh/keys/KeyFileMessages.h"
 #include "ssh/library/SSHLibrary.h"
@@ -22,11 +21,12 @@ static void HandleInterrupt(int number, const char* name) {
 }
 
 int main(int argc, char** argv) {
-  UseProgramLocale();
+  UseConsoleLocale();
   CarryMessages({kKeyloomMessages, kKeyFileMessages, kSshMessages, kAlgorithmMessages,
                  kCryptoMessages, kSystemMessages});
   HandleInterrupt(SIGINT, "SIGINT");
   HandleInterrupt(SIGQUIT, "SIGQUIT");
+  HandleInterrupt(SIGTERM, "SIGTERM");
 
   Options options;
   if (const int status = ParseCommandLine(argc, argv, options)) return status;

@@ -22,7 +22,23 @@ bool ComplainOfFile(uint32_t id, const VUnicodeString& path, const VReportMessag
   return Complain(id, path, cause.GetTextTrimmed());
 }
 
-// ---- Passphrases. ----
+bool PrintResult(const VUnicodeString& text) {
+  return VWriteStdout(text.c_str()) || Complain(errno);
+}
+
+// ---- Questions. ----
+
+enum class Answer { Yes, No, None };
+
+Answer AskToReplace(const VUnicodeString& path) {
+  VUnicodeString question, answer;
+  question.FormatMessage(L"File '%1!s!' already exists.\nDo you want to replace it? (n/y) ", path);
+  if (!VPromptLine(question.c_str(), answer, /*hideInput=*/false, /*allowEmpty=*/true)) {
+    Complain(msg::KeyloomCanceled);
+    return Answer::None;
+  }
+  return answer.Left(1).CompareNoCase(L"y") == 0 ? Answer::Yes : Answer::No;
+}
 
 bool ReadPassphrase(const wchar_t* prompt, VUnicodeString& passphrase) {
   return VPromptLine(prompt, passphrase, /*hideInput=*/true, /*allowEmpty=*/true) ||
@@ -101,6 +117,18 @@ bool SavePublicKey(KeyFileFormat format, const VUnicodeString& path, const Publi
          ComplainOfFile(msg::PublicKeySaveFailed, path, file->GetLastError());
 }
 
+// Whether writing there would destroy a private key other than `kept`. Asked about is only what
+// can't be made again: people take the name after -y and -x for that of the key to read.
+bool HoldsPrivateKey(const VUnicodeString& path, const PublicKey* kept = nullptr) {
+  VReportMessageParams error;
+  if (!VFileStatus(path.c_str()).IsRegularFile()) return false;
+  const KeyStorePointer store = OpenKeyStore(path.c_str(), error);
+  if (!store || !store->MoveNext()) return false;
+  const auto key = store->GetKey();
+  if (kept && key && key->Equals(*kept)) return false;
+  return store->IsLoginRequired() || store->GetPrivateKey(L"");
+}
+
 // ---- The operations. ----
 
 bool PrintKeyFingerprints(const VUnicodeString& path) {
@@ -120,16 +148,15 @@ bool PrintKeyFingerprints(const VUnicodeString& path) {
       {msg::Sha2HexFingerprintLine, FingerprintType::SHA256},
       {msg::Sha2Base64FingerprintLine, FingerprintType::SHA256, FingerprintEncoding::Base64},
   };
+  VUnicodeString lines;
   for (const auto& [id, type, encoding] : kLines) {
     VString fingerprint = key->GetFingerprint(type, encoding);
     fingerprint.Remove('=');
     if (fingerprint.IsEmpty()) continue;
-    VWriteStdout(VReportMessageParams(id)
-                     .With(std::to_string(key->GetBitSize()))
-                     .With(fingerprint)
-                     .GetText());
+    const std::string bits = std::to_string(key->GetBitSize());
+    lines += VReportMessageParams(id).With(bits).With(fingerprint).GetText();
   }
-  return true;
+  return PrintResult(lines);
 }
 
 bool GenerateKey(PrivateKey& key, int bits) {
@@ -151,15 +178,8 @@ bool GenerateKeyPair(const Options& options, KeyFileFormat privateFormat, const 
   if (!folder.IsEmpty() && !CreateDirectoryTree(folder.c_str(), &ownerOnly)) {
     return Complain(msg::KeyDirectoryNotCreated, folder);
   }
-  if (VFileStatus(path.c_str()).Exists()) {
-    VUnicodeString question, answer;
-    question.FormatMessage(L"File '%1!s!' already exists.\nDo you want to replace it? (n/y) ",
-                           path);
-    if (!VPromptLine(question.c_str(), answer, /*hideInput=*/false, /*allowEmpty=*/true)) {
-      return Complain(msg::KeyloomCanceled);
-    }
-    if (answer.Left(1).CompareNoCase(L"y") != 0) return true;
-  }
+  const Answer answer = VFileStatus(path.c_str()).Exists() ? AskToReplace(path) : Answer::Yes;
+  if (answer != Answer::Yes) return answer == Answer::No;
 
   VPrintStdout(L"Generating '%1' keys...\n", path);
   const auto key = CreatePrivateKey(options.algorithm.c_str());
@@ -202,22 +222,28 @@ bool ExportPublicKey(const Options& options) {
   if (!key) return ComplainOfFile(msg::PublicPartNotLoaded, options.keyFile, store->GetLastError());
   const VUnicodeString path =
       options.outputFile.IsEmpty() ? options.keyFile + L".pub" : options.outputFile;
+  const Answer answer = HoldsPrivateKey(path) ? AskToReplace(path) : Answer::Yes;
+  if (answer != Answer::Yes) return answer == Answer::No;
   return SavePublicKey(KeyFileFormat::StandardPublic, path, *key, options.comment, store.Get());
 }
 
 bool ConvertToOpenSsh(const Options& options) {
   UnlockedKey source;
   if (!LoadPrivateKeyFile(options, source)) return false;
-  const KeyStorePointer file =
-      CreateKeyFileByFormat(KeyFileFormat::OpenSSHPrivateV1, options.outputFile.c_str());
+  const VUnicodeString& path = options.outputFile;
+  const PublicKey& key = source.key->GetPublicKey();
+  const bool isLoss = path != options.keyFile && HoldsPrivateKey(path, &key);
+  const Answer answer = isLoss ? AskToReplace(path) : Answer::Yes;
+  if (answer != Answer::Yes) return answer == Answer::No;
+  const KeyStorePointer file = CreateKeyFileByFormat(KeyFileFormat::OpenSSHPrivateV1, path.c_str());
   return SavePrivateKey(*file, *source.key, source.passphrase, kOlderCipher) &&
-         SavePublicKey(KeyFileFormat::OpenSSHPublic, options.outputFile + L".pub",
-                       source.key->GetPublicKey(), /*comment=*/L"", source.store.Get());
+         SavePublicKey(KeyFileFormat::OpenSSHPublic, path + L".pub", key, /*comment=*/L"",
+                       source.store.Get());
 }
 
 bool TestPrivateKey(const Options& options) {
   UnlockedKey unlocked;
-  return LoadPrivateKeyFile(options, unlocked) && VWriteStdout("OK.\n");
+  return LoadPrivateKeyFile(options, unlocked) && PrintResult(L"OK.\n");
 }
 
 }  // namespace

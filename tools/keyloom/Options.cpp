@@ -5,9 +5,9 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstring>
 
 #include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/system/Prompt.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "tools/keyloom/Complain.h"
@@ -16,15 +16,6 @@
 namespace {
 
 using enum Operation;
-
-// A passphrase that the locale can't decode keeps its bytes: as an empty one it would leave the key
-// in clear.
-VUnicodeString TakeSecret(char* argument) {
-  VUnicodeString secret(argument, StringMode::Secure);
-  if (secret.IsEmpty()) secret = VFileNameFromNative(argument);
-  memset(argument, 'X', strlen(argument));
-  return secret;
-}
 
 int ReadBits(const char* text) {
   return static_cast<int>(std::clamp<long>(strtol(text, nullptr, 10), INT_MIN, INT_MAX));
@@ -44,13 +35,18 @@ void TakeText(Options& options, char* value) {
   options.*kField = VFileNameFromNative(value);
 }
 
+template <std::optional<VUnicodeString> Options::*kField>
+void TakeSecret(Options& options, char* value) {
+  options.*kField = TakeSecretArgument(value);
+}
+
 constexpr Option kOptions[] = {
     {"-b", {}, Value::Required, [](Options& o, char* value) { o.bits = ReadBits(value); }},
     {"-f", {}, Value::Required, TakeText<&Options::keyFile>},
     {"-t", {}, Value::Required, TakeText<&Options::type>},
     {"-c", {}, Value::Required, TakeText<&Options::comment>},
-    {"-N", {}, Value::Required, [](Options& o, char* text) { o.newPassphrase = TakeSecret(text); }},
-    {"-P", {}, Value::Required, [](Options& o, char* text) { o.oldPassphrase = TakeSecret(text); }},
+    {"-N", {}, Value::Required, TakeSecret<&Options::newPassphrase>},
+    {"-P", {}, Value::Required, TakeSecret<&Options::oldPassphrase>},
     {"-y", Export, Value::Optional, TakeText<&Options::outputFile>},
     {"-x", Convert, Value::Required, TakeText<&Options::outputFile>},
     {"-p", ChangePassphrase},

@@ -38,7 +38,7 @@ class Arguments {
   bool Expect(const wchar_t* option) {
     if (Skip(option)) return true;
     return IsAtEnd() ? Fail(error_, msg::ArgumentMissing, command_)
-                     : Fail(error_, msg::ArgumentNotValid, words_[next_]);
+                     : Fail(error_, msg::UserloomArgumentNotValid, words_[next_]);
   }
   bool Take(VUnicodeString& value) {
     if (IsAtEnd()) return Fail(error_, msg::ArgumentMissing, command_);
@@ -194,10 +194,10 @@ Command ParseCommand(const VArray<VUnicodeString>& words, size_t first,
     Arguments arguments(words, first + 1, name, error);
     return parse(arguments);
   }
-  Fail(error, msg::ArgumentNotValid, words[first]);
+  Fail(error, msg::UserloomArgumentNotValid, words[first]);
   return {};
 }
 
 VReportMessageParams MakeUsage() {
-  return VReportMessageParams(msg::Usage).With(FormatVersionText(kProductVersion));
+  return VReportMessageParams(msg::UserloomUsage).With(FormatVersionText(kProductVersion));
 }

@@ -1,13 +1,33 @@
 #include "Library/VUtils/system/Prompt.h"
 
+#include <langinfo.h>
 #include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
+#include <clocale>
+#include <csignal>
+#include <cstring>
 #include <cwchar>
 #include <cwctype>
+
+#include "Library/VUtils/text/Encoding.h"
+
+bool UseConsoleLocale() {
+  const bool isInstalled = UseProgramLocale();
+  if (strcmp(nl_langinfo(CODESET), "ANSI_X3.4-1968") == 0) setlocale(LC_CTYPE, "C.UTF-8");
+  return isInstalled;
+}
+
+// One that the locale can't decode keeps its bytes: an empty passphrase would leave a key in clear.
+VUnicodeString TakeSecretArgument(char* argument) {
+  VUnicodeString secret(argument, StringMode::Secure);
+  if (secret.IsEmpty()) secret = VFileNameFromNative(argument);
+  memset(argument, 'X', strlen(argument));
+  return secret;
+}
 
 static bool useStdio = false;
 
@@ -34,14 +54,21 @@ FILE* GetPromptInput() {
   return terminal;
 }
 
-// The terminal whose modes a prompt has changed, or -1, and what they were.
+// The terminal whose modes a prompt has changed, or -1; what they were, and what they are.
 static std::atomic<int> changedTerminal = -1;
-static termios savedModes;
+static termios savedModes, changedModes;
 
 // Async-signal-safe.
 static void RestoreTerminalModes() {
   const int terminal = changedTerminal;
   if (terminal != -1) tcsetattr(terminal, TCSANOW, &savedModes);
+}
+
+// A shell that has stopped the program continues it with the shell's own modes.
+static void OnContinueSignal(int) {
+  const int terminal = changedTerminal, error = errno;
+  if (terminal != -1) tcsetattr(terminal, TCSANOW, &changedModes);
+  errno = error;
 }
 
 namespace {
@@ -51,12 +78,14 @@ class TerminalModesOff {
  public:
   TerminalModesOff(FILE* input, tcflag_t modes) {
     if (!modes || tcgetattr(fileno(input), &savedModes) != 0) return;
+    changedModes = savedModes;
+    changedModes.c_lflag &= ~modes;
     changedTerminal = fileno(input);
-    termios changed = savedModes;
-    changed.c_lflag &= ~modes;
-    changed_ = tcsetattr(fileno(input), TCSANOW, &changed) == 0;
+    signal(SIGCONT, OnContinueSignal);
+    changed_ = tcsetattr(fileno(input), TCSANOW, &changedModes) == 0;
   }
   ~TerminalModesOff() {
+    signal(SIGCONT, SIG_DFL);
     RestoreTerminalModes();
     changedTerminal = -1;
   }

@@ -32,8 +32,11 @@ static int GetCreationFlags(FileDisposition disposition) {
   }
 }
 
+// The last error may tell why the owner gave up.
 VFile::~VFile() {
+  const int error = VGetLastError();
   Close();
+  VSetLastError(error);
 }
 
 bool VFile::Open(const wchar_t* path, uint32_t access, FileDisposition disposition) {

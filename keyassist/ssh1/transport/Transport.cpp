@@ -3,10 +3,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
-#include <algorithm>
-
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "Library/VUtils/messages/PlatformMessages.h"
 #include "keyassist/ssh1/transport/Identification.h"
 #include "keyassist/ssh1/transport/Ssh1Reports.h"
 #include "ssh/packet/PacketTrace.h"
@@ -47,11 +44,7 @@ bool Transport::ChangeState(State state) {
 // ---- Starting. ----
 
 void Transport::Start(ISocket* socket, ITransportSink* sink, ITransportConfig* config) {
-  received_.emplace(readBufferSize_, std::min(readBufferSize_ * readBufferCount_, kLargestBuffer));
-  socket_ = socket;
-  sink_ = sink;
-  config_ = config;
-  socket->SetSink(this);
+  Attach(socket, sink, config);
   config->GetRemoteAddress(&host_.name, &host_.port);
   Trace(kLevelEvents, L"%1",
         GetLibraryVersionMessage(GetDebugLevel() > kLevelDetails).GetTextTrimmed());
@@ -72,11 +65,6 @@ void Transport::OnConnect(void*, SocketStatus status) {
 
 // ---- Receiving. ----
 
-// A socket that says that the peer is gone has ended in good order.
-static SocketStatus GetFailure(SocketStatus status) {
-  return status == msg::NetworkNameGone || status == msg::OperationAborted ? 0 : status;
-}
-
 // A read is only made when all whole packets are dealt with, so the end never overtakes one.
 void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   if (state_ == State::Closed) return;
@@ -84,7 +72,7 @@ void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   const size_t size = buffer->GetDataLength();
   if (size == 0) {
     if (status == 0) Trace(kLevelEvents, L"RECV: TCP/IP close");
-    return CloseTransport(GetFailure(status));
+    return CloseTransport(IsGone(status) ? 0 : status);
   }
   bytesReceived_ += size;
   received_->Add(size);
@@ -184,9 +172,9 @@ void Transport::ReleaseOutput() {
 void Transport::WriteQueued() {
   if (std::exchange(isWriting_, true)) return;
   const Self self = Self::Retain(this);
-  while (socket_ && !queue_.empty() && outputHolds_ == 0 && writesInFlight_ < writeBufferCount_) {
+  while (socket_ && !queue_.empty() && outputHolds_ == 0 && writesInFlight_ < writeBuffers_.count) {
     SSHPacket out(0, /*sensitive=*/true);
-    while (!queue_.empty() && out.GetLength() < writeBufferSize_) {
+    while (!queue_.empty() && out.GetLength() < writeBuffers_.size) {
       const PacketPointer packet = std::move(queue_.front());
       queue_.pop_front();
       Encode(*packet, out);
@@ -225,7 +213,7 @@ void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
   const Self self = Self::Retain(this);
   --writesInFlight_;
   bytesSent_ += bytes;
-  if (status != 0) return CloseTransport(GetFailure(status));
+  if (status != 0) return CloseTransport(IsGone(status) ? 0 : status);
   if (isWriting_) return;
   WriteQueued();
   ContinueReceiving();
@@ -239,12 +227,6 @@ void Transport::EnableCompression() {
 }
 
 // ---- Closing. ----
-
-void Transport::NoteEnd(CloseInitiator initiator, const VReportMessageParams& reason) {
-  if (closeInitiator_ != CloseInitiator::Nobody) return;
-  closeInitiator_ = initiator;
-  closeReason_ = reason;
-}
 
 void Transport::Fail(const VReportMessageParams& error) {
   Disconnect(DisconnectReason::ProtocolError, error, VReportMessageParams(), /*force=*/false);
@@ -295,12 +277,7 @@ void Transport::CloseTransport(SocketStatus status) {
   const VReportMessageParams& reason = wasDecided ? closeReason_ : error;
   if (const auto service = std::move(service_)) service->OnTransportClosed(reason);
 
-  VReportMessageParams totals(msg::ConnectionTotals);
-  const uint64_t seconds = VGetElapsedSince(connectTime_) / kFileTimeSecond;
-  for (const uint64_t number : {seconds, bytesSent_, bytesReceived_}) {
-    totals.AddFormattedInsert(L"%1!I64u!", number);
-  }
-  Trace(kLevelEvents, L"%1", totals.GetTextTrimmed());
+  Trace(kLevelEvents, L"%1", DescribeTotals().GetTextTrimmed());
   if (const auto sink = std::move(sink_)) sink->OnClosed(reason, closeInitiator_, 0, nullptr);
   config_.Release();
   clientObject_.Release();

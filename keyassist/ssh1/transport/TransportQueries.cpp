@@ -2,40 +2,19 @@
 
 #include <algorithm>
 
-#include "Library/VUtils/net/IWrapperSocket.h"
 #include "keyassist/ssh1/transport/Transport.h"
 #include "ssh/packet/RemoteIdentification.h"
-#include "ssh/packet/SshMessages.h"
 
 namespace SSH1 {
 
 using namespace SSH2;
 
-static constexpr size_t kSmallestBuffer = 256;
-static constexpr unsigned kMostBuffers = 1024;
-
 size_t Transport::SetWriteBufferSize(size_t bytes) {
-  writeBufferSize_ = std::clamp(bytes ? bytes : kDefaultWriteSize, kSmallestBuffer, kLargestBuffer);
-  return writeBufferSize_;
+  return writeBuffers_.size = kDefaultWriteBuffers.LimitSize(bytes);
 }
 
 unsigned Transport::SetWriteBufferCount(unsigned count) {
-  return writeBufferCount_ = std::min(count ? count : kDefaultBufferCount, kMostBuffers);
-}
-
-size_t Transport::SetReadBufferSize(size_t bytes) {
-  readBufferSize_ = std::clamp(bytes ? bytes : kDefaultReadSize, kSmallestBuffer, kLargestBuffer);
-  return readBufferSize_;
-}
-
-unsigned Transport::SetReadBufferCount(unsigned count) {
-  return readBufferCount_ = std::min(count ? count : kDefaultBufferCount, kMostBuffers);
-}
-
-void Transport::WrapSocket(IWrapperSocket* wrapper) {
-  ISocket* socket = socket_.Detach();
-  if (socket) wrapper->Wrap(&socket, this);
-  socket_ = SocketPointer(socket);
+  return writeBuffers_.count = kDefaultWriteBuffers.LimitCount(count);
 }
 
 void Transport::SendIgnore(size_t size) {
@@ -50,19 +29,6 @@ void Transport::SendDebug(bool, const wchar_t* message, const char*) {
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DEBUG);
   packet->PutUTF8String(message, this);
   SendPacket(packet);
-}
-
-void Transport::Output(int level, const VUnicodeString& text) {
-  const auto sink = sink_;
-  if (sink && sink->GetDebugLevel() >= level && !sink->OnDebugText(text, level, kLocal)) {
-    OutputLine(level, text);
-  }
-}
-
-void Transport::OutputLine(int level, const VUnicodeString& text) {
-  if (const auto sink = sink_) {
-    sink->OnReportMessage(VReportMessageParams(msg::TraceText).With(text), level, kLocal);
-  }
 }
 
 uint32_t Transport::ClampMaxPacketSize(uint32_t size) const {
@@ -90,24 +56,6 @@ bool Transport::GetRemoteSoftware(VString& name, VString& version) const {
   name = remote.GetSoftwareName();
   version = remote.GetSoftwareVersion();
   return true;
-}
-
-SocketStatus Transport::GetLocalAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetLocalAddress(out) : ENOTCONN;
-}
-
-SocketStatus Transport::GetRemoteAddress(IInternetAddress** out) {
-  return socket_ ? socket_->GetPeerAddress(out) : ENOTCONN;
-}
-
-bool Transport::GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) {
-  IDeferredProcedureDispatcher* loop = config_ ? config_->GetLookupDispatcher() : nullptr;
-  return remoteHostName_.Get(socket_.Get(), this, sink, context, loop, name);
-}
-
-void Transport::OnResolved(void*, const IReportMessageParams* status,
-                           const HostnameResolution* result) {
-  remoteHostName_.OnResolved(status, result);
 }
 
 }  // namespace SSH1

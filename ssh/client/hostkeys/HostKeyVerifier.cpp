@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "ssh/client/hostkeys/HostKeyMessages.h"
 #include "ssh/keys/OpenSSHCertificate.h"
@@ -16,6 +17,7 @@ struct Search {
   std::optional<HostKeyDatabase> database;  // none when the configuration names none
   HostKeyDatabase::Entries entries;
   bool isOwnDatabase = true;
+  bool isNewHost = false;
 };
 
 uint32_t ChooseMessage(const Search& search, bool hasAddress) {
@@ -32,8 +34,7 @@ uint32_t ChooseMessage(const Search& search, bool hasAddress) {
 
 HostKeyDoubt DescribeDoubt(const Search& search, const KnownHost& host, const PublicKey& key) {
   const bool hasAddress = !host.address.IsEmpty();
-  HostKeyDoubt doubt{VReportMessageParams(ChooseMessage(search, hasAddress)),
-                     search.entries.empty(),
+  HostKeyDoubt doubt{VReportMessageParams(ChooseMessage(search, hasAddress)), search.isNewHost,
                      search.database && search.isOwnDatabase && search.entries.size() <= 1};
   VUnicodeString warnings;
   key.AppendWarnings(warnings);
@@ -106,13 +107,18 @@ bool HoldsKey(HostKeyDatabase& database, const HostKeyDatabase::Entries& entries
 std::vector<HostKeyDatabase>& HostKeyVerifier::GetDatabases() {
   if (databases_) return *databases_;
   databases_.emplace();
-  VArray<VUnicodeString> folders;
-  VSplitString(pump_.GetConfig()->GetHostKeyDatabasePath().c_str(), folders, L';');
+  VArray<VUnicodeString> parts;
+  VSplitString(pump_.GetConfig()->GetHostKeyDatabasePath().c_str(), parts, L';');
+  std::vector<VUnicodeString> folders(parts.begin(), parts.end());
+  std::erase(folders, VUnicodeString());
   for (const VUnicodeString& folder : folders) {
-    if (folder.IsEmpty()) continue;
     const VUnicodeString& expanded = databases_->emplace_back(folder).GetFolder();
     pump_.Trace(kLevelEvents, expanded == folder ? L"SEARCH: %1" : L"SEARCH: %1 (%2)", folder,
                 expanded);
+    // A look-up would make a missing folder for its owner alone, and so close a common one to all
+    // the users for whom the administrator later fills it.
+    const bool isCommon = &folder != &folders.back();
+    if (isCommon && !VFileStatus(expanded.c_str()).Exists()) databases_->pop_back();
   }
   return *databases_;
 }
@@ -168,6 +174,18 @@ bool HostKeyVerifier::IsKnownAuthority(const PublicKey& key, const KnownHost& ho
   });
 }
 
+// Entries are for one address. Whoever leads a known name to another must not pass for a new host.
+bool HostKeyVerifier::HasNameOtherKeys(HostKeyKind kind, const KnownHost& host,
+                                       const PublicKey& key) {
+  bool isNameKnown = false;
+  for (HostKeyDatabase& database : GetDatabases()) {
+    const HostKeyDatabase::Entries entries = database.Find(kind, {host.name, {}, host.port});
+    if (HoldsKey(database, entries, key)) return false;
+    isNameKnown = isNameKnown || !entries.empty();
+  }
+  return isNameKnown;
+}
+
 void HostKeyVerifier::VerifyPlainKey(const PublicKey& key, const KnownHost& host,
                                      IHostkeyProcessor* processor) {
   Search search;
@@ -179,6 +197,7 @@ void HostKeyVerifier::VerifyPlainKey(const PublicKey& key, const KnownHost& host
     search.isOwnDatabase = &database == &GetDatabases().back();
     if (!search.entries.empty()) break;  // the user can't overrule a common database for good
   }
+  search.isNewHost = search.entries.empty() && !HasNameOtherKeys(search.kind, host, key);
   MakeObject<Decision>(std::move(search), host, key, CreateHostKeyUI(), processor)->Ask();
 }
 

@@ -2,9 +2,14 @@
 //
 //   ssh1_client TASK METHODS COMPRESSIONS FOLDER keyassist's arguments...
 //
-// TASK is "session", which sends FOLDER/in to a shell and writes its output to FOLDER/out;
-// "records", which does so as one record of a PacketChannel; a port of 127.0.0.1, whose connection
-// is forwarded to the server's "target"; or "keyassist", which runs that program over SSH-1.
+// TASK is one of
+//   session    sends FOLDER/in to a shell and writes its output to FOLDER/out
+//   records    does so as one record of a PacketChannel
+//   a port     of 127.0.0.1, whose connection is forwarded to the server's "target"
+//   stop       prints what it knows of the server, and stops while a channel is being opened
+//   keyassist  runs that program over SSH-1
+// METHODS may be "FIRST;THEN": the log-in restarts with THEN once a method of FIRST has begun.
+// CIPHERS in the environment may name those that the command line refuses.
 
 #include <fstream>
 #include <iterator>
@@ -165,7 +170,8 @@ class Client final : public VUnknown<ClientFaces> {
     return VFileNameFromNative((settings_.folder + "/known").c_str());
   }
   AlgorithmLists GetAlgorithmLists() override {
-    return {line_.ciphers, "", settings_.compressions.c_str()};
+    const char* ciphers = getenv("CIPHERS");
+    return {ciphers ? ciphers : line_.ciphers, "", settings_.compressions.c_str()};
   }
   VString GetKexAlgorithms() override { return {}; }
   VString GetHostKeyAlgorithms() override { return {}; }
@@ -174,6 +180,7 @@ class Client final : public VUnknown<ClientFaces> {
 
   void OnConnected() override {
     IPacketPump& pump = transport_->GetPacketPump();
+    if (settings_.task == "stop") return Stop(pump);
     if (const int port = atoi(settings_.task.c_str())) {
       local_ = application_.CreateSelectSocket();
       localAddress_ = MakeAddress("127.0.0.1", port);
@@ -197,11 +204,19 @@ class Client final : public VUnknown<ClientFaces> {
   bool OnDebugText(const VUnicodeString&, int, uint32_t) override { return false; }
   int GetDebugLevel() override { return line_.traceLevel; }
 
-  VString GetAuthenticationMethods() override { return settings_.methods.c_str(); }
+  VString GetAuthenticationMethods() override {
+    const std::string first = settings_.methods.substr(0, settings_.methods.find(';'));
+    settings_.methods.erase(0, first.size() + 1);
+    return first.c_str();
+  }
   void OnAuthenticationStarted(IAuthenticator* service) override {
+    logIn_ = service;
     service->Begin(line_.user.c_str());
   }
   VUnknownPointer<IMethodUI> CreateMethodUI(const VString& method) override {
+    if (!settings_.methods.empty()) {
+      GetDeferredProcedureDispatcher()->QueueCall([this] { logIn_->RestartMethods(); });
+    }
     if (method == "password") return MakeObject<PasswordUI>(application_);
     if (method == "publickey") return MakeObject<PublicKeyUI>(application_);
     if (method == "gssapi") return MakeObject<GssapiUI>(application_);
@@ -209,6 +224,17 @@ class Client final : public VUnknown<ClientFaces> {
   }
   VUnknownPointer<IHostKeyUI> CreateHostKeyUI() override {
     return MakeObject<HostKeyUI>(application_);
+  }
+
+  void Stop(IPacketPump& pump) {
+    VString name, version, cipher;
+    transport_->GetRemoteSoftware(name, version);
+    transport_->GetCiphers(&cipher, nullptr);
+    VPrintStderr(L"<%1!hs!> <%2!hs!> <%3!hs!>\n", name, version, cipher);
+    transport_->SendIgnore(5);
+    transport_->SendDebug(/*alwaysDisplay=*/false, L"stopping", "");
+    pump.SendPacket(CreateChannelProcessor(pump)->Open("direct-tcpip", kWindow, 0));
+    transport_->Close(/*force=*/false);
   }
 
   VUnknownPointer<TcpChannel> MakeForwarding(IPacketPump& pump) {
@@ -239,7 +265,8 @@ class Client final : public VUnknown<ClientFaces> {
 
   KeyassistUnix& application_;
   const CommandLine& line_;
-  const Settings settings_;
+  Settings settings_;
+  IAuthenticator* logIn_ = nullptr;
   const TransportPointer transport_ = CreateSSH1ClientTransport();
   SocketPointer local_;
   AddressPointer localAddress_;

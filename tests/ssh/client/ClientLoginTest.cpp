@@ -77,6 +77,19 @@ TEST_F(ClientLoginTest, ChangesAPasswordAndRemembersTheNewOne) {
   EXPECT_FALSE(ClientPasswordCache::Lookup(L"", L"ann", secret));
 }
 
+TEST_F(ClientLoginTest, RemembersAnInteractiveAnswerUntilItIsRefused) {
+  user.usesCache = true;
+  const std::string question = Strings({"", "", ""}) + "\0\0\0\1"s + Strings({"Code"}) + '\0';
+  Start("keyboard-interactive");
+  Say(SSH_MSG_USERAUTH_INFO_REQUEST, question);
+  Refuse("keyboard-interactive", /*isPartial=*/true);
+  VUnicodeString secret;
+  EXPECT_TRUE(ClientPasswordCache::Lookup(L"host", L"ann", secret) && secret == L"typed");
+  Say(SSH_MSG_USERAUTH_INFO_REQUEST, question);
+  Refuse("keyboard-interactive");
+  EXPECT_FALSE(ClientPasswordCache::Lookup(L"host", L"ann", secret));
+}
+
 TEST_F(ClientLoginTest, AnswersNoPromptsAndEndsAtMissingOnes) {
   Start("keyboard-interactive");
   Say(SSH_MSG_USERAUTH_INFO_REQUEST, Strings({"a\33", "", ""}) + "\0\0\0\0"s);

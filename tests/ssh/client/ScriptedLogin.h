@@ -37,7 +37,11 @@ struct ScriptedUser final : VUnknown<ScriptedUserFaces> {
   void ShowPrompts(const InteractiveRequest& request,
                    IAuthenticatorKeyboardInteractive* method) override {
     shown += request.name;
-    method->SendResponses(std::vector<VUnicodeString>(request.prompts.size(), L"typed"));
+    VUnicodeString answer = L"typed";
+    if (usesCache && !method->LookupCachedAnswer(L"host", L"ann", answer)) {
+      method->SetAnswerToCache(answer.c_str());
+    }
+    method->SendResponses(std::vector(request.prompts.size(), answer));
   }
   void OnStatus(Status status, IAuthenticatorPublicKey* method) override {
     if (GoesOn(status, method)) method->Begin(L"ann");

@@ -81,8 +81,8 @@ TEST_F(Pkcs11StoreTest, WalksPastEmptyTokensAndCertificatesWithoutKeys) {
   ASSERT_TRUE(store) << error_.GetText();
   std::multiset<VString> names;
   while (store->MoveNext()) names.insert(store->GetKey()->GetAlgorithmName());
-  EXPECT_EQ(names, (std::multiset<VString>{"ssh-rsa", "ssh-rsa", "ssh-dss", "ecdsa-sha2-nistp256",
-                                           "ecdsa-sha2-nistp521"}));
+  EXPECT_EQ(names, (std::multiset<VString>{"ssh-rsa", "ssh-rsa", "ssh-rsa", "ssh-dss",
+                                           "ecdsa-sha2-nistp256", "ecdsa-sha2-nistp521"}));
   EXPECT_EQ(store->GetLastError().GetMessageId(), msg::ObjectNotFound);
   EXPECT_FALSE(store->GetKey());
 }

@@ -61,6 +61,7 @@ class Owner : public VUnknown<ITransportSink> {
   void OnStateChange(TransportPhase) override {}
   void OnReportMessage(const IReportMessageParams& message, int, uint32_t) override {
     trace += message.GetText();
+    ++reportCount;
   }
   bool OnDebugText(const VUnicodeString& text, int, uint32_t) override {
     trace += std::wstring(text) + L'\n';
@@ -69,6 +70,7 @@ class Owner : public VUnknown<ITransportSink> {
   int GetDebugLevel() override { return debugLevel; }
 
   int debugLevel = 0;
+  int reportCount = 0;
   int closeCount = 0;
   uint32_t error = 0;
   std::wstring text;

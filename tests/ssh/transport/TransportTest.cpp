@@ -6,6 +6,7 @@
 #include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/IKexMethod.h"
+#include "ssh/transport/ISmartCardSink.h"
 #include "tests/support/TestClock.h"
 
 namespace SSH2 {
@@ -382,12 +383,37 @@ TEST_F(TransportTest, WhatFollowsAnUnreadablePacketIsDroppedWhileClosing) {
   EXPECT_TRUE(RunUntilClosed());
 }
 
+TEST_F(TransportTest, ATraceIsOneReportAndADumpIsNone) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  clientOwner->debugLevel = kLevelEvents;
+  clientOwner->reportCount = 0;
+  client->GetPacketPump().Output(kLevelEvents, L"one\ntwo");
+  EXPECT_EQ(clientOwner->reportCount, 0);
+  client->GetPacketPump().Trace(kLevelEvents, L"one\ntwo");
+  EXPECT_EQ(clientOwner->reportCount, 1);
+}
+
 TEST_F(TransportTest, DumpsOfReceivedPacketsBeginWithTheirHeader) {
   serverOwner->debugLevel = kLevelPackets;
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   // NEWKEYS: 12 bytes, of which 10 are padding.
   EXPECT_NE(serverOwner->trace.find(L"[RECV] : \r\n00000000 | 00 00 00 0c 0a 15 "),
             std::wstring::npos);
+}
+
+TEST_F(TransportTest, TakingTheCardOutEndsOnlyALogInThatUsedIt) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  auto& reader = dynamic_cast<ISmartCardSink&>(*client);
+  reader.OnSmartCardEvent();
+  clientService->Ask();
+  ASSERT_TRUE(RunUntil([&] { return clientService->answers + clientOwner->closeCount > 0; }));
+  EXPECT_EQ(clientOwner->closeCount, 0);
+
+  client->GetPacketPump().SetClientFlag();
+  reader.OnSmartCardEvent();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(clientOwner->initiator, CloseInitiator::SmartCardRemoved);
+  EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
 }
 
 TEST_F(TransportTest, ClosingDuringAKeyChangeLosesNothing) {

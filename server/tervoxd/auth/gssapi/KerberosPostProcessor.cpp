@@ -1,6 +1,9 @@
 #include "server/tervoxd/auth/gssapi/KerberosPostProcessor.h"
 
+#include <sys/stat.h>
+
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "server/tervoxd/auth/gssapi/GssapiLoginMessages.h"
 #include "server/tervoxd/auth/gssapi/TicketCache.h"
 
@@ -16,6 +19,14 @@ void SetupKerberos() {
   const krb5::Functions& library = krb5::GetFunctions();
   if (!library.error_message) Report(topic::kAuthentication, msg::KerberosTextsUnavailable);
   if (!library.CanStoreTickets()) Report(topic::kAuthentication, msg::TicketCachesUnavailable);
+}
+
+// The library would read a FIFO or a device for ever, as root and past SIGTERM.
+static bool HasEndlessLoginFile(IUser& user) {
+  std::string home;
+  struct stat file;
+  return VFileNameToNative(user.GetHomeDirectory(false).c_str(), home) &&
+         stat((home + "/.k5login").c_str(), &file) == 0 && !S_ISREG(file.st_mode);
 }
 
 bool KerberosPostProcessor::Process(IUser& user, VGssapiUserContext& context) {
@@ -34,7 +45,10 @@ bool KerberosPostProcessor::Process(IUser& user, VGssapiUserContext& context) {
     return false;
   }
 
+  // Kerberos knows only the system's accounts: for an internal user it would answer for the account
+  // of the same name, and obey that one's .k5login.
   const bool isAuthorized =
+      !user.IsInternalUser() && !HasEndlessLoginFile(user) &&
       library.kuserok(kerberos.get(), principal, VString(user.GetUserName()).c_str());
   if (isAuthorized && library.CanStoreTickets()) {
     const auto cache = MakeObject<TicketCache>(session_, user, kerberos);
