@@ -17,9 +17,6 @@ inline constexpr uint32_t kVerifyReportOnly = 0x1000;
 // For a server whose peer may never read: closing with a TLS 1.3 session ticket unread, it would
 // reset the connection, and the end of what it sent would be lost.
 inline constexpr uint32_t kNoSessionTickets = 0x2000;
-// One ticket before the server's first data, which the peer does read. Clients use a ticket once,
-// and without a new one their next connection needs a full handshake.
-inline constexpr uint32_t kTicketWithFirstData = 0x4000;
 }  // namespace tls_flag
 
 // The bits of ShutdownSsl.

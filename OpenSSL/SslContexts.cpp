@@ -1,5 +1,6 @@
 #include "OpenSSL/SslContexts.h"
 
+#include <openssl/err.h>
 #include <openssl/rand.h>
 #include <openssl/ssl.h>
 #include <unistd.h>
@@ -20,6 +21,21 @@ static std::string GetCipherList(const SSL_CTX* context) {
   return list + "!DES:!3DES:!RC2:!IDEA";
 }
 
+// A certificate's file gives only the certificate itself. Its issuers, which a peer needs as far as
+// the root, come from the system's folder of certificates: once, and not in each handshake.
+static void AddIntermediates(SSL_CTX* context) {
+  SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
+  const Owned<X509_STORE> store(X509_STORE_new());
+  X509_LOOKUP* folder =
+      store ? X509_STORE_add_lookup(store.get(), X509_LOOKUP_hash_dir()) : nullptr;
+  if (folder && X509_LOOKUP_add_dir(folder, nullptr, X509_FILETYPE_DEFAULT) == 1 &&
+      SSL_CTX_set1_chain_cert_store(context, store.get()) == 1) {
+    SSL_CTX_build_cert_chain(context,
+                             SSL_BUILD_CHAIN_FLAG_IGNORE_ERROR | SSL_BUILD_CHAIN_FLAG_NO_ROOT);
+  }
+  ERR_clear_error();  // an issuer that isn't there may still be known to the peer
+}
+
 static uint32_t Create(const SSL_METHOD* method, VCertificate* certificate, Owned<SSL_CTX>& out) {
   Owned<SSL_CTX> context(SSL_CTX_new(method));
   if (!context) return ENOMEM;
@@ -31,7 +47,7 @@ static uint32_t Create(const SSL_METHOD* method, VCertificate* certificate, Owne
                       SSL_CTX_check_private_key(context.get()) != 1)) {
     return msg::CertificateNotForSsl;
   }
-  SSL_CTX_set_mode(context.get(), SSL_MODE_NO_AUTO_CHAIN);
+  if (certificate) AddIntermediates(context.get());
   // A read then ends with each record, and never takes what follows for the next one.
   SSL_CTX_clear_mode(context.get(), SSL_MODE_AUTO_RETRY);
   out = std::move(context);

@@ -69,7 +69,6 @@ uint32_t VSslUserContext::CreateSsl() {
     SSL_set_security_level(ssl, 0);  // every other one refuses their signatures
   }
   if (flags_ & tls_flag::kNoSessionTickets) SSL_set_num_tickets(ssl, 0);
-  ticketDue_ = flags_ & tls_flag::kTicketWithFirstData;
   SSL_set_session_id_context(ssl, scope_.data(), scope_.size());
   (role_ == Role::Server ? SSL_set_accept_state : SSL_set_connect_state)(ssl);
   return SetUpVerification() ? 0 : msg::SslTargetNameNotSet;
@@ -193,7 +192,6 @@ bool VSslUserContext::Encrypt(const IBuffer& plain, Wire& wire) {
   constexpr size_t kRecordOverhead = SSL3_RT_HEADER_LENGTH + SSL3_RT_SEND_MAX_ENCRYPTED_OVERHEAD;
   const size_t records = length / SSL3_RT_MAX_PLAIN_LENGTH + 1;
   wire.output->Append(nullptr, 0, /*extra=*/length + records * kRecordOverhead);
-  if (std::exchange(ticketDue_, false)) SSL_new_session_ticket(ssl_.get());  // TLS 1.3 only
   size_t written = 0;
   return SSL_write_ex(Use(wire), plain.GetData(), length, &written) == 1 ||
          Record(msg::EncryptFailed);

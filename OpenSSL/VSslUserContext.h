@@ -71,7 +71,6 @@ class VSslUserContext final : public ISocketCredentials {
   Owned<SSL> ssl_;
   Wire* wire_ = nullptr;  // of the step under way
   bool established_ = false;
-  bool ticketDue_ = false;
   std::optional<bool> trusted_;  // once the peer's chain has been verified
   VReportMessageParams lastError_;
 };

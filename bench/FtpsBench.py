@@ -2,8 +2,8 @@
 
     FtpsBench.py BUILD_FOLDER [quick] [ftps-large ftps-small]
 
-Both servers have the same certificate, cipher and rules for PAM, require TLS for commands and data,
-and log each transfer.
+Both servers have the same certificate, cipher, key exchange and rules for PAM, require TLS for
+commands and data, and log each transfer.
 """
 
 import contextlib
@@ -53,8 +53,10 @@ class Bench(harness.Comparison):
                     os.sched_setscheduler(int(pid), os.SCHED_BATCH, os.sched_param(0))
 
     def curl(self, server, path, *options):
+        # vsftpd takes no curve but P-256. Ours takes the client's first, which the system's OpenSSL
+        # configuration chooses, and P-384 costs more than all the rest of a small transfer.
         return timed(["curl", "-sS", "--fail-early", "--ssl-reqd", "--cacert", ftps.authority().pem,
-                      "--tls13-ciphers", "TLS_AES_256_GCM_SHA384",
+                      "--tls13-ciphers", "TLS_AES_256_GCM_SHA384", "--curves", "P-256",
                       "-u", f"{self.user.name}:{self.user.password}", *options,
                       f"ftp://127.0.0.1:{server.port}/{path}"])
 

@@ -177,6 +177,10 @@ VUnicodeString FtpsClientSession::GetProtocolNames() const {
 
 // ---- The end. ----
 
+bool FtpsClientSession::IsEnding() const {
+  return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
+}
+
 void FtpsClientSession::Terminate(const VReportMessageParams&) {
   processor_ ? processor_->OnTimeout() : EndSession();
 }

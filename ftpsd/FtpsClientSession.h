@@ -18,6 +18,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void Shutdown() override;
 
   // IClientSession
+  bool IsEnding() const override;
   uint64_t GetBytesSent() const override;
   uint64_t GetBytesReceived() const override;
   VUnicodeString GetProtocolNames() const override;

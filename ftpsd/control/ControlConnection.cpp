@@ -2,22 +2,12 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/protocol/LineEnds.h"
 
 static constexpr size_t kReadSize = 1024;
 static constexpr uint32_t kSecondsForLastReplies = 5;
-
-namespace {
-class CallingTimer final : public VUnknown<ITimer> {
- public:
-  explicit CallingTimer(std::function<void()> call) : call_(std::move(call)) {}
-  void OnTimer(IUnknown*, void*) override { call_(); }
-
- private:
-  const std::function<void()> call_;
-};
-}  // namespace
 
 ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic)
     : Channel(socket),
@@ -71,7 +61,8 @@ void ControlConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
     status != 0 ? Close(status) : CloseWhenIdle(0);
     return owner_.OnClientLeft();
   }
-  traffic_.Count(0, buffer->GetDataLength());
+  // The reply to a command counts as activity. The bytes of a line that never ends do not.
+  traffic_.bytesReceived += buffer->GetDataLength();
   input_ = AsText(*buffer);
   Continue();
 }
@@ -123,14 +114,16 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 
 // ---- The end. ----
 
+bool ControlConnection::HasClientLeft() const {
+  return HasPeerHungUp(GetPlainSocket());
+}
+
 void ControlConnection::CloseWhenIdle(uint32_t error) {
   if (IsClosing()) return;
   if (isSwitching_) return Close(error);
   state_ = State::Draining;
   closeError_ = error;
-  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(
-      kSecondsForLastReplies, MakeObject<CallingTimer>([this] { Close(closeError_); }).Get(),
-      nullptr);
+  lastReplies_.Set(kSecondsForLastReplies, [this] { Close(closeError_); });
   Continue();
 }
 
@@ -138,7 +131,7 @@ void ControlConnection::Close(uint32_t error) {
   const State before = std::exchange(state_, State::Closed);
   if (before == State::Closed) return;
   if (before == State::Open) closeError_ = error;  // else the client needn't have waited
-  GetTimerQueue()->CancelTimer(&closeTimer_);
+  lastReplies_.Cancel();
   CloseSockets();
   GetDeferredProcedureDispatcher()->QueueCall(
       [self = VUnknownPointer<ControlConnection>::Retain(this)] {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Library/VUtils/loop/VTimerQueue.h"
 #include "ftpsd/data/Channel.h"
+#include "ftpsd/data/Deadline.h"
 #include "ftpsd/protocol/CommandReader.h"
 
 // The control connection: commands in, replies out. The next command is handed over when all
@@ -37,6 +37,7 @@ class ControlConnection final : public Channel {
   void CloseWhenIdle(uint32_t error);
   void Close(uint32_t error);
   bool IsClosing() const { return state_ != State::Open; }
+  bool HasClientLeft() const;  // asks the system, for a command that keeps the loop from running
 
  private:
   enum class State { Open, Draining, ShuttingDown, Closed };
@@ -54,7 +55,7 @@ class ControlConnection final : public Channel {
   Traffic& traffic_;
   State state_ = State::Open;
   uint32_t closeError_ = 0;
-  VTimerQueue::TimerEntry* closeTimer_ = nullptr;
+  Deadline lastReplies_;
 
   const VUnknownPointer<IBuffer> buffer_;
   std::string_view input_;  // what is left of the buffer

@@ -8,9 +8,10 @@
 using namespace SSH2;
 
 // For a reply that has it in quotes (RFC 959).
-static VString DoubleQuotes(VString path) {
-  path.Replace("\"", "\"\"");
-  return path;
+VString FtpCommandProcessor::QuotePath(const VString& path) const {
+  VString shown = encoding_.ShowPath(path);
+  shown.Replace("\"", "\"\"");
+  return shown;
 }
 
 // ---- Directories. ----
@@ -18,7 +19,7 @@ static VString DoubleQuotes(VString path) {
 void FtpCommandProcessor::ProcessPwd() {
   VString path;
   if (!GetFiles().GetDefaultDirectory(path)) return Reply(msg::FtpNoCurrentDirectory);
-  Reply(msg::FtpCurrentDirectory, DoubleQuotes(path));
+  Reply(msg::FtpCurrentDirectory, QuotePath(path));
 }
 
 void FtpCommandProcessor::ProcessCwd() {
@@ -35,9 +36,9 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   VString path = given;
   if (!files.MakeAbsoluteClientPath(path) || !files.SetDefaultDirectory(path, /*isVirtual=*/true) ||
       !files.GetDefaultDirectory(path)) {
-    return Reply(msg::FtpDirectoryNotFound, verb_, given);
+    return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
-  Reply(msg::FtpDirectoryChanged, verb_, DoubleQuotes(path));
+  Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
 }
 
 void FtpCommandProcessor::ProcessMkd() {
@@ -118,7 +119,8 @@ void FtpCommandProcessor::ProcessMlst() {
   const Status status = GetAttributes(GetFiles(), path, attributes);
   if (!status) return Reply(msg::FtpMlstFailed, status);
   const VString fullPath = path == "." ? GetFullyQualifiedPath(GetFiles(), path) : path;
-  ReplyLines(msg::FtpFacts, {VString(" ") + FormatFactEntry(facts_, attributes, fullPath, path)});
+  const VString entry = FormatFactEntry(facts_, attributes, fullPath, path);
+  ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.ShowPath(entry)});
 }
 
 void FtpCommandProcessor::ProcessMff() {
@@ -152,5 +154,6 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   if (status) status = WaitFor([&](auto done) { files.SetStat(path, attributes, done); });
   if (status) status = GetAttributes(files, path, attributes);
   if (!status) return Reply(msg::FtpFactsNotModified, status);
+  path = encoding_.ShowPath(path);
   Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path, path));
 }

@@ -125,6 +125,7 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   }
   previousCommand_ = std::exchange(currentCommand_, entry->verb);
   if (line.MayHoldPassword()) password_ = line.argument;
+  if (entry->needs & kPath) argument_ = encoding_.TakePath(argument_);
   (this->*entry->handle)();
 }
 

@@ -27,12 +27,14 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   const Traffic& GetTraffic() const { return traffic_; }
   bool HasUsedTls() const { return hasUsedTls_; }
+  bool HasClientLeft() const { return control_->HasClientLeft(); }
 
  private:
   enum Needs : uint8_t {
     kLogin = 0x1,
     kTlsIfAll = 0x2,    // where everything must be protected
     kTlsIfLogin = 0x4,  // where log-ins must
+    kPath = 0x8,        // its argument is one, or ends with one
   };
   struct FtpCommandEntry {
     const char* verb;
@@ -103,6 +105,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ProcessFeat();
 
   // ---- FileCommands.cpp. ----
+  VString QuotePath(const VString& path) const;
   void ProcessPwd();
   void ProcessCwd();
   void ProcessCdup();

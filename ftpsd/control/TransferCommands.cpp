@@ -1,5 +1,7 @@
 // The commands that prepare a data connection, and those that use it.
 
+#include <netinet/in.h>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "ftpsd/control/FtpCommandProcessor.h"
 #include "ftpsd/data/DirectoryListing.h"
@@ -99,10 +101,12 @@ void FtpCommandProcessor::ProcessEprt() {
   SetActiveTarget(address, msg::FtpEprtOkay);
 }
 
-// Nobody has the server connect to a third host.
+// Nobody has the server connect to a third host, nor to a service of the client's host, which would
+// trust what comes from the server's address and privileged port (RFC 2577).
 void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_t reply) {
   const AddressPointer client = session_.GetClientAddress();
   if (!IsSameHost(*address, *client)) return Reply(msg::FtpDataAddressDiffers);
+  if (address->GetPort() < IPPORT_RESERVED) return Reply(msg::FtpPortSyntaxInvalid);
   data_.SetTarget(WithPort(*client, address->GetPort()));
   Reply(reply);
 }

@@ -34,7 +34,9 @@ Status DirectoryListing::OpenList(std::string_view text) {
     end_ = Status(msg::NoMoreFiles);
     return {};
   }
-  if (request_.kind == TransferKind::Mlsd) fullPath_ = GetFullyQualifiedPath(files_, path);
+  if (request_.kind == TransferKind::Mlsd) {
+    fullPath_ = encoding_.ShowPath(GetFullyQualifiedPath(files_, path));
+  }
   return WaitFor(directory_, [&](auto done) { files_.OpenDirectory(path, done); });
 }
 
@@ -61,7 +63,8 @@ void DirectoryListing::ReadEntries() {
   }
 }
 
-void DirectoryListing::AddLine(const VString& name, const SSH2::SftpAttrib& attributes) {
+void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attributes) {
+  const VString name = encoding_.ShowPath(path);
   VString line = name;
   if (request_.kind == TransferKind::List) {
     line = VUnicodeToUTF8(FormatSftpLongName(ToWide(name), attributes, long_name::kColumns));

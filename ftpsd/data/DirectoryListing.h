@@ -19,13 +19,13 @@ class DirectoryListing final : public Transfer {
  private:
   Status OpenList(std::string_view path);
   void ReadEntries();
-  void AddLine(const VString& name, const SSH2::SftpAttrib& attributes);
+  void AddLine(const VString& path, const SSH2::SftpAttrib& attributes);
 
   VirtualFileSystem& files_;
   const TransferRequest request_;
   const ClientEncoding encoding_;
   VUnknownPointer<IDirectoryHandle> directory_;  // null for one file
-  VString fullPath_;
+  VString fullPath_;                             // as the client sees it
   VUnicodeString pattern_;
   std::string lines_;  // not sent yet
   Status end_;         // a failure once there are no more entries

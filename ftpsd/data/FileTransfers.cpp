@@ -7,10 +7,12 @@
 static constexpr size_t kTextBlockSize = 32 * 1024;
 
 // From the start of the file, as far as `limit` bytes on the network go. msg::EndOfFile when there
-// are fewer.
-static Status MeasureFile(IFileHandle& file, uint64_t limit, TextLength& length) {
+// are fewer. The event loop waits meanwhile, and a file may be endless.
+static Status MeasureFile(const IClientSession& session, IFileHandle& file, uint64_t limit,
+                          TextLength& length) {
   const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
   while (length.network < limit) {
+    if (length.local >= kTextBlockSize && session.IsEnding()) return Status(ECANCELED);
     const Status status = ReadBlock(file, length.local, IFileHandle::Counting::None, *block);
     if (!status) return status;
     const TextLength taken = MeasureNetworkText(AsText(*block), limit - length.network);
@@ -35,7 +37,7 @@ Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_
   const Status opened = OpenFile(files, path, open_flag::kOpenExisting, file_access::kRead, file);
   if (!opened) return opened;
   TextLength length;
-  const Status status = MeasureFile(*file, UINT64_MAX, length);
+  const Status status = MeasureFile(files.GetSession(), *file, UINT64_MAX, length);
   CloseUnrecorded(*file);
   size = length.network;
   return status.GetId() == msg::EndOfFile ? Status() : status;
@@ -90,7 +92,9 @@ Status FileTransferBase::FindPosition() {
   }
   if (!request_.isText || request_.offset == 0) return {};
   TextLength length;
-  if (!MeasureFile(*file_, request_.offset, length)) return Status(msg::FtpOffsetInvalid);
+  if (!MeasureFile(files_.GetSession(), *file_, request_.offset, length)) {
+    return Status(msg::FtpOffsetInvalid);
+  }
   position_ = length.local;
   isCrSent_ = length.network < request_.offset;
   return {};

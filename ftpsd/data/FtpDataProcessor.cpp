@@ -145,10 +145,15 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer>
 
 void FtpDataProcessor::StartTransfer() {
   if (state_ == State::Ready) return MoveData();
+  // The file is open meanwhile. The client has as long as he had for his control connection.
+  const int32_t seconds = GetServerConfig()->AuthenticationTimeout;
+  connecting_.Set(static_cast<uint32_t>(seconds),
+                  [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
   if (target_) Connect();
 }
 
 void FtpDataProcessor::MoveData() {
+  connecting_.Cancel();
   const auto throttle = sink_.CreateThrottle();
   connection_->SetThrottle(throttle.Get());
   block_ = MakeObject<VBasicBuffer>(throttle ? kThrottledBlockSize : kBlockSize);
@@ -203,6 +208,7 @@ void FtpDataProcessor::Close() {
 
 void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   const bool isComplete = reply == msg::FtpTransferComplete;
+  connecting_.Cancel();
   CloseConnection(/*isOrderly=*/isComplete);
   const auto transfer = std::move(transfer_);
   if (transfer && isComplete) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ftpsd/data/DataConnection.h"
+#include "ftpsd/data/Deadline.h"
 #include "ftpsd/data/PassiveListener.h"
 #include "ftpsd/data/Transfer.h"
 #include "server/interfaces/IClientSession.h"
@@ -85,5 +86,6 @@ class FtpDataProcessor final : private DataConnection::Owner {
 
   std::unique_ptr<Transfer> transfer_;
   bool isUpload_ = false;
+  Deadline connecting_;  // while the transfer waits for its connection
   VUnknownPointer<IBuffer> block_;
 };

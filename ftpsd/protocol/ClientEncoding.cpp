@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Encoding.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/SystemPath.h"
 
 VUnicodeString ToWide(std::string_view text) {
@@ -15,6 +16,14 @@ VUnicodeString ToWide(std::string_view text) {
 
 VString ClientEncoding::Decode(const VString& text) const {
   return isUtf8_ ? text : FromSystemPath(text);
+}
+
+VString ClientEncoding::TakePath(const VString& decoded) const {
+  return isUtf8_ ? PathFromClient(decoded) : decoded;
+}
+
+VString ClientEncoding::ShowPath(const VString& path) const {
+  return isUtf8_ ? PathToClient(path) : path;
 }
 
 VString ClientEncoding::SecretToLocale(const VString& secret) const {

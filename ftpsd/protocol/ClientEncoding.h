@@ -12,6 +12,10 @@ class ClientEncoding {
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
   VString Decode(const VString& text) const;
+  // A client that asks for UTF-8 has names translated from and to the locale that the user has
+  // chosen for his files. Nothing but paths may depend on that choice.
+  VString TakePath(const VString& decoded) const;
+  VString ShowPath(const VString& path) const;
   // As PAM and the user database want a password. Empty for one that has no exact form there: what
   // stands in for a character would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;

@@ -7,6 +7,7 @@
 #include "server/actions/TriggerQueue.h"
 #include "server/interfaces/ITervox.h"
 #include "server/session/Login.h"
+#include "server/session/LoginFailures.h"
 #include "server/session/Subconfiguration.h"
 
 namespace Interface {
@@ -106,9 +107,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
                                 const LoginService& service);
   // NameUser and LogIn for a user whom another process has authenticated, and found the umask of.
   LoginResult AdoptLogin(const VUnicodeString& name, mode_t umask, const LoginService& service);
-  // Counts a refused attempt against the session and the client's address, and fires the triggers.
-  // True: the retries are used up or the address is banned, and the session must end.
-  bool RecordLoginFailure();
+  bool RecordLoginFailure() { return failedLogins_.Record(*this); }  // true: the session must end
   void RecordLoginSuccess(const char* method);  // resets both counts; logs "accepted"
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
   // transferred files. Fires no trigger. Harmless when nobody is logged in.
@@ -178,7 +177,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   // The log-in.
   bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
   bool isUserCounted_ = false;
-  int32_t failedLogins_ = 0;
+  LoginFailures failedLogins_;
   std::optional<mode_t> adoptedUmask_;
   VUnknownPointer<VThrottleSocketSink> bandwidth_;
 

@@ -57,19 +57,8 @@ LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, mode_t u
   return LogIn("single sign on", service);
 }
 
-bool CommonClientSession::RecordLoginFailure() {
-  ++failedLogins_;
-  const bool isBanned = OnAuthenticationFailure();
-  FireAuthenticationFailedTriggers(/*maximumReached=*/false);
-  const int32_t limit = GetServerConfig()->MaximumAuthenticationRetries;
-  if (!isBanned && (limit == 0 || failedLogins_ < limit)) return false;
-  Log(topic::kAuthentication, msg::LoginFailed, user_->GetDisplayName());
-  FireAuthenticationFailedTriggers(/*maximumReached=*/true);
-  return true;
-}
-
 void CommonClientSession::RecordLoginSuccess(const char* method) {
-  failedLogins_ = 0;
+  failedLogins_.Reset();
   OnAuthenticationSuccess(*user_);
   Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName());
 }

@@ -21,7 +21,8 @@ class FtpsCommandTest(ftps.FtpsTest):
         client.login(self.user.name, self.user.password)
         self.check_replies(
             client, ("syst", "215 UNIX system type."), ("SYST x", "501"), ("NOOPX", "500"),
-            (" NOOP", "500"), ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "501"),
+            (" NOOP", "500"), ("x" * 40_000, "500 Invalid command.  Command exceeded"),
+            ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "501"),
             ("TYPE A T", "501 Invalid format"), ("STRU f", "200 STRU F"), ("MODE z", "504 MODE"),
             ("REST -1", "501"), ("REST 18446744073709551616", "501"), ("ABOR", "226"),
             ("OPTS", "501"), ("OPTS UTF8 maybe", "501"), ("OPTS utf-8 nlst", "200"),
@@ -69,6 +70,19 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.assertEqual(client.get("NLST caf*"), b"caf\xe9\r\n")
         self.check_replies(client, ("SIZE caf\udce9", "213 4"))
 
+    def test_locale_of_the_user_changes_only_names(self):
+        tervox.install_latin_locale()
+        self.serve("FTPSSYSTResponse Grüße")
+        self.write(".tervoxrc", b"lang latin\n")
+        os.utime(self.write(os.fsdecode(b"\xf6")), (0, 1003000000))
+        client = self.log_in()
+        self.assertRegex(client.get("LIST ?"), b" Oct 1.  2001 \xf6\r\n")
+        self.check_replies(client, ("OPTS UTF8 ON", "200"), ("SYST", "215 Grüße"), ("SIZE ö", "213"))
+        self.assertRegex(client.get("LIST ?").decode(), " Oct 1.  2001 ö\r\n")
+        self.check_replies(client, ("MKD ä", "257"), ("CWD ä", "250"),
+                           ("PWD", f'257 "{self.user.home}/ä"'))
+        self.assertIn(b"\xe4", os.listdir(self.user.home.encode()))
+
     def test_rules_records_and_triggers(self):
         roots = f"{FOLDER}/roots"
         run(f"install -d -m 777 {roots}/open {roots}/fixed && echo text >{roots}/fixed/file && "
@@ -91,7 +105,9 @@ class FtpsCommandTest(ftps.FtpsTest):
             self.assertRaisesRegex(ftplib.error_perm, "550", client.get, command)
         self.check_replies(
             client, ("DELE /fixed/file", "550"), ("MKD /fixed/sub", "550"),
-            ("MFMT 20240201030405 /fixed/file", "550"), ("RNFR /open/a", "350"),
+            ("MFMT 20240201030405 /fixed/file", "550"), ("MFF unix.mode=777; /fixed/file", "550"),
+            ("RNFR /fixed/file", "350"), ("RNTO /open/taken", "553"),
+            ("RNFR /open/a", "350"), ("RNTO /fixed/a", "553"), ("RNFR /open/a", "350"),
             ("RNTO /open/a.exe", "553"), ("RNFR /open/a", "350"), ("RNTO /open/b", "250"),
             ("DELE /open/b", "250"), ("MKD /open/sub", "257"), ("RMD /open/sub", "250"),
             (" PASS mistyped", "500"),

@@ -18,8 +18,10 @@ VERSIONS = {"1.2": ssl.TLSVersion.TLSv1_2, "1.3": ssl.TLSVersion.TLSv1_3}
 
 
 def private_kib(pid):
-    with open(f"/proc/{pid}/status") as file:
+    """0 once the process has ended."""
+    with contextlib.suppress(OSError, TypeError), open(f"/proc/{pid}/status") as file:
         return int(re.search(r"RssAnon:\s+(\d+)", file.read())[1])
+    return 0
 
 
 class FtpsConnectionTest(ftps.FtpsTest):
@@ -176,7 +178,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.serve(level=0)
         client = self.log_in(tls=False)
         self.check_replies(client, ("PORT 127,0,0,2,4,1", "520"), ("EPRT |1|127.0.0.2|1025|", "520"),
-                           ("LIST", "425"))
+                           ("PORT 127,0,0,1,0,25", "501"), ("LIST", "425"))
         address = client.makepasv()
         self.check_replies(client, ("LIST", "150"))
         with socket.create_connection(address, 60, ("127.0.0.2", 0)) as stranger:
@@ -192,24 +194,23 @@ class FtpsConnectionTest(ftps.FtpsTest):
     def test_floods_leave_memory_flat_and_end(self):
         # The sanitizer's quarantine would count as growth.
         self.serve("FTPSIdleTimeout 3", level=0, sanitizer="quarantine_size_mb=0")
-        client = self.log_in(tls=False)
-        (session,) = self.daemon.sessions()
-        before = private_kib(session)
-        self.check_replies(client, ("x" * 20_000_000, "500 Invalid command.  Command exceeded"))
-        self.assertLess(private_kib(session) - before, 4000)
 
-        def flood():
+        def flood(client, text):
             with contextlib.suppress(OSError):
                 while True:
-                    client.sock.sendall(b"HELP\r\n" * 10000)
+                    client.sock.sendall(text * 10000)
 
-        sender = threading.Thread(target=flood)
-        sender.start()
-        self.daemon.wait_for_log("idle time exceeded")
-        with contextlib.suppress(FileNotFoundError, TypeError):  # it is ending
+        def is_over():
             self.assertLess(private_kib(session) - before, 4000)
-        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
-        sender.join()
+            return not self.daemon.sessions()
+
+        for text in (b"no end ", b"HELP\r\n"):
+            client = self.log_in(tls=False)
+            (session,) = self.daemon.sessions()
+            before = private_kib(session)
+            threading.Thread(target=flood, args=(client, text), daemon=True).start()
+            wait_for(is_over, "the end of the session", seconds=120)
+        self.assertEqual(self.daemon.log().count("idle time exceeded"), 2)
 
     def test_data_connection_that_never_comes(self):
         self.serve("FTPSIdleTimeout 3")

@@ -76,11 +76,15 @@ class FtpsLoginTest(ftps.FtpsTest):
         self.assertRaises(EOFError, self.connect().try_password, filtered.name, filtered.password)
         self.daemon.wait_for_log("filtered by subconfiguration")
 
-        # The time for a log-in runs for them, and for a client that never begins its handshake.
+        # The time for a log-in runs for them, for a client that never begins its handshake, and for
+        # a data connection that never comes.
+        waiting = self.log_in()
+        self.check_replies(waiting, ("EPSV", "229"), ("LIST", "150"))
         with socket.create_connection(("127.0.0.1", self.daemon.implicit_port), 60) as silent:
             self.assertEqual(silent.recv(100), b"")
         for client in clients:
             self.assertEqual(client.getline(), "421 Timeout, closing control connection.")
+        self.assertEqual(waiting.getline(), "520 Failed to establish data connection.")
 
     def test_second_user_has_nothing_of_the_first(self):
         self.user, second = Account(), Account()

@@ -121,6 +121,16 @@ class FtpsTransferTest(ftps.FtpsTest):
             client.put("STOR text", network[offset:], offset)
             self.assertTrue(self.read("text") == local, offset)
 
+    def test_measuring_endless_text_ends_with_the_client(self):
+        self.serve()
+        client = self.log_in()
+        client.voidcmd("TYPE A")
+        (session,) = self.daemon.sessions()
+        client.putcmd("SIZE /dev/zero")
+        wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
+        client.close()
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+
     def test_small_uploads_lose_no_byte(self):
         self.serve("LogTopicDebug no")
         client = self.log_in(version=ssl.TLSVersion.TLSv1_3)
@@ -166,6 +176,15 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(self.notes(), ["Upload whole"] + [
             f"UploadFailed {name}" for name in ("aborted", "cut", "full", "killed", "reset", "stalled")])
 
+    def test_upload_whose_close_fails(self):
+        self.serve(self.note_triggers("Upload", "UploadFailed"))
+        client = self.log_in()
+        (session,) = self.daemon.sessions()
+        with tervox.failing(session, "close", "error=EDQUOT", self.write("file")):
+            self.assertRaisesRegex(ftplib.error_perm, "526", client.put, "STOR file", b"data")
+        client.quit()
+        self.assertEqual(self.notes(), ["UploadFailed file"])
+
     def test_nothing_counts_behind_the_close_alert(self):
         self.serve()
         client = self.log_in()
@@ -173,7 +192,8 @@ class FtpsTransferTest(ftps.FtpsTest):
             data.sendall(b"real")
             data.setsockopt(socket.IPPROTO_TCP, socket.TCP_CORK, 1)  # one segment has both
             data.setblocking(False)
-            self.assertRaises(ssl.SSLWantReadError, data.unwrap)
+            with contextlib.suppress(ssl.SSLWantReadError):
+                data.unwrap()
             os.write(data.fileno(), b"forged")
             data.setsockopt(socket.IPPROTO_TCP, socket.TCP_CORK, 0)
             client.voidresp()

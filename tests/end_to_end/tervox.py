@@ -6,6 +6,7 @@ are its own, and nothing of it is left behind, not even when it is killed.
 """
 
 import contextlib
+import ctypes
 import fcntl
 import glob
 import logging
@@ -61,6 +62,13 @@ def enter_own_system():
     BUILD = os.path.abspath(sys.argv.pop(1))
 
 
+def enter_own_network():
+    """From now on there is only the loopback interface, and all its ports are free."""
+    clone_newnet = 0x40000000
+    assert ctypes.CDLL(None).unshare(clone_newnet) == 0, "a network namespace is refused"
+    run("ip link set lo up")
+
+
 def main():
     enter_own_system()
     result = unittest.main(verbosity=0, warnings="ignore", exit=False).result
@@ -95,6 +103,22 @@ def make_key(kind="ed25519", path=None):
     path = path or tempfile.mktemp(dir=FOLDER)
     run(f"ssh-keygen -q -N '' -t {kind} -f {path}")
     return path
+
+
+@contextlib.contextmanager
+def failing(pid, call, how, path):
+    """A system call of the process fails, where it is made for that file. It must be made."""
+    with subprocess.Popen(["strace", "-p", str(pid), "-P", path, f"--trace={call}",
+                           f"--inject={call}:{how}"], stderr=subprocess.PIPE, text=True) as tracer:
+        assert "attached" in tracer.stderr.readline()
+        try:
+            yield
+        finally:
+            tracer.terminate()
+        assert "INJECTED" in tracer.stderr.read()
+    # strace drops a signal that it holds when it ends, such as that of a trigger's end.
+    with contextlib.suppress(ProcessLookupError):
+        os.kill(pid, signal.SIGCHLD)
 
 
 def install_latin_locale():

@@ -46,7 +46,7 @@ void AuthenticationService::SendBanner() {
 }
 
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
-  return HasFailedTooOften() || Dispatch(packet);
+  return failures_.AreRetriesUsedUp() || Dispatch(packet);
 } catch (...) {  // whatever a message makes fail, the client isn't logged in by it
   AbandonMethod();
   pump_.OnInvalidPacket(packet);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "server/session/Loggable.h"
+#include "server/session/LoginFailures.h"
 #include "server/tervoxd/auth/IAuthenticator.h"
 #include "ssh/transport/Service.h"
 
@@ -51,9 +52,7 @@ class AuthenticationService final : public SSH2::Service,
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void Refuse(bool countFailure);
-  bool AbandonMethod();  // these two: true when the client may try no more
-  bool CountFailure();
-  bool HasFailedTooOften() const;
+  bool AbandonMethod();  // true when the client may try no more
   void DisconnectAfterFailures();
   void SendFailure(bool partialSuccess);
 
@@ -62,5 +61,5 @@ class AuthenticationService final : public SSH2::Service,
   AuthenticatorPointer method_;  // at work
   VArray<VString> continueList_;
   VArray<VString> succeeded_;  // for the user whom the client named last
-  int32_t failures_ = 0;       // for all of them
+  LoginFailures failures_;     // for all of them
 };

@@ -126,7 +126,7 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
 // ---- It isn't. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
-  if (countFailure && CountFailure()) return DisconnectAfterFailures();
+  if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }
 
@@ -136,22 +136,7 @@ bool AuthenticationService::AbandonMethod() {
   DropMethod();
   if (!method || !method->HasTakenGuess()) return false;
   session_->GetUser()->LogAuthenticationRejected(*session_, method->GetMethodName());
-  return CountFailure();
-}
-
-bool AuthenticationService::CountFailure() {
-  ++failures_;
-  const bool isBanned = session_->OnAuthenticationFailure();
-  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/false);
-  if (!isBanned && !HasFailedTooOften()) return false;
-  LogMessage(msg::LoginFailed, session_->GetUser()->GetDisplayName());
-  session_->FireAuthenticationFailedTriggers(/*maximumReached=*/true);
-  return true;
-}
-
-bool AuthenticationService::HasFailedTooOften() const {
-  const int32_t limit = GetServerConfig()->MaximumAuthenticationRetries;
-  return limit != 0 && failures_ >= limit;
+  return failures_.Record(*session_);
 }
 
 void AuthenticationService::DisconnectAfterFailures() {

@@ -15,7 +15,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(__file__), "../../end_to_end"))
 import certificates
 
 PEER = sys.argv.pop(1)
-VERIFY_NONE, ASK_FOR_CERTIFICATE, REPORT_ONLY, TICKET_WITH_DATA = 0x1, 0x2, 0x1000, 0x4000
+VERIFY_NONE, ASK_FOR_CERTIFICATE, REPORT_ONLY = 0x1, 0x2, 0x1000
 TLS10, TLS12, TLS13 = 0x20, 0x80, 0x100
 VERSIONS = (ssl.TLSVersion.TLSv1_2, ssl.TLSVersion.TLSv1_3)
 LIMIT = 60
@@ -174,18 +174,6 @@ class ServerTest(unittest.TestCase):
         fresh = self.connect(context)
         fresh.ask("hello")
         self.assertFalse(fresh.tls.session.has_ticket)
-
-    def test_ticket_comes_only_with_data(self):
-        self.start(TLS13 | TICKET_WITH_DATA)
-        context = CA.context()
-        self.connect(context).ask("SHARE")
-        upload = self.connect(context)
-        upload.queue_alert()
-        upload.count_until_alert()
-        self.assertFalse(upload.tls.session.has_ticket)
-        download = self.connect(context)
-        download.ask("hello")
-        self.assertIn("reused 1", self.connect(context, download.tls.session).ask("INFO"))
 
     def test_client_certificates(self):
         self.start(TLS12 | TLS13 | ASK_FOR_CERTIFICATE)
