@@ -70,19 +70,22 @@ static bool IsName(std::string_view name) {
 }
 
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
-  constexpr int kMostBarrenBatches = 100;
+  // Some callers keep all names, or don't return before the end: a listing must have one.
+  constexpr size_t kLongestListing = 256 << 20, kSizeOfEntry = 32, kSizeOfBarrenBatch = 1 << 20;
   isReading_ = false;
   if (!directory_) return;
-  ++barrenBatches_;
+  const size_t before = entries_.size();
   for (SftpName& found : names) {
     if (!IsName(found.name)) continue;
-    barrenBatches_ = 0;
+    listed_ += kSizeOfEntry + found.name.length();
     entries_.push_back(
         {FromServerPath(*channel_, found.name),
          ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
   }
+  if (entries_.size() == before) listed_ += kSizeOfBarrenBatch;
   end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : Status(report);
-  if (end_.Succeeded() && barrenBatches_ > kMostBarrenBatches) end_ = Status(EIO);
+  if (end_.Succeeded() && listed_ > kLongestListing) end_ = Status(EIO);
+  if (end_.Succeeded() && owner_->GetSession().IsEnding()) end_ = Status(ECANCELED);
   Proceed();
 }
 

@@ -33,8 +33,8 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  int barrenBatches_ = 0;  // in a row
-  Status end_;             // why there are no further entries
+  size_t listed_ = 0;  // about the bytes so far
+  Status end_;         // why there are no further entries
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;
 };

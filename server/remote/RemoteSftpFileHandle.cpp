@@ -33,7 +33,12 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
   if (!transfer_.canRead || file_->IsClosed()) return done(Status(EBADF), {});
   reads_->Read(buffer, position_.value_or(offset),
                [this, self = Self::Retain(this), counting, done = std::move(done)](
-                   const Status& status, std::optional<size_t> count) {
+                   Status status, std::optional<size_t> count) {
+                 // What was written before isn't in these bytes.
+                 if (!writes_->GetFailure()) {
+                   status = writes_->GetFailure();
+                   count.reset();
+                 }
                  if (position_) *position_ += count.value_or(0);
                  if (counting == Counting::Transfer) {
                    transfer_.bytesSent += count.value_or(0);

@@ -4,8 +4,8 @@
 #include "server/remote/WriteBehind.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// An open file of a remote root. A write that has completed may still fail: the next one and Close
-// then do. When the connection is lost, the handle stays dead.
+// An open file of a remote root. A write that has completed may still fail: later reads and
+// writes and Close then do. When the connection is lost, the handle stays dead.
 class RemoteSftpFileHandle final : public IFileHandle {
  public:
   // `file` was opened as `request` says, and had `size` bytes then.

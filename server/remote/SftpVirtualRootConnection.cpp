@@ -16,7 +16,11 @@ using Self = VUnknownPointer<SftpVirtualRootConnection>;
 SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
                                                      const VirtualDirectory& root,
                                                      const VUnicodeString& product)
-    : files_(&files), settings_(root.remote), product_(product), log_(files.GetSession(), root) {}
+    : files_(&files),
+      settings_(root.remote),
+      directory_(root.directory),
+      product_(product),
+      log_(files.GetSession(), root) {}
 
 // ---- The queue. ----
 
@@ -26,6 +30,8 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
     traffic_->Flush();
     return request({});
   }
+  // Whoever walks a tree would wait anew for each of its files.
+  if (files_->GetSession().IsEnding()) return request(Status(ECANCELED));
   queue_.push_back(std::move(request));
   if (state_ == RemoteRootState::Idle) {
     StartTransport();
@@ -88,7 +94,7 @@ void SftpVirtualRootConnection::OnReady() {
 
 // Only answers count as signs of life: a server whose disk hangs still sends keep-alives.
 void SftpVirtualRootConnection::OnTick() {
-  constexpr int kPatienceInSeconds = 60;
+  constexpr int kPatienceInSeconds = 60, kPatienceAtTheEnd = 5;
   const auto self = Self::Retain(this);
   bool isWaiting = state_ != RemoteRootState::FileSystemClosed;
   if (state_ == RemoteRootState::Ready) {
@@ -97,7 +103,8 @@ void SftpVirtualRootConnection::OnTick() {
         std::exchange(repliesSeen_, replies) == replies && channel_->HasOutstandingRequests();
   }
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
-  if (secondsWaited_ >= kPatienceInSeconds) OnTransportClosed(VReportMessageParams(ETIMEDOUT));
+  const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd : kPatienceInSeconds;
+  if (secondsWaited_ >= patience) OnTransportClosed(VReportMessageParams(ETIMEDOUT));
 }
 
 void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& error) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "server/remote/LinkCheck.h"
 #include "server/remote/RemoteLogin.h"
 #include "server/remote/RemoteTraffic.h"
 #include "server/remote/Ticker.h"
@@ -14,7 +15,8 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 
 // The back end of a root that lies on another SFTP server. It connects at the first request, and
 // anew at the first one after a failure; requests wait for that in their order. A server that
-// doesn't connect or answer within a minute loses its connection, which fails all requests.
+// doesn't connect or answer within a minute loses its connection, which fails all requests;
+// once the session is ending, it has a few seconds and isn't connected again.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
@@ -63,9 +65,13 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
 
   void Submit(QueuedRequest request);
   // Calls `send` with the path as the server has it and with the completion, unless that has to be
-  // told of a failure first.
+  // told of a failure first. No path that leaves the root gets that far.
   template <class... Values, class Send>
-  void Submit(const VString& path, std::function<void(const Status&, Values...)> done, Send send);
+  void Submit(const VString& path, LastName lastName,
+              std::function<void(const Status&, Values...)> done, Send send);
+  template <class... Values, class Send>
+  void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
+              Send send);  // the same for a further path, when the channel is ready
   void CompleteQueued(const Status& status);
   void StartTransport();
   void StartFileSystem();
@@ -75,6 +81,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
 
   VirtualFileSystem* files_;  // until Disconnect
   const VirtualRoot::Remote settings_;
+  const VString directory_;
   const VUnicodeString product_;
   RemoteRootLog log_;
   RemoteRootState state_ = RemoteRootState::Idle;

@@ -10,20 +10,31 @@
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
 #include "server/remote/SftpVirtualRootConnection.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/SftpAttribVersions.h"
 
 using namespace SSH2;
 
 template <class... Values, class Send>
-void SftpVirtualRootConnection::Submit(const VString& path,
+void SftpVirtualRootConnection::Submit(const VString& path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
-  Submit([this, path = path, send = std::move(send),
-          done = Later(std::move(done))](const Status& connected) mutable {
-    const Status status =
-        connected ? Status::FromSystemResult(ToServerPath(*channel_, path)) : connected;
-    status ? send(path, std::move(done)) : done(status, Values()...);
+  Submit([=, this, done = Later(std::move(done))](const Status& connected) {
+    connected ? Locate(path, lastName, done, send) : done(connected, Values()...);
+  });
+}
+
+template <class... Values, class Send>
+void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
+                                       std::function<void(const Status&, Values...)> done,
+                                       Send send) {
+  VString root = directory_;
+  if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
+    return done(Status::FromSystemResult(false), Values()...);
+  }
+  CheckLinks(channel_, root, path, lastName, [=](const Status& status, const auto& there) {
+    status ? send(*there, done) : done(status, Values()...);
   });
 }
 
@@ -55,7 +66,12 @@ void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest req
                        file_access::kAppendData;
   const uint32_t flags = disposition | (appends ? +open_flag::kAppendAtomic : 0);
 
-  Submit(path, std::move(done), [=, this](const VString& there, auto opened) {
+  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto opened) {
+    if (IsCreating(flags)) {  // the name may be that of a link's target now
+      const Status allowed =
+          files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
+      if (!allowed) return opened(allowed, {});
+    }
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
                          shown = Describe(path),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
@@ -85,7 +101,7 @@ void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest req
 
 void SftpVirtualRootConnection::CreateDirectoryObject(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
-  Submit(path, std::move(done), [=, this](const VString&, auto created) {
+  Submit(path, LastName::Followed, std::move(done), [=, this](const VString&, auto created) {
     const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
     directory->SetRealPath(Describe(path));
     created({}, directory);
@@ -96,14 +112,14 @@ void SftpVirtualRootConnection::CreateDirectoryObject(
 
 void SftpVirtualRootConnection::StatR(const VString& path, uint32_t attributes,
                                       AttribCompletion done) {
-  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->Stat(there, attributes, ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
 }
 
 void SftpVirtualRootConnection::LStatR(const VString& path, uint32_t attributes,
                                        AttribCompletion done) {
-  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->LStat(there, attributes,
                     ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
@@ -111,13 +127,13 @@ void SftpVirtualRootConnection::LStatR(const VString& path, uint32_t attributes,
 
 void SftpVirtualRootConnection::SetStatR(const VString& path, const SftpAttrib& attributes,
                                          StatusCompletion done) {
-  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::ReadLinkR(const VString& path, PathCompletion done) {
-  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
       target ? answer({}, FromServerPath(*channel, target->name)) : answer(Status(report), {});
     });
@@ -125,7 +141,7 @@ void SftpVirtualRootConnection::ReadLinkR(const VString& path, PathCompletion do
 }
 
 void SftpVirtualRootConnection::RealpathR(const VString& path, Completion<Canonical> done) {
-  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
     channel_->RealPath(".", {there}, SftpChannel::Check::StatAlways,
                        [answer, channel = channel_, version = files_->GetAttributeVersion()](
                            const SftpReport& report, auto real) {
@@ -144,42 +160,45 @@ void SftpVirtualRootConnection::GetSpaceAvailableR(const VString&, Completion<vf
 
 void SftpVirtualRootConnection::CreateDirectoryR(const VString& path, const SftpAttrib& attributes,
                                                  StatusCompletion done) {
-  Submit(path, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->MakeDir(there, attributes, ExplainTaken(channel_, there, std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::DeleteDirectoryR(const VString& path, StatusCompletion done) {
-  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->RemoveDir(there, ToStatusSink(std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::DeleteFileR(const VString& path, StatusCompletion done) {
-  Submit(path, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->Remove(there, ToStatusSink(std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::RenameR(const VString& from, const VString& to, uint32_t flags,
                                         StatusCompletion done) {
-  Submit(from, std::move(done), [=, this](const VString& oldPath, auto answer) {
-    VString newPath = to;
-    if (!ToServerPath(*channel_, newPath)) return answer(Status::FromSystemResult(false));
-    channel_->Rename(oldPath, newPath, flags,
-                     flags & rename_flag::kOverwrite ? ToStatusSink(answer)
-                                                     : ExplainTaken(channel_, newPath, answer));
+  Submit(from, LastName::Itself, std::move(done), [=, this](const VString& oldPath, auto answer) {
+    Locate(to, LastName::Itself, answer, [=, this](const VString& newPath, auto) {
+      channel_->Rename(oldPath, newPath, flags,
+                       flags & rename_flag::kOverwrite ? ToStatusSink(answer)
+                                                       : ExplainTaken(channel_, newPath, answer));
+    });
   });
 }
 
 void SftpVirtualRootConnection::CreateLinkR(const VString& link, const VString& target,
                                             bool symbolic, StatusCompletion done) {
-  Submit(link, std::move(done), [=, this](const VString& name, auto answer) {
+  Submit(link, LastName::Itself, std::move(done), [=, this](const VString& name, auto answer) {
+    if (!symbolic) {
+      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+        channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
+      });
+    }
     VString file = target;
     if (!ToServerPath(*channel_, file)) return answer(Status::FromSystemResult(false));
-    if (!symbolic || file[0] == '/') {
-      return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
-    }
+    if (file[0] == '/') return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
     // The root's directory is relative to the account's home. As the text of a link it would begin
     // at the link's folder, and lead elsewhere.
     channel_->RealPath(".", {}, SftpChannel::Check::StatAlways,

@@ -15,6 +15,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
   // Completes, with the first failure, once all that was sent has been answered.
   void WhenSettled(StatusCompletion done);
+  const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
 
  private:

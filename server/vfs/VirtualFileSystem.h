@@ -99,6 +99,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // For a directory that the server proposes: replaces `path` with its client path, if the user is
   // unrestricted and can list it.
   Status CheckRealPath(VString& path, SSH2::SftpAttrib& attributes);
+  // Replaces `at.path` with where its links lead; asks for no right of the root.
+  Status FindCanonicalPath(RealPath& at) const;
   // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   // These make a client path absolute and remove "." and "..". It need not exist.
@@ -134,6 +136,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                 StatusCompletion done);
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusCompletion done);
 
+  // Whether a file may get the last name of `path`. `operation` is the message that names what is
+  // refused.
+  Status CheckNewName(const VString& path, uint32_t operation) const;
+
   // ---- Log records and triggers. ----
   IClientSession& GetSession() const { return session_; }
   // A log record with the session's fields, and the file's where a path is given.
@@ -164,7 +170,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void ChooseDefaultDirectory(const VString& home);
   void LogDefaultDirectory() const;
   Status GiveDirectory(const VString& directory, VString& out) const;
-  Status FindCanonicalPath(RealPath& at) const;
   Status TryToList(const RealPath& at) const;
 
   // What an operation works on. Existing and New follow a link that is the last name, and New
@@ -185,7 +190,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ExplainMissing(const VString& path) const;
   static Place GetPlaceOfLink(const VString& path);
 
-  // ---- Names that may be created. `operation` is the message that names what is refused. ----
+  // ---- Names that may be created. ----
   Status CheckExtension(const VString& path, uint32_t operation) const;
   Status CheckCharacters(const VString& path, uint32_t operation) const;
   Status CheckFileName(RealPath& at, uint32_t operation) const;

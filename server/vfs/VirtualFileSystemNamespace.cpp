@@ -98,7 +98,7 @@ struct VirtualFileSystem::Move {
 
   // The "/" makes the system refuse a file that has taken the directory's name since the checks,
   // which would pass by the rules for files.
-  VString GetLocalSource() const {
+  VString GetSource() const {
     const VString& source = from.GetTarget();
     return isDirectory && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
   }
@@ -174,8 +174,7 @@ bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
 void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
   if (!IsTreeReplaced(move)) {
-    const VString source = IsLocal(move.from) ? move.GetLocalSource() : move.from.path;
-    return files.RenameR(source, move.to.GetTarget(), move.flags, done);
+    return files.RenameR(move.GetSource(), move.to.GetTarget(), move.flags, done);
   }
 
   const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
@@ -184,13 +183,13 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   // Another server deletes only an empty directory.
   files.DeleteDirectoryR(move.to.path, [&files, move, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
-    files.RenameR(move.from.path, move.to.path, move.flags, done);
+    files.RenameR(move.GetSource(), move.to.path, move.flags, done);
   });
 }
 
 // The old tree is set aside, and comes back when the new one can't take its place.
 Status VirtualFileSystem::ReplaceTree(const Move& move) const {
-  const VString source = move.GetLocalSource(), destination = move.to.GetTarget();
+  const VString source = move.GetSource(), destination = move.to.GetTarget();
   const auto rename = [this](const VString& from, const VString& to) {
     Status status;
     localFiles_->RenameR(from, to, 0, [&status](const Status& renamed) { status = renamed; });
@@ -247,10 +246,8 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     // A second name is a file like any other; a symbolic link has only the name of one.
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
     if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
-    // Another server follows links unseen, and would create the file that this one names.
-    if (allowed && symbolic && !IsLocal(file)) allowed = CheckExtension(file.path, msg::CreateLink);
-    if (allowed && symbolic && !IsLocal(file))
-      allowed = CheckCharacters(file.path, msg::CreateLink);
+    // Another server would create the file that it names, were it made just ahead of an open.
+    if (allowed && symbolic && !IsLocal(file)) allowed = CheckNewName(file.path, msg::CreateLink);
     if (!allowed) return done(allowed);
     if (!AreServedTogether(name, file)) return done(Status(EXDEV));
     // A second name in another root would pass by the rights of the first one.

@@ -81,6 +81,10 @@ Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VS
 
 Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   VString absolute = path;
+  // In any other syntax two separators are as good as one anyway.
+  if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
+    absolute.Replace("//", "/");
+  }
   if (const Status status = MakeVirtualPath(absolute, defaultDirectory_); !status) return status;
 
   const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {

@@ -61,6 +61,11 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   return Status(refusal);
 }
 
+Status VirtualFileSystem::CheckNewName(const VString& path, uint32_t operation) const {
+  const Status status = CheckExtension(path, operation);
+  return status ? CheckCharacters(path, operation) : status;
+}
+
 // For a file that is opened by a path whose last name may be a link: judges both the name that the
 // client gave and the one that is really opened, and leaves the latter in `at.target`.
 Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const {
@@ -69,13 +74,9 @@ Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const 
       config->InvalidFilepathCharacters->JoinDisplayForms().IsEmpty()) {
     return {};
   }
-  const auto check = [&](const VString& path) {
-    const Status status = CheckExtension(path, operation);
-    return status ? CheckCharacters(path, operation) : status;
-  };
-  Status status = check(at.path);
+  Status status = CheckNewName(at.path, operation);
   if (status && isUnrestricted_ && IsLocal(at)) status = ResolveLastName(at);
-  return status ? check(at.GetTarget()) : status;
+  return status ? CheckNewName(at.GetTarget(), operation) : status;
 }
 
 // As open(2) with O_CREAT does, also follows a link to a file that doesn't exist yet.

@@ -1,26 +1,21 @@
-"""Remote roots whose server isn't trusted, is full, dies or falls silent."""
+"""Remote roots whose server isn't trusted, is full or dies."""
 
-import concurrent.futures
 import ftplib
 import os
 import signal
-import socket
 import subprocess
 
-from paramiko.sftp import CMD_CLOSE, CMD_WRITE, SFTP_FLAG_CREATE, SFTP_FLAG_WRITE
+from paramiko.sftp import CMD_CLOSE, CMD_WRITE
 from paramiko.sftp_client import long as int64
 
 import ftps
 import https
 import remote
-import sshd
 import tervox
 from tervox import run, wait_for
 
-CREATE = SFTP_FLAG_CREATE | SFTP_FLAG_WRITE
 
-
-class FullSshdTest(remote.RemoteTest):
+class FailingSshdTest(remote.RemoteTest):
     def test_full(self):
         run(f"mount -t tmpfs -o size=64k,mode=777 none {self.far}")
         triggers = self.note_triggers("Upload", "UploadFailed")
@@ -43,12 +38,40 @@ class FullSshdTest(remote.RemoteTest):
         self.assertEqual(self.notes(),
                          [f"UploadFailed {name}" for name in ("ftps", "https", "scp", "sftp")])
 
+    def test_killed_and_back(self):
+        self.front(options=self.note_triggers("Upload", "UploadFailed"))
+        client = self.open_sftp()
+        for name, is_idle in ("writing", False), ("written", True):
+            handle = self.open_handle(client, f"/far/{name}", remote.CREATE)
+            write = lambda: client._request(CMD_WRITE, handle, int64(0), b"data")
+            write()
+            wait_for(lambda: self.get_far(name), "the write")
+            seen = self.daemon.log().count("SSH2 transport closed")
+            if not is_idle:
+                remote.signal_sessions(self.server, signal.SIGSTOP)
+                write()
+            remote.signal_sessions(self.server, signal.SIGKILL)
+            wait_for(lambda: self.daemon.log().count("SSH2 transport closed") > seen, "the loss")
+            if not is_idle:
+                self.assertRaises(OSError, write)
+            self.assertRaises(OSError, client._request, CMD_CLOSE, handle)
+            self.assertIn(name, client.listdir("/far"))
 
-class FullTervoxdTest(FullSshdTest):
+        client.sock.get_transport().close()
+        self.assertEqual(self.notes(), ["UploadFailed writing", "UploadFailed written"])
+        self.server.stop()
+        client = self.open_sftp()
+        self.assertRaises(OSError, client.listdir, "/far")
+        self.assertEqual(client.listdir("/"), ["near", "far"])
+        self.server.start_anew()
+        self.assertEqual(len(client.listdir("/far")), 2)
+
+
+class FailingTervoxdTest(FailingSshdTest):
     kind = remote.Tervoxd
 
 
-class FailureTest(remote.RemoteTest):
+class TrustTest(remote.RemoteTest):
     def test_host_keys_and_the_password(self):
         run(rf"rm {self.database}/*; sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.here}\1#' /etc/passwd")
         self.front(options="LogTopicDebugLevel 9",
@@ -74,69 +97,6 @@ class FailureTest(remote.RemoteTest):
         self.assertRaises(OSError, self.open_sftp().listdir, "/far")
         self.assertEqual(self.server.log().count(f"Failed password for {self.owner.name}"), 1)
         self.assertEqual(run(f"grep -rl {remote.PASSWORD} {self.daemon.folder}/log || true"), "")
-
-    def test_killed_and_back(self):
-        self.front(options=self.note_triggers("Upload", "UploadFailed"))
-        client = self.open_sftp()
-        for name, is_idle in ("writing", False), ("written", True):
-            handle = self.open_handle(client, f"/far/{name}", CREATE)
-            write = lambda: client._request(CMD_WRITE, handle, int64(0), b"data")
-            write()
-            wait_for(lambda: self.get_far(name), "the write")
-            seen = self.daemon.log().count("SSH2 transport closed")
-            if not is_idle:
-                self.signal_sessions(signal.SIGSTOP)
-                write()
-            self.signal_sessions(signal.SIGKILL)
-            wait_for(lambda: self.daemon.log().count("SSH2 transport closed") > seen, "the loss")
-            if not is_idle:
-                self.assertRaises(OSError, write)
-            self.assertRaises(OSError, client._request, CMD_CLOSE, handle)
-            self.assertIn(name, client.listdir("/far"))
-
-        self.server.stop()
-        client.sock.get_transport().close()
-        self.assertEqual(self.notes(), ["UploadFailed writing", "UploadFailed written"])
-        client = self.open_sftp()
-        self.assertRaises(OSError, client.listdir, "/far")
-        self.assertEqual(client.listdir("/"), ["near", "far"])
-        self.server.process = subprocess.Popen(self.server.process.args)
-        wait_for(lambda: sshd.is_listening(self.server.port), "the restart")
-        self.assertEqual(len(client.listdir("/far")), 2)
-
-    def test_silent_for_a_minute(self):
-        mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
-        triggers = self.note_triggers("Upload", "UploadFailed")
-        self.front(options=triggers,
-                   roots=remote.alias("mute", mute.getsockname()[1], self.owner, "/"))
-        writer, newcomer = self.open_sftp(), self.open_sftp()
-        handle = self.open_handle(writer, "/far/file", CREATE)
-        self.front(ftps.Ftpsd)
-        ftp = self.log_in()
-        ftp.sock.settimeout(200)
-        ftp.cwd("/far")
-        self.front(https.Daemon)
-        web = self.open_https()
-        web.socket.settimeout(200)
-        self.assertEqual(web.request("MKCOL", "/far/folder").status, 201)
-
-        self.signal_sessions(signal.SIGSTOP)
-        self.addCleanup(self.signal_sessions, signal.SIGKILL)
-        with concurrent.futures.ThreadPoolExecutor(4) as pool:
-            closing = pool.submit(writer._request, CMD_CLOSE, handle)
-            connecting = pool.submit(newcomer.listdir, "/mute")
-            deleting = pool.submit(ftp.ask, "RMD folder")
-            asking = pool.submit(web.request, "PROPFIND", "/", None, {"Depth": 1})
-            # Another channel of a session that is waiting.
-            self.assertTrue(newcomer.sock.get_transport().open_sftp_client().listdir("/near"))
-            self.assertFalse(connecting.done())
-            self.assertRaises(OSError, closing.result, 200)
-            self.assertRaises(OSError, connecting.result, 200)
-            self.assertRegex(deleting.result(200), "^[45]")
-            self.assertIn(b"/far/<", asking.result(200).body)
-        self.assertEqual(sorted(writer.listdir("/far")), ["file", "folder"])
-        self.assertIn("/far/folder", ftp.ask("CWD folder"))
-        wait_for(lambda: run(f"cat {self.notebook}") == "UploadFailed file\n", "the trigger")
 
 
 if __name__ == "__main__":

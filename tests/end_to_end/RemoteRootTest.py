@@ -15,10 +15,10 @@ from tervox import run
 
 class BehindSshdTest(remote.RemoteTest):
     def make_tree(self):
-        run("""set -e; mkdir -p tree/a/b tree/empty tree/many
-            head -c 20000123 /dev/urandom > tree/large; : > tree/a/nothing
+        """The large file is more than what may be under way."""
+        run("""set -e; mkdir -p tree/a/b tree/empty
+            head -c 5000123 /dev/urandom > tree/large; : > tree/a/nothing
             echo text > 'tree/a/b/grüße und mehr'; chmod 640 tree/large
-            for i in $(seq 130); do echo $i > tree/many/$i; done
             find tree -exec touch -d '2011-03-04 05:06:07' {} +
             printf one > one; printf onetwo > onetwo""", cwd=self.here)
 
@@ -60,7 +60,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.ssh_client("scp", "-Orp", "127.0.0.1:/far/tree/empty/t*", "copied")
         run(f"mv {self.far}/tree/empty/tree {self.far}/second")
         self.assert_same_trees(f"{self.far}/tree", "back", f"{self.far}/second", "copied")
-        self.assertIn(f"'127.0.0.1:{self.server.port}:pub/tree/large': 20000123 bytes uploaded",
+        self.assertIn(f"'127.0.0.1:{self.server.port}:pub/tree/large': 5000123 bytes uploaded",
                       self.daemon.log())
 
     def test_ftps(self):
@@ -99,11 +99,20 @@ class BehindSshdTest(remote.RemoteTest):
                 ("MOVE", "/far/new/b", "/far/large", "T", 204)):
             headers = {"Destination": target, "Overwrite": overwrite}
             self.assertEqual(client.request(method, source, None, headers).status, status, headers)
+        os.symlink("large", f"{self.far}/link")
+        self.assertEqual(client.request("MOVE", "/far/link", None,
+                                        {"Destination": "/far/large"}).status, 403)
+        self.assertEqual(client.post("delete", path="/far/link").status, 200)
         self.assertEqual(self.get_far("large"), b"onetwo")
         self.put_far("new/c", b"")
         self.assertEqual(client.post("delete", path="/far/new").status, 200)
         self.assertEqual(client.request("GET", "/far/new").status, 404)
         self.assertEqual(os.listdir(self.far), ["large"])
+
+    def test_listing_longer_than_what_is_read_ahead(self):
+        run("seq 2500 | xargs touch", cwd=self.far)
+        self.front()
+        self.assertEqual(sorted(self.open_sftp().listdir("/far")), sorted(os.listdir(self.far)))
 
     def test_one_handle_reads_what_it_wrote(self):
         contents = bytearray(os.urandom(3_000_000))
@@ -156,6 +165,35 @@ class BehindSshdTest(remote.RemoteTest):
                 operation(*arguments)
         self.assertEqual(os.listdir(self.far), ["file"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
+
+    def test_no_link_leads_out(self):
+        run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file
+            echo text > file; echo old > old.exe; ln -s old.exe old
+            ln -s ../out folder; ln -s ../out/file secret; ln -s ../out/new dangling
+            ln -s ../.. a/b/up; ln -s .. a/up'""", cwd=self.far)
+        self.front(options="FileExtensionsDenied { exe }")
+        client = self.open_sftp()
+        self.assertEqual(client.open("/far/a/b/up/a/up/file").read(), b"text\n")
+        self.assertIn("file", client.listdir("/far/a/up/"))
+        client.rename("/far/a/up", "/far/up")
+        client.rename("/far/a/b", "/far/b")
+        client.symlink("secret", "/far/own")
+        for operation, *arguments in (
+                (client.open, "/far/up/out/file"), (client.open, "/far/b/up/out/file"),
+                (client.open, "/far/own"), (client.open, "/far/dangling", "w"),
+                (client.open, "/far/folder\\new", "w"), (client.open, "/far/old", "w"),
+                (client.listdir, "/far/folder"), (client.lstat, "/far/folder/"),
+                (client.stat, "/far/secret"), (client.truncate, "/far/secret", 0),
+                (client.remove, "/far/folder/file"), (client.mkdir, "/far/folder/new"),
+                (client.rename, "/far/folder/file", "/far/new"),
+                (client.rename, "/far/file", "/far/folder/new"),
+                (client.symlink, "/far/file", "/far/folder/new")):
+            with self.subTest(arguments), self.assertRaises(OSError):
+                operation(*arguments)
+        self.assertEqual(client.readlink("/far/secret"), "../out/file")
+        client.remove("/far/secret")
+        self.assertEqual(run("ls ../out; cat ../out/file old.exe", cwd=self.far),
+                         "file\nsecret\nold\n")
 
 
 class BehindTervoxdTest(BehindSshdTest):

@@ -3,6 +3,8 @@
 import os
 import subprocess
 
+import paramiko
+
 import tervox
 from tervox import FOLDER, run
 
@@ -97,6 +99,15 @@ class ScpTest(tervox.DaemonTest):
         self.assertIn("there/9': Permission denied", complaints)
         self.assertEqual(run(f"cat {self.home}/there/20"), "20\n")
 
+    def test_files_that_do_not_open_fire_their_triggers(self):
+        self.daemon.reload(f"""UploadFailedCommand /bin/touch {self.here}/up-$Filename-$ErrorCode
+            DownloadFailedCommand /bin/touch {self.here}/down-$Filename-$ErrorCode""")
+        self.run_as_user("echo a > a; chmod 000 a")
+        self.speak("scp -t a", b"C0644 1 a\n")
+        self.speak("scp -f a", b"\0")
+        tervox.wait_for(lambda: sorted(os.listdir(self.here)) == ["down-a-13", "up-a-13"],
+                        "the run of both triggers")
+
     def test_client_that_refuses(self):
         self.run_as_user("""mkdir -p tree/b tree/c; echo a > tree/a; echo x > tree/b/x
             echo c > tree/c/c; echo d > tree/d""")
@@ -113,6 +124,17 @@ class ScpTest(tervox.DaemonTest):
         run(f": > {self.home}/small/a-big")
         self.copy("b", "127.0.0.1:small")
         self.assertEqual(run(f"cat {self.home}/small/b"), "fits\n")
+
+    def test_pattern_whose_listing_breaks_off(self):
+        self.run_as_user("mkdir d; echo a > d/a")
+        with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
+            client.connect(username=self.user.name, password=self.user.password)
+            session, = self.daemon.sessions()
+            with tervox.failing(session, "getdents64", "error=EIO:when=2+2", f"{self.home}/d"):
+                scp = client.open_session(timeout=60)
+                scp.exec_command("scp -f d/*")
+                scp.sendall(bytes(3))
+                self.assertNotEqual(scp.recv_exit_status(), 0)
 
     def test_bad_records(self):
         os.mkdir(f"{self.home}/in")

@@ -55,5 +55,6 @@ std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& patter
     if (!VMatchWildcard(wanted, PathToText(entry->name), letters == Case::Matters)) continue;
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
+  if (!failure) matches.clear();  // some of the files must not pass for all
   return matches;
 }

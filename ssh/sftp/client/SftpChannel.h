@@ -130,6 +130,9 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   // Of the path that the components lead to from `base`, in any version.
   void RealPath(const VString& base, const std::vector<VString>& components, Check check,
                 NameSink sink);
+  // One REALPATH of the whole path, also of a file. What an old server answers for a path that it
+  // can't resolve is up to it.
+  void ResolveLinks(const VString& path, NameSink sink);
 
   // ---- Extensions. `data` follows the name as it is. ----
   void Extended(const char* name, const SSHPacket& data, ReplySink sink);

@@ -1,9 +1,12 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/remote/HiddenEntries.h"
 #include "server/remote/RemoteRoots.h"
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
+#include "server/remote/StoredCredentials.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "ssh/client/IPublicKeyUI.h"
 #include "tests/ssh/sftp/client/ScriptedSftp.h"
 #include "tests/support/FakeSession.h"
 
@@ -84,6 +87,21 @@ TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {
   EXPECT_EQ(ends, (std::vector<uint32_t>{0, 0, 0, 0, ENOSPC, ENOSPC}));
 }
 
+TEST_F(RemoteHandlesTest, NothingIsReadAfterALostWrite) {
+  const auto file = Open(file_access::kReadData | file_access::kWriteData);
+  uint8_t buffer[3] = {'n', 'e', 'w'};
+  Status read;
+  file->Write(buffer, nullptr, 0, [](const Status& status) { EXPECT_TRUE(status); });
+  file->Read(buffer, 0, IFileHandle::Counting::None,
+             [&](const Status& status, auto) { read = status; });
+  s.Next();
+  s.Status(SSH_FX_NO_SPACE_ON_FILESYSTEM);
+  s.Next();
+  s.Reply(SSH_FXP_DATA, Fields("old"));
+  Turn();
+  EXPECT_EQ(read.GetId(), uint32_t{ENOSPC});
+}
+
 TEST_F(RemoteHandlesTest, AnUploadFailsWithItsClose) {
   GetRemoteLoop().QueueCall([this] {
     EXPECT_EQ(s.Next(), Fields(SSH_FXP_CLOSE, "h"));
@@ -118,4 +136,44 @@ TEST_F(RemoteHandlesTest, AListingHasOnlyNamesAndAnEnd) {
   EXPECT_EQ(end.GetId(), uint32_t{EIO});
   directory.Release();
   EXPECT_EQ(s.Next(), Fields(SSH_FXP_CLOSE, "h"));
+}
+
+TEST(RemoteListing, MayLeaveOutHiddenAndSystemFiles) {
+  SftpAttrib entry(6);
+  entry.flags = sftp_attr::kBits;
+  entry.bits = 0x4;
+  EXPECT_TRUE(IsListed(entry, listed::kHidden));
+  EXPECT_FALSE(IsListed(entry, listed::kSystem));
+  entry.bits = 0x2;
+  EXPECT_FALSE(IsListed(entry, listed::kHidden));
+  entry.version = 4;
+  EXPECT_TRUE(IsListed(entry, 0));
+}
+
+TEST(StoredCredentials, AKeyAndItsPassphraseAreOfferedOnce) {
+  struct Method final : VUnknown<IAuthenticatorPublicKey> {
+    void Begin(const wchar_t*) override {}
+    void NextMethod() override { told += L"next "; }
+    void RestartMethods() override {}
+    void Cancel() override {}
+    void UseKeyStore(const wchar_t* name) override { (told += name) += L' '; }
+    void SubmitPassphrase(const wchar_t* passphrase) override { (told += passphrase) += L' '; }
+    void ProceedWithKey() override {}
+    void SkipKey() override {}
+    std::wstring told;
+  };
+  VirtualRoot::Remote settings;
+  settings.keyStore = L"key";
+  settings.passphrase = L"phrase";
+  for (const bool usesPassphrase : {true, false}) {
+    settings.usePassphrase = usesPassphrase;
+    const auto method = MakeObject<Method>();
+    const auto credentials = CreateStoredCredentials("publickey", settings);
+    auto& keys = dynamic_cast<IPublicKeyUI&>(*credentials);
+    keys.SelectIdentity(VReportMessageParams(), method.Get());
+    keys.PromptForPassphrase(VReportMessageParams(), {}, method.Get());
+    keys.PromptForPassphrase(VReportMessageParams(EACCES), {}, method.Get());
+    keys.SelectIdentity(VReportMessageParams(), method.Get());
+    EXPECT_EQ(method->told, usesPassphrase ? L"key phrase next next " : L"key next next next ");
+  }
 }

@@ -1,0 +1,115 @@
+"""Remote roots whose servers are slow or fall silent. All that must wait shares one real minute."""
+
+import concurrent.futures
+import contextlib
+import io
+import os
+import signal
+import socket
+import threading
+import time
+
+from paramiko.sftp import CMD_CLOSE
+
+import ftps
+import https
+import remote
+import tervox
+from tervox import run, wait_for
+
+
+class SlowLine:
+    """Takes one connection to the server, and carries at most 32 KiB a second that way."""
+
+    def __init__(self, server):
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        self.port, self.folder = self.listener.getsockname()[1], server.folder
+        threading.Thread(target=self.connect, args=(server.port,), daemon=True).start()
+
+    def connect(self, port):
+        near, far = self.listener.accept()[0], socket.create_connection(("127.0.0.1", port))
+        threading.Thread(target=self.carry, args=(far, near, 0), daemon=True).start()
+        self.carry(near, far, 1 / (32 << 10))
+
+    @staticmethod
+    def carry(source, target, seconds_a_byte):
+        with contextlib.suppress(OSError):
+            while data := source.recv(1 << 15):
+                time.sleep(len(data) * seconds_a_byte)
+                target.sendall(data)
+        with contextlib.suppress(OSError):
+            target.shutdown(socket.SHUT_RDWR)
+
+
+class SilenceTest(remote.RemoteTest):
+    def test_silent_for_a_minute(self):
+        # «far» is on sshd and «other» on tervoxd, which are stopped; «mute» never says a word.
+        other = self.start(kind=remote.Tervoxd)
+        line = SlowLine(self.server)
+        remote.trust(self.database, other)
+        remote.trust(self.database, line)
+        mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        mute.settimeout(60)
+        roots = (remote.alias("other", other.port, self.owner, "pub") +
+                 remote.alias("slow", line.port, self.owner, ".") +
+                 remote.alias("mute", mute.getsockname()[1], self.owner, "/"))
+        ssh = self.front(options=self.note_triggers("Upload", "UploadFailed"), roots=roots)
+        writers = {root: self.open_sftp() for root in ("far", "other")}
+        handles = {writer: self.open_handle(writer, f"/{root}/{root}", remote.CREATE)
+                   for root, writer in writers.items()}
+        newcomer, leaving = self.open_sftp(), self.open_sftp().sock.get_transport()
+        patient, contents = self.open_sftp(), os.urandom(62 << 15)
+        self.front(https.Daemon, roots=remote.alias("other", other.port, self.owner, "pub"))
+        web = self.open_https()
+        web.socket.settimeout(200)
+        self.assertEqual(web.request("MKCOL", "/other/folder").status, 201)
+        self.assertEqual(web.request("GET", "/far/far").status, 200)
+        self.front(ftps.Ftpsd, roots=roots)
+        terminated = self.log_in()
+        doomed, = self.daemon.sessions()
+        ftp = self.log_in()
+        ftp.sock.settimeout(200)
+        ftp.cwd("/far")
+
+        for server in self.server, other:
+            remote.signal_sessions(server, signal.SIGSTOP)
+            self.addCleanup(remote.signal_sessions, server, signal.SIGKILL)
+        pool = self.enterContext(concurrent.futures.ThreadPoolExecutor(6))
+        uploading = pool.submit(patient.putfo, io.BytesIO(contents), "/slow/slow")
+        failing = [pool.submit(writer._request, CMD_CLOSE, handle)
+                   for writer, handle in handles.items()]
+        deleting = pool.submit(ftp.ask, "RMD folder")
+        asking = pool.submit(web.request, "PROPFIND", "/", None, {"Depth": 1})
+        connecting = pool.submit(newcomer.listdir, "/mute")
+        self.enterContext(mute.accept()[0])
+
+        # Another channel of a session that is waiting is served.
+        self.assertTrue(newcomer.sock.get_transport().open_sftp_client().listdir("/near"))
+        # A session that ends waits neither for the minute nor for one file after the other.
+        scp = leaving.open_session()
+        scp.exec_command("scp -f " + " ".join(f"/mute/{n}" for n in range(20)))
+        scp.sendall(b"\0")
+        self.enterContext(mute.accept()[0])
+        leaving.close()
+        terminated.putcmd("RMD /mute/folder")
+        self.enterContext(mute.accept()[0])
+        os.kill(doomed, signal.SIGTERM)
+        wait_for(lambda: len(ssh.sessions()) == 4 and doomed not in self.daemon.sessions(),
+                 "the end of both sessions", 50)
+        self.assertFalse(connecting.done())
+
+        for request in connecting, *failing:
+            self.assertRaises(OSError, request.result, 200)
+        self.assertRegex(deleting.result(200), "^[45]")
+        self.assertIn(b"/other/<", asking.result(200).body)
+        for root, writer in writers.items():
+            self.assertEqual(sorted(writer.listdir(f"/{root}")), ["far", "folder", "other"])
+        self.assertIn("/far/folder", ftp.ask("CWD folder"))
+        uploading.result(200)
+        self.assertTrue(self.get_far("../slow") == contents)
+        notes = "Upload slow\nUploadFailed far\nUploadFailed other\n"
+        wait_for(lambda: run(f"LC_ALL=C sort {self.notebook}") == notes, "the triggers")
+
+
+if __name__ == "__main__":
+    tervox.main()
