@@ -1,18 +1,27 @@
 #include "httpsd/engine/HttpConnection.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/CreateSslSocket.h"
 
-static constexpr uint32_t kDisconnectSeconds = 10, kLingerSeconds = 2;
+static constexpr uint32_t kDisconnectSeconds = 10, kLingerSeconds = 5;
 static constexpr size_t kDiscardSize = 64 * 1024;
+// Left alone the kernel takes megabytes ahead. It sends them when acknowledgements come, at the
+// cost of a client on the same machine, and a slow client seems idle while he reads them.
+static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
-    : owner_(&owner), plain_(SocketPointer::Retain(socket)), stream_(plain_), socket_(plain_) {}
+    : owner_(&owner), plain_(SocketPointer::Retain(socket)), stream_(plain_), socket_(plain_) {
+  plain_->SetOption(TCP_NOTSENT_LOWAT, &kMostUnsentBytes, sizeof kMostUnsentBytes, IPPROTO_TCP);
+}
 
 void HttpConnection::Abandon() {
   owner_ = nullptr;
+  onLimitUpdated_ = nullptr;
   Close();
 }
 
@@ -64,18 +73,21 @@ void HttpConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
   bytesSent_ += bytes;
   if (status != 0) return Close(status);
   if (state_ == State::Closed) return;
-  if (isLimitOutdated_ && IsOpen()) UpdateBandwidthLimit();
+  if (onLimitUpdated_) UpdateBandwidthLimit(std::exchange(onLimitUpdated_, nullptr));
   owner_->OnWritten();
   if (state_ == State::Writing && writes_ == 0) ShutDown();
 }
 
-void HttpConnection::UpdateBandwidthLimit() {
-  // Nothing may overtake the writes that the previous user's throttle holds back.
-  isLimitOutdated_ = socket_.Get() != stream_.Get() && writes_ != 0;
-  if (isLimitOutdated_ || !IsOpen()) return;
+void HttpConnection::UpdateBandwidthLimit(std::function<void()> done) {
+  if (!IsOpen()) return;
+  if (socket_.Get() != stream_.Get() && writes_ != 0) {
+    onLimitUpdated_ = std::move(done);
+    return;
+  }
   const SocketPointer throttle = owner_->LimitBandwidth(stream_.Get());
   socket_ = throttle ? throttle : stream_;
   socket_->SetSink(this);
+  done();
 }
 
 // ---- The end. ----

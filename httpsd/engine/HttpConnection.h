@@ -39,7 +39,9 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Read(IBuffer* buffer);
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }
-  void UpdateBandwidthLimit();
+  // Not while it reads. A throttle is replaced only when the writes that it holds back have ended;
+  // `done` isn't called when the connection ends first.
+  void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();
   void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read
@@ -71,7 +73,8 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
 
   State state_ = State::Connecting;
   uint32_t closeStatus_ = 0;
-  bool isReading_ = false, hasInputEnded_ = false, isLimitOutdated_ = false;
+  bool isReading_ = false, hasInputEnded_ = false;
+  std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;
   uint64_t bytesSent_ = 0, bytesReceived_ = 0;
   VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers

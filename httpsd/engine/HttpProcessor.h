@@ -63,7 +63,9 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void ResponseComplete();
   void BeginAsync() { ++holds_; }
   void EndAsync();
-  void UpdateBandwidthLimit() { connection_->UpdateBandwidthLimit(); }
+  void UpdateBandwidthLimit(std::function<void()> done) {
+    connection_->UpdateBandwidthLimit(std::move(done));
+  }
   void RefuseMethod(AfterError after);
 
   IHttpProcessorSink& session_;

@@ -63,7 +63,7 @@ std::optional<uint32_t> HttpProcessor_VFS::GetIdleTimeout() {
 
 // ---- Who asks. ----
 
-// A log-in may wait for a name look-up, or for a remote root.
+// A log-in may wait for a name look-up, for the previous user's throttle, or for a remote root.
 HttpProcessor_VFS::Done HttpProcessor_VFS::HoldUntil(Done done) {
   BeginAsync();
   return [this, done = std::move(done)](bool result) {
@@ -144,7 +144,10 @@ std::string HttpProcessor_VFS::GetHomeDirectory() const {
 }
 
 void HttpProcessor_VFS::InitializeFileSystem(Done done) {
-  UpdateBandwidthLimit();
+  UpdateBandwidthLimit([this, done = std::move(done)] { SetUpRoots(done); });
+}
+
+void HttpProcessor_VFS::SetUpRoots(Done done) {
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
     status ? ReserveConfigRoot() : ReportRootFailure(status);

@@ -66,6 +66,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   Done HoldUntil(Done done);
   void RefuseLogin(IHttpProcessorSink::Verdict verdict);
   void InitializeFileSystem(Done done);
+  void SetUpRoots(Done done);
   void ReserveConfigRoot();
   void ReportRootFailure(const Status& status);
 

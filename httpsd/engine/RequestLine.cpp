@@ -1,5 +1,6 @@
 #include "httpsd/engine/RequestLine.h"
 
+#include "httpsd/message/HttpHeaders.h"
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
@@ -35,10 +36,11 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
 }
 
 std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingSink& sink) {
+  const bool isOneLine = !HasStrayControl(line);
   const std::string_view method = TakeToken(line);
   const std::string_view target = TakeToken(line);
   const std::string_view version = TakeToken(line);
-  if (version.empty() || !TakeToken(line).empty()) {
+  if (!isOneLine || version.empty() || !TakeToken(line).empty()) {
     sink.LogSendErrorResponse(MakeMessage(msg::RequestLineMalformed), kMalformedTitle,
                               AfterError::Close);
     return {};

@@ -6,6 +6,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "httpsd/forms/FormMessages.h"
+#include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
@@ -138,6 +139,8 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
     if (status) break;
     if (status.GetId() != ENOENT || path == "/") return status;
     missing.push_back(path);
+    // Each costs more than the one above it, and DELETE could not remove them.
+    if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);
   }
   for (; !missing.empty(); missing.pop_back()) {
     // A page uploads several files at a time: another connection may have been first.

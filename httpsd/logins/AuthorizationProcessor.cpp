@@ -8,13 +8,17 @@ using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
 
 // ---- Requests. ----
 
+void AuthorizationProcessor::LogOffIfTokenEnded() {
+  const std::optional<TokenEnd> reason = tokens_.BeginRequest();
+  if (!reason) return;
+  sink_.Log(topic::kDebug, msg::WebConnectionEnded, session_.GetUser()->GetUserName(),
+            MakeMessage(GetTokenEndTexts(*reason).words));
+  LogOff();
+}
+
 void AuthorizationProcessor::ParseAuthorization(std::string_view method,
                                                 const HttpHeaders& headers) {
-  if (const std::optional<TokenEnd> reason = tokens_.BeginRequest()) {
-    sink_.Log(topic::kDebug, msg::WebConnectionEnded, session_.GetUser()->GetUserName(),
-              MakeMessage(GetTokenEndTexts(*reason).words));
-    LogOff();
-  }
+  LogOffIfTokenEnded();
   isGet_ = method == "GET";
   request_ = Credentials::Parse(headers);
   if (request_.error == 0) return;
@@ -31,6 +35,8 @@ void AuthorizationProcessor::ResetForRequest() {
 
 void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   if (verdict_) return done(*verdict_);
+  LogOffIfTokenEnded();  // a form is judged when its body is there, which may be long after its
+                         // head
   Done decide = [this, done = std::move(done)](bool isAuthorized) {
     verdict_ = isAuthorized;
     done(isAuthorized);

@@ -52,6 +52,7 @@ class AuthorizationProcessor {
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
  private:
+  void LogOffIfTokenEnded();
   void AuthorizeBasic(Done done);
   void ValidateMarvossToken(Refusal refusal, Done done);
   void RefuseAnonymous(Refusal refusal);

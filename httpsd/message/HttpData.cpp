@@ -190,8 +190,9 @@ bool HttpData::ReadChunkSize() {
   }
   if (length == input.npos) return false;
 
-  const auto size = Str::ToNumber(Str::Cut(input.substr(0, length), ';').before, 16);
-  if (!size) return Refuse(MakeMessage(msg::ChunkMalformed), kChunkTitle);
+  const std::string_view line = input.substr(0, length);
+  const auto size = Str::ToNumber(Str::Cut(line, ';').before, 16);
+  if (!size || HasStrayControl(line)) return Refuse(MakeMessage(msg::ChunkMalformed), kChunkTitle);
   undecoded_ += length + kLineEnd.size();
   missing_ = *size;
   state_ = missing_ > 0 ? State::ChunkData : State::Trailer;

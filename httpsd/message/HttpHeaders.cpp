@@ -11,13 +11,21 @@ static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
 
 // ---- Reading a block. ----
 
+bool HasStrayControl(std::string_view line) {
+  return std::ranges::any_of(line,
+                             [](char ch) { return ch == '\0' || (ch >= '\n' && ch <= '\r'); });
+}
+
 size_t HttpHeaders::Read(std::string_view input) {
   const size_t largest = kind_ == Kind::Part ? kLargestText : kLargestHead;
   size_t taken = 0;
   while (state_ == State::Reading) {
     const std::string_view rest = input.substr(taken);
     const size_t length = rest.find("\r\n");
-    if (size_ + std::min(length, rest.size()) > largest) RefuseSize();
+    if (size_ + std::min(length, rest.size()) > largest) {
+      Refuse(
+          MakeMessage(kind_ == Kind::Part ? msg::RequestBodyTooLarge : msg::RequestHeadTooLarge));
+    }
     if (length == rest.npos || IsMalformed()) break;
     taken += length + 2;
     size_ += length + 2;
@@ -26,10 +34,9 @@ size_t HttpHeaders::Read(std::string_view input) {
   return taken;
 }
 
-void HttpHeaders::RefuseSize() {
+void HttpHeaders::Refuse(const IReportMessageParams& message) {
   state_ = State::Malformed;
-  const uint32_t id = kind_ == Kind::Part ? msg::RequestBodyTooLarge : msg::RequestHeadTooLarge;
-  owner_.LogSendErrorResponse(MakeMessage(id), kMalformedTitle, AfterError::Close);
+  owner_.LogSendErrorResponse(message, kMalformedTitle, AfterError::Close);
 }
 
 // A line that was meant to carry credentials may still do so.
@@ -46,6 +53,8 @@ void HttpHeaders::ParseLine(std::string_view line) {
     if (kind_ == Kind::Request) Validate();
     return;
   }
+  const bool framesRequest = kind_ != Kind::Part;
+  if (framesRequest && HasStrayControl(line)) return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   if (Str::kWhiteSpace.find(line.front()) != std::string_view::npos) {
     if (!lastValue_) lastValue_ = &fields_[""];
     lastValue_->append(" ").append(Str::Trim(line));
@@ -53,12 +62,10 @@ void HttpHeaders::ParseLine(std::string_view line) {
   }
 
   const auto [name, value] = Str::Cut(line, ':');
-  if (!value) {
-    state_ = State::Malformed;
-    return owner_.LogSendErrorResponse(
-        MakeMessage(msg::HeaderColonMissing, WithoutCredentials(line)), kMalformedTitle,
-        AfterError::Close);
-  }
+  if (!value) return Refuse(MakeMessage(msg::HeaderColonMissing, WithoutCredentials(line)));
+  // «Content-Length : 5» is a length for some, and none for others.
+  if (framesRequest && Str::Trim(name) != name)
+    return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   const auto [field, isNew] = fields_.try_emplace(std::string(name));
   lastValue_ = &field->second;
   lastValue_->append(isNew ? "" : ", ").append(Str::Trim(*value));

@@ -9,6 +9,10 @@
 inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block of headers
 inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
 
+// A proxy before this server may end a line at such a character, or pass over it. It would then see
+// another length of the body, and a request where this server sees none.
+bool HasStrayControl(std::string_view line);
+
 // One element of "Range": first to last, or the last `first` bytes.
 struct HttpByteRange {
   uint64_t first, last;
@@ -51,7 +55,7 @@ class HttpHeaders {
 
   void ParseLine(std::string_view line);
   void Validate();
-  void RefuseSize();
+  void Refuse(const IReportMessageParams& message);
 
   IReportingSink& owner_;
   const Kind kind_;

@@ -18,6 +18,7 @@ static constexpr struct {
 } kStatuses[] = {
     {msg::GetHasData, kBadRequest},
     {msg::HeaderColonMissing, kBadRequest},
+    {msg::HeaderLineAmbiguous, kBadRequest},
     {msg::RequestLineMalformed, kBadRequest},
     {msg::HttpVersionRequired, kBadRequest},
     {msg::XmlMalformed, kBadRequest},

@@ -62,7 +62,8 @@ bool CopyMoveProcessor::CheckPaths() {
 }
 
 // Where the links of a path lead, as far as the user may ask.
-static VString FindTarget(VirtualFileSystem& files, const VirtualFileSystem::RealPath& at) {
+static VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
+  if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
   if (at.root) return at.GetTarget();
   // Outside the roots the file system hasn't looked. The last name may be missing.
   VString name, folder = at.path;

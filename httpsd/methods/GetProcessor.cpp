@@ -123,12 +123,6 @@ void GetProcessor::ContinueResponse() {
   }
 }
 
-// The head promised more: only the end of the connection can tell the client.
-void GetProcessor::BreakOff() {
-  End();
-  sink_.AbortResponse();
-}
-
 void GetProcessor::End() {
   directory_.reset();
   RequestProcessor::End();

@@ -41,8 +41,6 @@ class GetProcessor final : public RequestProcessor {
   void SendEntries();
   void SendChunk();
 
-  void BreakOff();
-
   std::optional<std::string> page_;  // the anonymous file that answers, by its path
   bool isCached_ = false;
   bool hasBegun_ = false;

@@ -10,6 +10,16 @@ MultiStatus::MultiStatus() {
   Declare(kDavPrefix, kDavUri);
 }
 
+bool MultiStatus::MakeRoom() {
+  text_.Append(TakeWritten());
+  return text_.GetLength() <= kLargest;
+}
+
+SpooledText& MultiStatus::Complete() {
+  text_.Append(Finish());
+  return text_;
+}
+
 void MultiStatus::Declare(std::string_view prefix, std::string_view uri) {
   AddAttribute(prefix.empty() ? "xmlns" : "xmlns:" + std::string(prefix), uri);
 }
@@ -40,7 +50,7 @@ void MultiStatus::OpenPropStat(HttpStatus status, Properties named) {
   DeclareMissing(named, scope);
   FinishPropStat(status, [&] {
     for (const XmlNode* property : named) {
-      if (IsFull()) return;
+      if (!MakeRoom()) return;
       const std::string prefix(property->prefix);
       Open(prefix + (prefix.empty() ? "" : ":") + std::string(property->localName));
       // The client may have used one prefix for several namespaces.

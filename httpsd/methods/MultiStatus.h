@@ -5,6 +5,7 @@
 #include <span>
 
 #include "httpsd/message/HttpStatus.h"
+#include "httpsd/methods/SpooledText.h"
 #include "httpsd/text/XmlDocument.h"
 #include "httpsd/text/XmlWriter.h"
 
@@ -15,9 +16,10 @@ class MultiStatus : public XmlWriter {
 
   MultiStatus();
 
-  // The answer is kept in memory, and a request can ask for any amount. Nothing more is to be added
-  // then, and what is there is incomplete.
-  bool IsFull() const { return GetLength() > kLargest; }
+  // To be asked before each piece of a long answer: it spools what was written. A request can ask
+  // for any amount; without room nothing more is to be added, and what is there is incomplete.
+  bool MakeRoom();
+  SpooledText& Complete();
 
   // Up to the address. The namespaces of `named` are declared here.
   void OpenResponse(std::string_view path, bool isDirectory, Properties named = {});
@@ -35,4 +37,5 @@ class MultiStatus : public XmlWriter {
   void FinishPropStat(HttpStatus status, const std::function<void()>& writeProperties);
 
   Namespaces responseScope_;
+  SpooledText text_;
 };

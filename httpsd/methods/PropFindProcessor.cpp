@@ -24,14 +24,14 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
     LogFailure(path_, status);
     return sink_.SendError(status.GetReport(), "The resource you requested was not found.");
   }
-  if (SendMultiStatus(answer_)) sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
+  if (SendMultiStatus()) sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
 }
 
 // A listing that breaks off is a failure: clients would delete what they don't find in it.
 Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
   DirectoryReader reader(std::move(directory), path);
   if (depth > kDeepestTree) return Status(ELOOP);
-  while (const DirectoryEntry* entry = answer_.IsFull() ? nullptr : reader.Next()) {
+  while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
     const std::string member = JoinPath(path, entry->name);
     request_->AddResponse(answer_, file_calls::ToClient(member), entry->attributes);
     if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;

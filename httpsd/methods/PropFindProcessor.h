@@ -15,5 +15,4 @@ class PropFindProcessor final : public PropertyProcessor {
   void LogFailure(const std::string& path, const Status& status);
 
   std::optional<PropFindRequest> request_;
-  MultiStatus answer_;
 };

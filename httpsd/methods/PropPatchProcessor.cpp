@@ -42,18 +42,17 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
     return sink_.SendError(MakeMessage(ENOENT), "PROPPATCH failure");
   }
 
-  MultiStatus answer;
-  answer.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
-  Apply(*properties, answer);
+  answer_.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
+  Apply(*properties);
   sink_.Log(topic::kHttps, msg::PropPatchCalled, GetUserName(), path_);
-  SendMultiStatus(answer);
+  SendMultiStatus();
 }
 
-void PropPatchProcessor::Apply(MultiStatus::Properties properties, MultiStatus& answer) {
-  const auto report = [&answer](HttpStatus status, MultiStatus::Properties named) {
+void PropPatchProcessor::Apply(MultiStatus::Properties properties) {
+  const auto report = [this](HttpStatus status, MultiStatus::Properties named) {
     if (named.empty()) return;
-    answer.OpenPropStat(status, named);
-    answer.Close();
+    answer_.OpenPropStat(status, named);
+    answer_.Close();
   };
   std::vector<const XmlNode*> times, others;
   for (const XmlNode* property : properties) {

@@ -6,7 +6,7 @@
 static constexpr size_t kPieceSize = 32 * 1024;
 
 void PropertyProcessor::ProcessData(HttpData& data) {
-  if (!document_.empty()) return;
+  if (document_) return;
   auto body = data.ReadBody();
   if (HasEnded()) return;
   if (!body) return SendContinue(data);
@@ -20,35 +20,36 @@ void PropertyProcessor::RefuseMalformed(uint32_t messageId) {
                              "The " + method_ + " request was malformed.");
 }
 
-bool PropertyProcessor::SendMultiStatus(MultiStatus& answer) {
-  if (answer.IsFull()) {
+bool PropertyProcessor::SendMultiStatus() {
+  if (!answer_.MakeRoom()) {
     sink_.LogSendErrorResponse(MakeMessage(msg::MultiStatusTooLarge, method_),
                                method_ + " failure");
     return false;
   }
   HttpPacket packet = CreateResponsePacket(http_status::kMultiStatus);
   packet.SetContentType("text/xml");
-  document_ = answer.Finish();
-  packet.SetContentLength(document_.size());
+  document_ = &answer_.Complete();
+  packet.SetContentLength(document_->GetLength());
   sink_.SendResponseHeader(std::move(packet), TakePiece());
   ContinueResponse();
   return true;
 }
 
-// At the connection's pace: a client who sends requests ahead and reads nothing holds one answer in
-// memory and no copy of it, and one who reads slowly doesn't seem idle.
+// At the connection's pace: a client who sends requests ahead and reads nothing holds one answer
+// and no copy of it, and one who reads slowly doesn't seem idle.
 void PropertyProcessor::ContinueResponse() {
-  if (document_.empty()) return;
-  while (sent_ < document_.size()) {
+  if (!document_) return;
+  while (sent_ < document_->GetLength()) {
     if (!sink_.CanSend()) return;
-    const std::string_view piece = TakePiece();
+    const std::string piece = TakePiece();
+    if (piece.empty()) return BreakOff();
     sink_.SendBuffer(MakeObject<VBasicBuffer>(piece.data(), piece.size()).Get());
   }
   Finish();
 }
 
-std::string_view PropertyProcessor::TakePiece() {
-  const std::string_view piece = std::string_view(document_).substr(sent_, kPieceSize);
+std::string PropertyProcessor::TakePiece() {
+  std::string piece = document_->Read(sent_, kPieceSize);
   sent_ += piece.size();
   return piece;
 }

@@ -16,12 +16,14 @@ class PropertyProcessor : public RequestProcessor {
   virtual void ProcessRequest(const XmlNode* root) = 0;  // null for a body without elements
 
   void RefuseMalformed(uint32_t messageId);
-  bool SendMultiStatus(MultiStatus& answer);  // false: it was too large, and an error went instead
+  bool SendMultiStatus();  // false: it was too large, and an error went instead
+
+  MultiStatus answer_;
 
  private:
-  std::string_view TakePiece();
+  std::string TakePiece();
 
   const std::string method_;
-  std::string document_;  // the answer, once there is one
+  SpooledText* document_ = nullptr;  // the answer, once it is complete
   size_t sent_ = 0;
 };

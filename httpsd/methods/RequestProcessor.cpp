@@ -51,6 +51,11 @@ void RequestProcessor::Finish() {
   if (!hasEnded_) sink_.RequestFinished();
 }
 
+void RequestProcessor::BreakOff() {
+  End();
+  sink_.AbortResponse();
+}
+
 std::wstring RequestProcessor::GetUserName() const {
   return GetFiles().GetSession().GetUser()->GetDisplayName().c_str();
 }

@@ -40,7 +40,8 @@ class RequestProcessor : public VUnknown<IUnknown> {
   void SendContinue(HttpData& data);     // if the client waits for it
   void SendResponse(HttpPacket packet);  // and Finish
   void SendEmptyResponse(HttpStatus status);
-  void Finish();  // the work is done: closes the handle as a success, and ends the request
+  void Finish();    // the work is done: closes the handle as a success, and ends the request
+  void BreakOff();  // the head promised more: only the end of the connection can tell the client
 
   // ---- The file or directory that the request works on. ----
   Status OpenForWriting(const std::string& path, uint32_t openFlags);

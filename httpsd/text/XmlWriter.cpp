@@ -73,7 +73,7 @@ void XmlWriter::AddElement(std::string_view name, std::string_view text) {
 
 std::string XmlWriter::Finish() {
   while (!open_.empty()) Close();
-  return std::move(document_);
+  return TakeWritten();
 }
 
 std::string MakeXmlResponseBody(const std::vector<XmlValue>& values) {

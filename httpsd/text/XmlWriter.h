@@ -19,7 +19,8 @@ class XmlWriter {
   void Close();
   void AddElement(std::string_view name, std::string_view text = {});
 
-  size_t GetLength() const { return document_.size(); }
+  // Both answer what has not been taken before.
+  std::string TakeWritten() { return std::exchange(document_, {}); }
   std::string Finish();  // closes what is open
 
  private:

@@ -11,19 +11,27 @@ import time
 
 import https
 import tervox
-from https import Client, basic
+from https import BROWSER, MEGABYTE, Client, MeasuredDaemon, basic, get_peak_memory
 from tervox import Account, run, wait_for
 
 OPTIONS = "RestrictSFTPToHome yes\nHTTPSEnablePUT yes\nHTTPSEnableDELETE yes\n"
-MEGABYTE = 1 << 20
 
 
-def get_peak_memory(process):
-    return int(re.search(r"VmHWM:\s*(\d+)", run(f"cat /proc/{process}/status"))[1]) * 1024
+class MisconfiguredDaemon(https.Daemon):
+    """Of its addresses only those on 127.0.0.1 are in order."""
 
-
-class MeasuredDaemon(https.Daemon):
-    sanitizer_options = "quarantine_size_mb=1"  # freed memory would count as growth
+    def own_options(self):
+        self.taken = socket.create_server(("127.0.0.4", self.port))
+        good = f"certificatepath {self.certificate.p12}"
+        plain = "".join(f"{{address 127.0.0.{host}:{self.plain_port}}} " for host in (1, 2, 4, 5))
+        return super().own_options() + f"""
+            HTTPSListenAddresses {{
+              {{address 127.0.0.2:{self.port}, certificatepath {self.certificate.key}}}
+              {{address 127.0.0.3:{self.port}}}
+              {{address 127.0.0.4:{self.port}, {good}}}
+              {{address 127.0.0.1:{self.port}, {good}}} }}
+            HTTPListenAddresses {{ {plain} }}
+            RedirectHTTPListenAddressesToHTTPS yes"""
 
 
 class HttpsConnectionTest(https.HttpsTest):
@@ -46,6 +54,7 @@ class HttpsConnectionTest(https.HttpsTest):
                 ("GET /a HTTP/1.y", "\r\n", 400, True),
                 ("GET /a HTTP/2.0", "\r\n", 505, True),
                 ("GET /a b HTTP/1.1", "\r\n", 400, True),
+                ("GET /a\nb HTTP/1.1", "\r\n", 400, True),
                 ("", "\r\n", 400, True),
                 ("get /a HTTP/1.1", "\r\n", 501, True),
                 ("DELETE /a%00b HTTP/1.1", "\r\n", 400, False),
@@ -118,7 +127,9 @@ class HttpsConnectionTest(https.HttpsTest):
             self.wait_for_end(daemon)
 
     def test_slow_clients_are_timed_out(self):
-        daemon = self.start("HTTPSIdleTimeout 3")
+        daemon = self.start("HTTPSIdleTimeout 5")
+        browser = self.connect(daemon, BROWSER)
+        browser.request("GET", "/")
         form = "Content-Type: application/x-www-form-urlencoded; charset=UTF-8"
         slow = [self.connect(daemon, tls=False) for _ in range(3)]
         slow[0].send(b"GET /")
@@ -140,11 +151,17 @@ class HttpsConnectionTest(https.HttpsTest):
         self.assertEqual([client.receive().status for client in slow], [408] * 3)
         self.assertTrue(silent.is_closed())
         self.assertEqual(no_handshake.recv(1), b"")
+        self.assertEqual(browser.request("GET", "/").status, 200)  # it has two minutes
+        for client in browser, silent, *slow:
+            client.close()
         self.wait_for_end(daemon)
 
     def test_clients_that_never_read_are_cut_off(self):
-        daemon = self.start(OPTIONS + "HTTPSIdleTimeout 3\nLogTopicDebug no\nLogTopicHTTPS no",
-                            MeasuredDaemon)
+        impatient = self.start(OPTIONS + "HTTPSIdleTimeout 5")
+        deaf = self.connect(impatient, basic(self.user))
+        deaf.send(deaf.format("GET", "/large"))
+
+        daemon = self.start(OPTIONS + "LogTopicDebug no\nLogTopicHTTPS no", MeasuredDaemon)
         clients = [self.connect(daemon, basic(self.user)) for _ in range(2)]
         for client in clients:
             client.request("GET", "/a")
@@ -156,7 +173,8 @@ class HttpsConnectionTest(https.HttpsTest):
                 clients[1].send(clients[1].format("OPTIONS", "*") * 1000)
         for process, memory in before.items():
             self.assertLess(get_peak_memory(process) - memory, 16 * MEGABYTE)
-        self.wait_for_end(daemon, 120)
+        self.wait_for_end(impatient, 120)
+        self.assertRegex(impatient.log(), r"(?s)idle time exceeded.*/large': \d+ bytes downloaded")
 
     def test_sigterm_ends_a_session_as_a_time_out_does(self):
         daemon = self.start(OPTIONS)
@@ -179,6 +197,32 @@ class HttpsConnectionTest(https.HttpsTest):
                 self.assertTrue(client.is_closed())
         with Client(daemon, tls=False) as client:
             self.assertEqual(client.request("PUT", "/a", b"").status, 403)
+
+    def test_addresses_that_fail_leave_the_others_working(self):
+        daemon = self.start(kind=MisconfiguredDaemon)
+        secure, plain = daemon.port, daemon.plain_port
+        for line in (f"127.0.0.2:{secure} will be ignored due to failure to load certificate",
+                     f"127.0.0.2:{plain}: Corresponding HTTPS listening address could not start",
+                     f"Failed to start listening on address 127.0.0.4:{secure}",
+                     f"127.0.0.4:{plain}: Corresponding HTTPS listening address could not start",
+                     f"127.0.0.5:{plain} will be ignored because there is no corresponding"):
+            self.assertIn(line, daemon.log())
+        for address in ("127.0.0.2", secure), ("127.0.0.2", plain), ("127.0.0.4", plain):
+            self.assertRaises(ConnectionRefusedError, socket.create_connection, address)
+        with socket.create_connection(("127.0.0.3", secure), 60) as without_certificate:
+            self.assertEqual(without_certificate.recv(1), b"")
+        self.assertEqual(self.connect(daemon, tls=False).request("GET", "/").status, 302)
+        self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
+
+    def test_client_whose_name_the_filters_need_and_nobody_knows_gets_503(self):
+        run("sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf")
+        daemon = self.start("ConnectionFilterTableV2 { {host pc.example.test, access allow} }")
+        for tls in True, False:
+            with Client(daemon, basic(self.user), source="127.0.0.9", tls=tls) as client:
+                answer = client.request("GET", "/a")
+                self.assertEqual(answer.status, 503)
+                self.assertIn(b"Service not available, closing connection.", answer.body)
+                self.assertTrue(client.is_closed())
 
     def test_only_current_tls_versions_are_offered(self):
         for options, versions in ("", ["1.2", "1.3"]), ("EnabledTLSVersions 1.2=0", ["1.3"]):

@@ -173,6 +173,10 @@ class HttpsFormsTest(https.HttpsTest):
                       part("upload", bytes(1 << 20), "full")), {}, 500),
                 (form(part("targetdirectory", b"/fixed"), part("upload", b"x", "denied")), {}, 403),
                 (form(part("targetdirectory", b"/no/root"), part("upload", b"x", "lost")), {}, 403),
+                (form(part("targetdirectory", b"/docs/fixed/../../fixed/new"),
+                      part("upload", b"x", "around")), {}, 403),
+                (form(part("targetdirectory", b"/docs" + b"/d" * 300), part("upload", b"x", "deep")),
+                 {}, 403),
                 (form(docs, part("upload", b"x", "nul\0")), {}, 400),
                 (form(part("targetdirectory", b"/docs\0x"), part("upload", b"x", "nul")), {}, 400),
                 (form(docs, part("upload", b"x", "//")), {}, 400),
@@ -192,7 +196,7 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertEqual(self.read("first"), b"x")
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), [
             "failed " + name
-            for name in "unclosed tail first short full denied lost cut".split()])
+            for name in "unclosed tail first short full denied lost around deep cut".split()])
 
 
 if __name__ == "__main__":

@@ -96,6 +96,31 @@ class HttpsLoginTest(https.HttpsTest):
         self.assertEqual(re.findall(r"\d+: Session for .*", self.daemon.log()),
                          [f"00001: Session for {self.user.name} ended, explicit logout"])
 
+    def test_form_that_is_held_back_until_after_the_log_out(self):
+        self.start()
+        cookie = self.log_in()
+        thief, form = self.use(cookie), b"request=delete&path=/name"
+        thief.send(thief.format("POST", "/", None, https.FORM | {
+            "Content-Length": len(form), "Expect": "100-continue"}))
+        self.assertIn(b" 100 ", thief.stream.peek())
+        self.use(cookie).post("logout")
+        thief.send(form)
+        self.assertEqual(thief.receive().status, 401)
+        self.assertTrue(os.path.exists(f"{self.user.home}/name"))
+
+    def test_cookie_of_a_removed_user_is_not_that_of_his_namesake_in_the_system(self):
+        namesake = Account()
+        self.start(f"""EnableUserDatabase yes
+            UserDatabaseFile {tervox.FOLDER}/users
+            UserDatabaseLocalUserName {self.user.name}
+            UserDatabaseHomeDirectory {self.user.home}""")
+        userloom = f"{tervox.program('userloom')} --config {self.daemon.config}"
+        run(f"{userloom} add -u {namesake.name} -p {namesake.password}")
+        cookie = self.log_in(namesake)
+        self.use(cookie)
+        run(f"{userloom} rm -u {namesake.name}")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+
     def test_another_address_ends_the_token(self):
         self.start()
         cookie = self.log_in()
@@ -114,7 +139,7 @@ class HttpsLoginTest(https.HttpsTest):
         gate = f"{tervox.FOLDER}/gate"
         slow = write("slow", f'#!/bin/sh\n{self.note} "$@"\n'
                      f'until [ -e {gate} ]; do sleep 0.05; done\n', 0o755)
-        self.start(f"HTTPSIdleTimeout 4\nLogoutCommand {slow} $SessionID")
+        self.start(f"HTTPSIdleTimeout 7\nLogoutCommand {slow} $SessionID")
         busy = self.log_in()
         wait_for(lambda: not self.daemon.sessions(), "the end of the log-in's process")
         upload = self.use(busy)
@@ -197,16 +222,15 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_bandwidth_limit_comes_and_goes_with_its_user(self):
         other = Account()
-        run(f"truncate -s 192K {self.user.home}/file; truncate -s 32M {other.home}/file")
+        run(f"truncate -s 320K {self.user.home}/file; truncate -s 32M {other.home}/file")
         self.start(configure_user(self.user, "BandwidthLimit 64"))
         client = self.connect(self.daemon)
-        # At that rate, the other user's file would take far longer than a client waits.
-        for user in other, self.user, other:
-            start = time.monotonic()
-            self.assertEqual(client.request("GET", "/file", headers=basic(user)).status, 200)
-            client.request("HEAD", "/file", headers=basic(user))
-            seconds = time.monotonic() - start
-            self.assertTrue(seconds > 1.5 if user is self.user else seconds < 200, seconds)
+        # At that rate, the other user's file takes more than 500 seconds.
+        start = time.monotonic()
+        client.send(b"".join(client.format("GET", "/file", headers=basic(user))
+                             for user in (other, self.user, other)))
+        self.assertEqual([client.receive().status for _ in range(3)], [200] * 3)
+        self.assertTrue(2 < time.monotonic() - start < 200)
 
     def test_rules_about_users_hold_for_passwords_and_for_cookies(self):
         name = self.user.name

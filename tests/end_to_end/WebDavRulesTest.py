@@ -1,10 +1,8 @@
 """Rights, limits, records and triggers hold over HTTPS, and no failed transfer counts as done."""
 
-import contextlib
 import http.client
 import os
 import re
-import subprocess
 import time
 
 import https
@@ -32,20 +30,11 @@ class RulesTest(webdav.WebDavTest):
         wait_for(lambda: not self.daemon.sessions(), "the end of the sessions")
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), expected)
 
-    @contextlib.contextmanager
     def failing(self, call, how, name):
         """A system call of the session fails, where it is made for that file in his home."""
         self.expect(200, "HEAD", "/")
         [session] = self.daemon.sessions()
-        with subprocess.Popen(["strace", "-p", str(session), "-P", f"{self.home}/{name}",
-                               f"--trace={call}", f"--inject={call}:{how}"],
-                              stderr=subprocess.PIPE, text=True) as tracer:
-            self.assertIn("attached", tracer.stderr.readline())
-            try:
-                yield
-            finally:
-                tracer.terminate()
-            self.assertIn("INJECTED", tracer.stderr.read())
+        return tervox.failing(session, call, how, f"{self.home}/{name}")
 
     def test_records_and_triggers(self):
         self.serve_with_triggers()

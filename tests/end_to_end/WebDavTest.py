@@ -239,16 +239,26 @@ class PropertiesTest(webdav.WebDavTest):
         for body in (None, b"<a/>", update("")):
             self.expect(400, "PROPPATCH", "/a", body)
 
-    def test_large_answers_are_held_one_at_a_time(self):
-        self.serve()
-        self.shell("touch $(seq 100)")
+    def test_large_answers_are_held_one_at_a_time_and_not_in_memory(self):
+        self.serve(kind=https.MeasuredDaemon)
+        self.shell("touch $(seq 200)")
+        self.find("/")
+        [session] = self.daemon.sessions()
+        before = https.get_peak_memory(session)
         request = self.client.format("PROPFIND", "/", (
             f'<propfind xmlns="DAV:"><allprop/><prop><{"n" * 300_000}/></prop></propfind>').encode())
         self.client.send(request + self.client.format("MKCOL", "/next"))
         self.client.stream.peek()
         self.assertEqual(self.connect_user().request("HEAD", "/next").status, 404)
-        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 101)
+        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 201)
         self.assertEqual(self.client.receive().status, 201)
+        self.assertLess(https.get_peak_memory(session) - before, 30 * https.MEGABYTE)
+
+        # What a full folder of temporary files can't take stays in memory.
+        run("mount -t tmpfs -o size=1500k none /tmp")
+        self.addCleanup(run, "umount -l /tmp")
+        self.client.send(request)
+        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 202)
 
     def test_hostile_xml(self):
         self.serve()

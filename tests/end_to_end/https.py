@@ -4,6 +4,7 @@ import base64
 import functools
 import http.client
 import os
+import re
 import socket
 import subprocess
 import urllib.parse
@@ -11,9 +12,11 @@ import urllib.parse
 import certificates
 import tervox
 
+MEGABYTE = 1 << 20
 PAGES = "/usr/local/etc/HttpsFiles"
 COOKIE = "marvoss-auth-token"
 BROWSER = {"User-Agent": "Mozilla/5.0"}
+FORM = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
 
 
 @functools.cache
@@ -71,6 +74,14 @@ class Daemon(tervox.Daemon):
         """curl's result, with its output as bytes. `options` are those of subprocess.run."""
         return subprocess.run(["curl", "-sS", "--noproxy", "*", "--cacert", self.authority.pem,
                                *arguments], capture_output=True, **{"timeout": 240} | options)
+
+
+class MeasuredDaemon(Daemon):
+    sanitizer_options = "quarantine_size_mb=1"  # freed memory would count as growth
+
+
+def get_peak_memory(process):
+    return int(re.search(r"VmHWM:\s*(\d+)", tervox.run(f"cat /proc/{process}/status"))[1]) * 1024
 
 
 def basic(user, password=None):
@@ -141,9 +152,8 @@ class Client:
 
     def post(self, action, headers=None, **fields):
         """A form of the browser client."""
-        kind = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
         body = urllib.parse.urlencode({"request": action} | fields).encode()
-        return self.request("POST", "/", body, kind | (headers or {}))
+        return self.request("POST", "/", body, FORM | (headers or {}))
 
     def is_closed(self):
         """Waits for the server to close the connection. False when more bytes come first."""

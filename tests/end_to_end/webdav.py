@@ -10,12 +10,12 @@ WRITING = "HTTPSEnablePUT yes\nHTTPSEnableDELETE yes\n"
 
 
 class WebDavTest(https.HttpsTest):
-    def serve(self, options="RestrictSFTPToHome yes"):
+    def serve(self, options="RestrictSFTPToHome yes", kind=https.Daemon):
         """A new user with an empty home, and a connection of his."""
         self.user = Account()
         self.home = self.user.home
         run(f"rm -rf {self.home}/.??*")
-        self.daemon = self.start(WRITING + options)
+        self.daemon = self.start(WRITING + options, kind)
         self.client = self.connect_user()
 
     def connect_user(self):
