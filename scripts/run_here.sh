@@ -1,26 +1,40 @@
 #!/bin/bash
-# Runs the daemons for somebody who wants to try them: on 127.0.0.1, with one user and a new password,
-# and with all their files in one folder. Ctrl-C ends them. `./dev run` calls this.
+# Runs the daemons for somebody who wants to try them: on 127.0.0.1, with one user and a new
+# password, and with all their files in one folder. Ctrl-C ends them. `./dev run` calls this.
 #
-#   run_here.sh BUILD_FOLDER FOLDER SSH_PORT FTPS_PORT HTTPS_PORT
+#   run_here.sh BUILD_FOLDER FOLDER
 set -euo pipefail
 
 ((EUID == 0)) || exec sudo "$0" "$@"
 umask 022
 build=$(realpath "$1")
-mkdir -p "$2"
-folder=$(realpath "$2")
-port=$3
-ftps_port=$4
-https_port=$5
-account=${SUDO_USER:-$(id -un)}
+folder=$(realpath -m "$2")
+account=${SUDO_USER:-$(stat -c %U "$(dirname "$folder")")}
+runuser -u "$account" -- test -w "$(dirname "$folder")" 2>/dev/null || account=root
 
+# The folders are the caller's, so that he can delete what root writes into them.
+make_folder() {
+  install -d -m "$1" -o "$account" -g "$(id -g "$account")" "$2"
+}
+make_folder 755 "$folder"
 exec 9>"$folder/lock"
 flock --nonblock 9 || { echo "It runs already." && exit 1; }
 
-# All that belongs to one run; the host key stays.
-rm -rf "$folder"/{*pid,users,log}
-install -d -m 700 -o "$account" "$folder/home"
+# The first from this one on that nobody listens on.
+free_port() {
+  local port=$1
+  while (: <"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do ((++port)); done
+  echo "$port"
+}
+port=$(free_port 2222)
+ftps_port=$(free_port 2121)
+https_port=$(free_port 8443)
+
+# All that belongs to one run; the host key and the user's files stay.
+rm -rf "${folder:?}"/{*pid,users,log}
+make_folder 700 "$folder/log"
+make_folder 700 "$folder/home"
+echo "Hello from Tervox." | runuser -u "$account" -- tee "$folder/home/hello.txt" >/dev/null
 openssl req -x509 -config /dev/null -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30 \
   -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:127.0.0.1 \
   -keyout "$folder/server.key" -out "$folder/server.pem" 2>/dev/null
@@ -50,10 +64,12 @@ EnableUserDatabase yes
 UserDatabaseFile $folder/users
 UserDatabaseLocalUserName $account
 UserDatabaseHomeDirectory $folder/home
+RestrictSFTPToHome yes
 END
 password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 "$build/bin/userloom" --config "$folder/config" add -u demo -p "$password"
 
+copied_pages=
 stop() {
   local daemon
   for daemon in $(cat "$folder"/*.pid 2>/dev/null); do
@@ -61,6 +77,7 @@ stop() {
     kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon" || true
   done
   kill $(jobs -p) 2>/dev/null || true
+  [[ ! $copied_pages ]] || rm -r "$copied_pages"
 }
 trap stop EXIT
 trap exit INT TERM HUP
@@ -68,7 +85,7 @@ trap exit INT TERM HUP
 # start PROGRAM [WRAPPER...]
 start() {
   "${@:2}" "$build/bin/$1" -f "$folder/config" 9>&-
-  for ((i = 0; i < 300; ++i)); do
+  for ((i = 0; i < 1200; ++i)); do
     [[ -s $folder/$1.pid ]] && return  # it listens
     grep -qs "has stopped\|exiting" "$folder"/log/* && break
     sleep 0.1
@@ -82,16 +99,20 @@ start tervox-ftpsd
 # The HTTPS daemon has a fixed folder for its pages. In a mount namespace of its own, the checkout's
 # lie there for it alone.
 pages=$(realpath "$(dirname "$0")/../httpsd/web")
+place=/usr/local/etc/HttpsFiles
 with_pages=(unshare --mount sh -ec '
-  [ -d /usr/local/etc/HttpsFiles ] || mount -t tmpfs -o mode=755 none /usr/local/etc
-  mkdir -p /usr/local/etc/HttpsFiles
-  mount --bind "$0" /usr/local/etc/HttpsFiles
-  exec "$@"' "$pages")
+  [ -d "$1" ] || { mount -t tmpfs -o mode=755 none "${1%/*}" && mkdir "$1"; }
+  mount --bind "$0" "$1"
+  shift && exec "$@"' "$pages" "$place")
 if ! "${with_pages[@]}" true 2>/dev/null; then
-  echo "Mount namespaces are refused here: copying the web pages to /usr/local/etc/HttpsFiles."
-  mkdir -p /usr/local/etc/HttpsFiles
-  cp -r "$pages/." /usr/local/etc/HttpsFiles
   with_pages=()
+  if [[ -e $place ]]; then
+    echo "Mount namespaces are refused here: serving the web pages that lie in $place."
+  else
+    echo "Mount namespaces are refused here: copying the web pages to $place until Ctrl-C."
+    mkdir -p "$place" && copied_pages=$place
+    cp -r --no-preserve=mode "$pages/." "$place"
+  fi
 fi
 start tervox-httpsd "${with_pages[@]}"
 
@@ -113,7 +134,7 @@ these in another terminal:
   ssh -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
   sftp -F $(printf %q "$folder/ssh_config") demo@127.0.0.1
   lftp --rcfile $(printf %q "$folder/lftprc") ftp://demo@127.0.0.1:$ftps_port
-  curl --cacert $(printf %q "$folder/server.pem") -u demo https://127.0.0.1:$https_port/
+  curl --cacert $(printf %q "$folder/server.pem") -u demo https://127.0.0.1:$https_port/hello.txt
 
 Browsers and WebDAV clients find the same files at https://127.0.0.1:$https_port/.
 What happens is told here. Ctrl-C ends it.

@@ -1,26 +1,25 @@
 """What a newcomer sees: the lines that `./dev run` prints log in."""
 
-import contextlib
 import os
 import shlex
 import signal
 import socket
 import subprocess
 import unittest
-import urllib.parse
 
 import tervox
 
 
 class RunHereTest(unittest.TestCase):
     def test_printed_line_logs_in(self):
-        with contextlib.ExitStack() as held:
-            ports = [held.enter_context(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
-                     for _ in range(3)]
-        folder = f"{tervox.FOLDER}/with a blank"
+        tervox.enter_own_network()
+        self.enterContext(socket.create_server(("127.0.0.1", 2222)))
+        ports = 2223, 2121, 8443
+        caller = tervox.Account()
+        folder = f"{caller.home}/with a blank"
         server = subprocess.Popen(
-            [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder, *map(str, ports)],
-            stdout=subprocess.PIPE, text=True)
+            [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder],
+            stdout=subprocess.PIPE, text=True, env=os.environ | {"SUDO_USER": caller.name})
         output = ""
 
         def read_until(text):
@@ -30,7 +29,7 @@ class RunHereTest(unittest.TestCase):
                 self.assertTrue(line, output)
                 output += line
 
-        read_until("Ctrl-C")
+        read_until("Ctrl-C ends")
         password = output.split("the password ")[1].split(",")[0]
         (line,) = [line for line in output.splitlines() if line.startswith("  ssh ")]
         askpass = f"{tervox.FOLDER}/askpass"
@@ -50,7 +49,9 @@ class RunHereTest(unittest.TestCase):
         (line,) = [line for line in output.splitlines() if line.startswith("  curl ")]
         curl = line.replace("curl", "curl -fsS --noproxy '*'")
         curl = curl.replace("-u demo", f"-u demo:{password}")
-        tervox.run(f"{curl}{urllib.parse.quote(folder[1:])}/home/group -T /etc/group")
+        self.assertIn("Hello", tervox.run(curl))
+        curl = curl.removesuffix("hello.txt")
+        tervox.run(f"{curl} -T /etc/group")
         tervox.run(f"cmp /etc/group '{folder}/home/group'")
         tervox.run(f"{curl} -A Mozilla/5 | cmp - {tervox.SOURCES}/httpsd/web/index.html")
 
@@ -59,6 +60,7 @@ class RunHereTest(unittest.TestCase):
         server.communicate(timeout=20)
         for port in ports:
             self.assertRaises(OSError, socket.create_connection, ("127.0.0.1", port))
+        tervox.run(f"rm -rf '{folder}'", user=caller.name, group=caller.name, extra_groups=[])
 
 
 if __name__ == "__main__":

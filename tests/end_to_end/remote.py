@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import re
 import subprocess
 import tempfile
 
@@ -11,9 +12,10 @@ import ftps
 import https
 import sshd
 import tervox
-from tervox import FOLDER, run
+from tervox import FOLDER, run, wait_for
 
 PASSWORD = "far-Pa55word"
+CREATE = paramiko.sftp.SFTP_FLAG_CREATE | paramiko.sftp.SFTP_FLAG_WRITE
 
 
 def descendants(pid):
@@ -21,6 +23,13 @@ def descendants(pid):
         for child in file.read().split():
             yield int(child)
             yield from descendants(child)
+
+
+def signal_sessions(server, number):
+    """To all processes of the server but the one that listens."""
+    for pid in list(descendants(server.pid)):
+        with contextlib.suppress(ProcessLookupError):
+            os.kill(pid, number)
 
 
 def trust(database, server, key=None):
@@ -36,10 +45,24 @@ def alias(name, port, owner, directory, users="*", host="127.0.0.1"):
 
 
 class Tervoxd(tervox.Daemon):
-    """It would take a client on this machine with its own identification for itself."""
+    """A remote root's server, which keeps its port, and whose sessions may be killed."""
 
     def __init__(self, options=""):
+        self.port = sshd.free_port()
+        # It would take a client on this machine with its own identification for itself.
         super().__init__(f"IdentProduct Far\n{options}")
+
+    def own_options(self):
+        return super().own_options().replace("Port 0", f"Port {self.port}")
+
+    def start_anew(self):
+        run(f"rm -f {self.folder}/pid {self.folder}/log/*")
+        self.launch()
+        self.find_ports()
+        self.pid = wait_for(self.read_pid, "the pid file")
+
+    def log(self):
+        return re.sub(r"Child \d+ died with status code 00009", "", super().log())
 
 
 class RemoteTest(ftps.FtpsTest):
@@ -48,10 +71,13 @@ class RemoteTest(ftps.FtpsTest):
 
     kind = sshd.Sshd
 
+    @classmethod
+    def setUpClass(cls):
+        cls.user, cls.key = tervox.Account(), tervox.make_key()
+        cls.user.add_key(run(f"cat {cls.key}.pub"), "authorized_keys")
+
     def setUp(self):
-        self.user, self.owner = tervox.Account(), tervox.Account(PASSWORD)
-        self.key = tervox.make_key()
-        self.user.add_key(run(f"cat {self.key}.pub"), "authorized_keys")
+        self.owner = tervox.Account(PASSWORD)
         self.far = f"{self.owner.home}/pub"
         run(f"install -d -o {self.owner.name} {self.far}")
         self.here, self.database = tempfile.mkdtemp(dir=FOLDER), tempfile.mkdtemp(dir=FOLDER)
@@ -73,6 +99,7 @@ class RemoteTest(ftps.FtpsTest):
         subprocess.run([program, "-F", "/dev/null", "-q", "-o", "GSSAPIAuthentication=no",
                         "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
                         "-o", f"User={self.user.name}", "-i", self.key,
+                        "-c", "aes128-gcm@openssh.com",  # the quickest under the sanitizers
                         "-P", str(self.daemon.port), *arguments],
                        cwd=self.here, text=True, timeout=200, **{"check": True} | options)
 
@@ -101,10 +128,3 @@ class RemoteTest(ftps.FtpsTest):
     def get_far(self, name):
         with open(f"{self.far}/{name}", "rb") as file:
             return file.read()
-
-    def signal_sessions(self, number):
-        """To all processes of the server but the one that listens."""
-        server = self.server.process.pid if self.kind is sshd.Sshd else self.server.pid
-        for pid in list(descendants(server)):
-            with contextlib.suppress(ProcessLookupError):
-                os.kill(pid, number)

@@ -1,0 +1,88 @@
+"""The recipes of docs/administration.md, taken from there: what each allows and what it forbids.
+Those with virtual roots are in GuideRootsTest.py."""
+
+import ftplib
+import os
+import re
+import ssl
+
+import guide
+import kerberos
+import tervox
+from guide import HOST, Client, ann, bob, read, write
+from tervox import run, wait_for
+
+
+class GuideTest(guide.RecipesTest):
+    def test_ftps_behind_nat(self):
+        self.serve("FTPS behind NAT")
+        context = ssl.create_default_context(cafile="root.pem")
+        with ftplib.FTP_TLS(HOST, ann.name, ann.password, context=context, timeout=60) as client:
+            address, port = ftplib.parse227(client.sendcmd("PASV"))
+        self.assertEqual(address, "203.0.113.5")
+        self.assertIn(port, range(50000, 50100))
+        self.assertIsNotNone(ann.get("ftp", "/etc/passwd"))
+
+    def test_webdav(self):
+        path = "/home/ann/dav"
+        for recipes in ([], ["WebDAV that can write"]):
+            self.serve(*recipes)
+            run(f"install -o ann /dev/null {path}")
+            ann.put("https", path, "new")
+            self.assertEqual(read(path), "new" if recipes else "")
+            ann.curl(ann.url("https", path), "-X", "DELETE")
+            self.assertEqual(os.path.exists(path), not recipes)
+
+    def test_script_on_upload(self):
+        self.serve("WebDAV that can write", "A script on upload")
+        self.assert_puts(ann, "/refused", "/refused", is_allowed=False)
+        self.assert_puts(ann, "/home/ann/$(id)", "/home/ann/$(id)")
+        wait_for(lambda: run("cat /var/log/uploads || true").count("\n") >= 3, "the script", 60)
+        self.assertEqual(read("/var/log/uploads"), "ann sent /home/ann/$(id)\n" * 3)
+
+    def test_authorized_keys(self):
+        listed, limited, beside = (tervox.make_key() for _ in range(3))
+        run(f"""set -e
+            mkdir /home/ann/.ssh && cd /home/ann/.ssh
+            {{ sed 's/^/from="127.0.0.1" /' {limited}.pub; cat {listed}.pub; }} >authorized_keys
+            cp {beside}.pub id_ed25519.pub""")
+        self.serve("Keys from authorized_keys")
+        for key, answer in ((listed, "in\n"), (limited, None), (beside, None)):
+            self.assertEqual(ann.ssh(f"-o BatchMode=yes -i {key}"), answer, ann.errors)
+
+    def test_bans(self):
+        self.serve("Bans")
+        run("ip address add 192.168.1.10/32 dev lo")
+        for source, is_banned in (("127.0.0.2", True), ("192.168.1.10", False)):
+            for _ in range(10):
+                Client("ann", "wrong").curl(ann.url("ftp", "/"), "--interface", source)
+            answer = ann.curl(ann.url("ftp", "/etc/passwd"), "--interface", source)
+            self.assertEqual(answer is None, is_banned, ann.errors)
+        self.assertIsNotNone(ann.get("ftp", "/etc/passwd"))
+
+    def test_kerberos(self):
+        self.addCleanup(write, "/etc/hosts", read("/etc/hosts"))
+        realm = kerberos.Realm(HOST)
+        self.addCleanup(realm.stop)
+        realm.sign_on("ann")
+        self.addCleanup(os.environ.pop, "KRB5CCNAME")
+        self.serve()
+        self.assertEqual(ann.ssh("-K -o BatchMode=yes"), "in\n", ann.errors)
+        self.serve("Kerberos")
+        self.assertEqual(ann.ssh("-v -K -o GSSAPIKeyExchange=yes"), "in\n", ann.errors)
+        self.assertIn("kex: algorithm: gss-group16-sha512-", ann.errors)
+        self.assertIsNone(bob.ssh("-K"))  # neither with her ticket nor with his password
+
+    def test_internet(self):
+        self.addCleanup(os.remove, "/usr/local/etc/tervoxd_primes.txt")
+        self.serve("A server on the internet")
+        self.assertIsNone(Client("root").ssh())
+        self.assert_gets(Client("root"), "/etc/passwd", None)
+        self.assertTrue(ann.ssh("-vv -o KexAlgorithms=diffie-hellman-group-exchange-sha256"))
+        offer = re.search(r"peer server KEXINIT proposal(.*?)compression", ann.errors, re.S)[1]
+        self.assertNotRegex(offer, r"cbc|sha1|md5|-64|-96|ssh-rsa|dss")
+        self.assertNotRegex(ann.errors, r"server-sig-algs=.*ssh-(rsa|dss)")
+
+
+if __name__ == "__main__":
+    tervox.main()
