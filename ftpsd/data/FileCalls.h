@@ -7,23 +7,6 @@
 
 using FilePointer = VUnknownPointer<IFileHandle>;
 
-// `call` is given the completion.
-template <class Call>
-Status WaitFor(const Call& call) {
-  CompletionWaiter waiter;
-  call(waiter.GetCompletion());
-  return waiter.Wait();
-}
-template <class T, class Call>
-Status WaitFor(T& answer, const Call& call) {
-  CompletionWaiter waiter;
-  std::optional<T> value;
-  call(waiter.GetCompletion(value));
-  const Status status = waiter.Wait();
-  if (status) answer = std::move(*value);
-  return status;
-}
-
 inline constexpr uint32_t kAttributeVersion = 6;
 inline constexpr uint32_t kShownAttributes =
     SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kModifyTime;

@@ -35,8 +35,8 @@ void AuthorizationProcessor::ResetForRequest() {
 
 void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   if (verdict_) return done(*verdict_);
-  LogOffIfTokenEnded();  // a form is judged when its body is there, which may be long after its
-                         // head
+  // A form is judged when its body is there, which may be long after its head.
+  LogOffIfTokenEnded();
   Done decide = [this, done = std::move(done)](bool isAuthorized) {
     verdict_ = isAuthorized;
     done(isAuthorized);

@@ -10,17 +10,6 @@ namespace file_calls {
 static constexpr uint32_t kWantedAttributes =
     SSH2::sftp_attr::kSize | SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime;
 
-// `start` gets the completion. `out` changes on success only.
-template <class T, class Out, class Start>
-static Status WaitFor(Out& out, Start start) {
-  CompletionWaiter waiter;
-  std::optional<T> result;
-  start(waiter.GetCompletion(result));
-  const Status status = waiter.Wait();
-  if (status) out = std::move(*result);
-  return status;
-}
-
 std::string FromClient(std::string_view path) {
   return std::string(PathFromClient(NormalizePath(path)));
 }
@@ -30,34 +19,36 @@ std::string ToClient(std::string_view path) {
 }
 
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
-  return WaitFor<SSH2::SftpAttrib>(
-      attributes, [&](auto done) { files.Stat(VString(path), kWantedAttributes, done); });
+  return WaitFor(attributes,
+                 [&](auto done) { files.Stat(VString(path), kWantedAttributes, done); });
 }
 
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
-  return WaitFor<SSH2::SftpAttrib>(attributes, [&](auto done) {
+  return WaitFor(attributes, [&](auto done) {
     files.LStat(VString(StripTrailingSlashes(path)), kWantedAttributes, done);
   });
 }
 
 Status Realpath(VirtualFileSystem& files, VString& path) {
   VirtualFileSystem::CanonicalPath canonical;
-  const Status status = WaitFor<VirtualFileSystem::CanonicalPath>(
-      canonical, [&](auto done) { files.Realpath(path, done); });
+  const Status status = WaitFor(canonical, [&](auto done) { files.Realpath(path, done); });
   if (status) path = canonical.path;
   return status;
 }
 
 Status CreateFile(VirtualFileSystem& files, std::string_view path, uint32_t openFlags,
                   uint32_t access, HandlePointer& handle) {
-  return WaitFor<HandlePointer>(handle, [&](auto done) {
+  return WaitFor(handle, [&](auto done) {
     files.CreateFile(VString(path), {.flags = openFlags, .access = access}, done);
   });
 }
 
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePointer& handle) {
-  return WaitFor<VUnknownPointer<IDirectoryHandle>>(
-      handle, [&](auto done) { files.OpenDirectory(VString(path), done); });
+  VUnknownPointer<IDirectoryHandle> directory;
+  const Status status =
+      WaitFor(directory, [&](auto done) { files.OpenDirectory(VString(path), done); });
+  if (status) handle = std::move(directory);
+  return status;
 }
 
 // The attributes are those of the very file that is open, whatever has its name by now.
@@ -65,8 +56,7 @@ static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t 
                       HandlePointer& handle, SSH2::SftpAttrib& attributes) {
   HandlePointer file;
   if (!CreateFile(files, path, open_flag::kOpenExisting, access, file)) return false;
-  const Status known = WaitFor<SSH2::SftpAttrib>(
-      attributes, [&](auto done) { file->Stat(kWantedAttributes, done); });
+  const Status known = WaitFor(attributes, [&](auto done) { file->Stat(kWantedAttributes, done); });
   if (known && !IsDirectory(attributes)) {
     handle = std::move(file);
     return true;
@@ -86,7 +76,7 @@ Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, Ha
 }
 
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_t& count) {
-  return WaitFor<size_t>(
+  return WaitFor(
       count, [&](auto done) { file.Read(buffer, offset, IFileHandle::Counting::Transfer, done); });
 }
 
@@ -100,9 +90,8 @@ Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& 
 }
 
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path) {
-  CompletionWaiter waiter;
-  files.CreateDirectory(VString(path), SSH2::SftpAttrib(6), waiter.GetCompletion());
-  return waiter.Wait();
+  return WaitFor(
+      [&](auto done) { files.CreateDirectory(VString(path), SSH2::SftpAttrib(6), done); });
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {

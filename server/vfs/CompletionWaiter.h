@@ -51,3 +51,22 @@ Completion<T> CompletionWaiter::GetCompletion(std::optional<T>& out) {
     out = std::move(value);
   };
 }
+
+// The usual wait in one call. `start` is given the completion.
+template <class Start>
+Status WaitFor(const Start& start) {
+  CompletionWaiter waiter;
+  start(waiter.GetCompletion());
+  return waiter.Wait();
+}
+
+// The same with a value; `answer` changes on success only.
+template <class T, class Start>
+Status WaitFor(T& answer, const Start& start) {
+  CompletionWaiter waiter;
+  std::optional<T> value;
+  start(waiter.GetCompletion(value));
+  const Status status = waiter.Wait();
+  if (status) answer = std::move(*value);
+  return status;
+}

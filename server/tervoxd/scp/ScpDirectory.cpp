@@ -8,12 +8,7 @@
 
 Status ScpDirectory::Open(VirtualFileSystem& files, const VString& path) {
   path_ = path;
-  CompletionWaiter waiter;
-  std::optional<VUnknownPointer<IDirectoryHandle>> handle;
-  files.OpenDirectory(path, waiter.GetCompletion(handle));
-  const Status status = waiter.Wait();
-  if (status) handle_ = *handle;
-  return status;
+  return WaitFor(handle_, [&](auto done) { files.OpenDirectory(path, done); });
 }
 
 const DirectoryEntry* ScpDirectory::Next(Status& failure) {

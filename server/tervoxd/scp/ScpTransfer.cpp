@@ -53,12 +53,7 @@ ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
 }
 
 Status ScpTransfer::GetAttributes(const VString& path, SSH2::SftpAttrib& attributes) {
-  CompletionWaiter waiter;
-  std::optional<SSH2::SftpAttrib> found;
-  files_.Stat(path, kAttributes, waiter.GetCompletion(found));
-  const Status status = waiter.Wait();
-  if (status) attributes = std::move(*found);
-  return status;
+  return WaitFor(attributes, [&](auto done) { files_.Stat(path, kAttributes, done); });
 }
 
 Status ScpTransfer::OpenFile(const VString& path, const OpenRequest& request,
