@@ -57,8 +57,11 @@ Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& 
   DirectoryReader reader(source, from);
 
   if (depth == 0 && destinationExists_) {
-    // The old tree goes only where a new one may come.
-    if (!files.VirtualToRealPathWithAccess(VString(to), root_right::kCreateDirectory)) {
+    // The old tree goes only where all of it may go, and all of the new one may come.
+    using namespace root_right;
+    constexpr uint32_t kReplacing = kDeleteFile | kDeleteDirectory | kCreateFile | kCreateDirectory;
+    if (!files.VirtualToRealPathWithAccess(VString(from), kReadFile) ||
+        !files.VirtualToRealPathWithAccess(VString(to), kReplacing)) {
       return Status(EACCES);
     }
     if (const Deletion old = Deletion::Run(files, to); !old.status) return old.status;

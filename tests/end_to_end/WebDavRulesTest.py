@@ -185,6 +185,21 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(self.expect(200, "OPTIONS", path).headers["Allow"].split(", "),
                              ["OPTIONS", *methods.split()], path)
 
+    def test_copy_that_lacks_a_right_keeps_the_old_tree(self):
+        rights = ["read", "write", "deletefile", "deletedir", "create", "list"]
+        roots = {"all": rights} | {f"no-{one}": set(rights) - {one} for one in rights}
+        for name in roots:
+            run(f"umask 0; mkdir -p {name}/d; echo {name} > {name}/d/f", cwd=FOLDER)
+        self.serve("SFTPVirtualDirectories {" + "".join(
+            f'Alias "{name}" {{ Directory "{FOLDER}/{name}" '
+            f'AllowUsers{{*:perm={{{",".join(given)}}}}} }}\n'
+            for name, given in roots.items()) + "}")
+        cases = [("no-read", "all")] + [("all", f"no-{one}") for one in rights[1:]]
+        for source, target in cases:
+            self.expect(403, "COPY", f"/{source}/d", Destination=f"/{target}/d")
+            self.assertEqual(run(f"cat {FOLDER}/{target}/d/f"), f"{target}\n")
+        self.expect(204, "COPY", "/all/d", Destination="/no-read/d")
+
     def test_bandwidth_limit(self):
         self.serve("RestrictSFTPToHome yes\nBandwidthLimit 200")
         data = os.urandom(900_000)
