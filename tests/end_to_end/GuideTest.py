@@ -37,8 +37,11 @@ class GuideTest(guide.RecipesTest):
         self.serve("WebDAV that can write", "A script on upload")
         self.assert_puts(ann, "/refused", "/refused", is_allowed=False)
         self.assert_puts(ann, "/home/ann/$(id)", "/home/ann/$(id)")
-        wait_for(lambda: run("cat /var/log/uploads || true").count("\n") >= 3, "the script", 60)
-        self.assertEqual(read("/var/log/uploads"), "ann sent /home/ann/$(id)\n" * 3)
+        ann.put("https", "/home/ann/a%0aforged", "")
+        wait_for(lambda: run("cat /var/log/uploads || true").count("\n") >= 4, "the script", 60)
+        self.assertCountEqual(read("/var/log/uploads").splitlines(),
+                              [r"ann sent /home/ann/\$\(id\)"] * 3 +
+                              [r"ann sent $'/home/ann/a\nforged'"])
 
     def test_authorized_keys(self):
         listed, limited, beside = (tervox.make_key() for _ in range(3))
