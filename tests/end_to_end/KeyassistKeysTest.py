@@ -43,7 +43,7 @@ class KeysTest(keyassist.KeyassistTest):
     def start_proxy(self, command, port):
         proxy = subprocess.Popen(command, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         self.addCleanup(proxy.wait)
-        self.addCleanup(proxy.terminate)
+        self.addCleanup(proxy.kill)  # ssh misses a SIGTERM that comes just before it waits
         tervox.wait_for(lambda: sshd.is_listening(port), "the start of the proxy")
 
     def start_socks_proxy(self):

@@ -134,7 +134,7 @@ class ShellTest(tervox.DaemonTest):
             with concurrent.futures.ThreadPoolExecutor(10) as pool:
                 results = pool.map(lambda each: self.run_there(*shared, "cat", input=each), data)
                 self.assertEqual([result.stdout for result in results], data)
-            master.terminate()
+            master.kill()  # it misses a SIGTERM that comes just before it waits
         self.assertEqual(len(re.findall("Session channel open request", self.daemon.log())), 10)
 
     def test_rights_and_forced_commands(self):

@@ -7,6 +7,7 @@ are its own, and nothing of it is left behind, not even when it is killed.
 
 import contextlib
 import ctypes
+import faulthandler
 import fcntl
 import glob
 import logging
@@ -71,6 +72,9 @@ def enter_own_network():
 
 def main():
     enter_own_system()
+    # A test that hangs says where, before CTest ends it.
+    faulthandler.register(signal.SIGALRM)
+    signal.alarm(570)
     result = unittest.main(verbosity=0, warnings="ignore", exit=False).result
     for test, reason in result.skipped:
         print(f"{test.id()} can't run: {reason}")
