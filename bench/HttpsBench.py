@@ -62,7 +62,7 @@ class Bench(harness.Comparison):
         ours = Httpsd()
         self.authority = ours.authority
         super().__init__(quick, ours, Nginx(nginx, self.user, ours.certificate))
-        # With a large file curl is the limit for both, and its runs differ more than the servers do.
+        # With a large file curl is the limit for both, and its runs differ more than the servers.
         self.rounds = 1 if quick else 7
         with https.Client(ours, https.BROWSER) as client:  # only a browser's log-in lasts
             answer = client.post("login", username=self.user.name, password=self.user.password)

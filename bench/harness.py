@@ -83,6 +83,21 @@ def private_memory(server):
     return kib
 
 
+@contextlib.contextmanager
+def one_processor(servers):
+    """The sessions and the clients that begin meanwhile all share one processor."""
+    def allow(processors):
+        for pid in (0, *(server.pid for server in servers)):
+            os.sched_setaffinity(pid, processors)
+
+    everywhere = os.sched_getaffinity(0)
+    allow({max(everywhere)})
+    try:
+        yield
+    finally:
+        allow(everywhere)
+
+
 def timed(command, **options):
     """Seconds that a command takes, which must succeed."""
     start = time.monotonic()
@@ -135,7 +150,7 @@ class Comparison:
         self.print_row(name, self.measure_in_turns(measure), unit, amount)
 
     def compare_transfer(self, name, measure, mib, rounds=None):
-        """A row of MiB/s and one of the servers' processor time. Returns the seconds of all runs."""
+        """A row of MiB/s and one of the servers' processor time. Returns each run's seconds."""
         def measure_both(server):
             before = processor_seconds(server)
             seconds = measure(server)
