@@ -103,18 +103,16 @@ class Bench(harness.Comparison):
         there = f"{self.user.home}/there"
         make_file(there, mib, self.user.name)
 
-        def compare(name, *options):
+        def compare(name):
             seconds = self.compare_transfer(name, lambda server: self.sftp(
-                server.port, f"get {there} /dev/null", *GCM, *options), mib,
-                rounds=2 if self.quick else 10)
+                server.port, f"get {there} /dev/null", *GCM), mib, rounds=2 if self.quick else 10)
             self.print_row("  the slowest run", seconds, "MiB/s", mib, pick=max)
             self.print_row("  the fastest run", seconds, "MiB/s", mib, pick=min)
 
         compare("sftp get to /dev/null")
-        # Above, the client is the limit: it asks OpenSSH for 255 KiB at a time and us for 32. And
-        # on a virtual machine any pipeline's rate varies with the processors that it lands on.
+        # On a virtual machine any pipeline's rate varies with the processors that it lands on.
         with harness.one_processor(self.servers):
-            compare("the same, one processor, 128 KiB reads", "-B", "131072")
+            compare("the same on one processor")
         os.remove(there)
 
     def small_files(self):

@@ -39,7 +39,7 @@ const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
     {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
 };
 
-const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[13] = {
+const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[14] = {
     {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
     {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
     {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
@@ -53,6 +53,7 @@ const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[13] = {
     {"check-file-handle", &SftpSubsystem::AnswerCheckFileHandle},
     {"check-file-name", &SftpSubsystem::AnswerCheckFileName},
     {"get-volume-information@" VENDOR_DOMAIN, &SftpSubsystem::AnswerVolumeInformation},
+    {"limits@openssh.com", &SftpSubsystem::AnswerLimits},
 };
 
 // ---- The beginning. ----

@@ -46,7 +46,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     Answer answer;
   };
   static const RequestType kRequests[];
-  static const ExtensionType kExtensions[13];
+  static const ExtensionType kExtensions[14];
 
   // What is announced, and what clients may rely on.
   static constexpr uint32_t kSupportedAttributes =
@@ -128,6 +128,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerExtended(uint32_t id, SSHPacket& request);
   void AnswerSpaceAvailable(uint32_t id, SSHPacket& request);
   void AnswerStatvfs(uint32_t id, SSHPacket& request);
+  void AnswerLimits(uint32_t id, SSHPacket& request);
   void AnswerVolumeInformation(uint32_t id, SSHPacket& request);
   void AnswerHomeDirectory(uint32_t id, SSHPacket& request);
   void AnswerCopyFile(uint32_t id, SSHPacket& request);

@@ -45,6 +45,19 @@ void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
   });
 }
 
+// Unless it is told, OpenSSH's client asks for 32 KiB at a time, and then can't keep up with us.
+void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
+  constexpr uint64_t kUsualRead = 32 * 1024, kReadsAhead = 64, kRoomForHead = 1024;
+  // All that it asks ahead must fit into the send queue.
+  const uint64_t fitting = GetServerConfig()->SFTPSendQueueByteLimit / kReadsAhead;
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+  reply->PutUInt64(kLongestRead + kRoomForHead);  // a packet
+  reply->PutUInt64(fitting > kLongestRead ? kLongestRead : kUsualRead);
+  reply->PutUInt64(kLongestRead);  // a write
+  reply->PutUInt64(0);             // open handles: no number is promised
+  Send(reply);
+}
+
 void SftpSubsystem::AnswerVolumeInformation(uint32_t id, SSHPacket& request) {
   VString path;  // none: all volumes
   const SSHPacketNoThrowScope noThrow(request);

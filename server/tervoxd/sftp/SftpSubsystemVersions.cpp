@@ -145,6 +145,8 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   }
   version.PutString("statvfs@openssh.com");
   version.PutString("2");
+  version.PutString("limits@openssh.com");
+  version.PutString("1");
 }
 
 SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {

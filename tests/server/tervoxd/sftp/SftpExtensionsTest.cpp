@@ -155,3 +155,13 @@ TEST_F(SftpExtensionsTest, ComparesFilesByDigests) {
   EXPECT_EQ(client.AskExtended("check-file-name", "file", "crc32", all), "status 4");
   EXPECT_EQ(client.AskExtended("check-file-name", "missing", "md5", all), "status 2");
 }
+
+TEST_F(SftpExtensionsTest, LargeReadsAreOfferedWhereTheyFitIntoTheQueue) {
+  const auto askForReadSize = [&] {
+    EXPECT_EQ(client.AskExtended("limits@openssh.com"), "reply");
+    return ReadNumbers<uint64_t>(4, &SSHPacket::GetUInt64)[1];
+  };
+  EXPECT_EQ(askForReadSize(), 128u << 10);
+  session->config->SFTPSendQueueByteLimit.SetValue(3 << 20);
+  EXPECT_EQ(askForReadSize(), 32u << 10);
+}
