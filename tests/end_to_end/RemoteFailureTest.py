@@ -19,7 +19,7 @@ class FailingSshdTest(remote.RemoteTest):
     def test_full(self):
         run(f"mount -t tmpfs -o size=64k,mode=777 none {self.far}")
         triggers = self.note_triggers("Upload", "UploadFailed")
-        # So little that the client has sent it all before the server refuses any.
+        # So little that the client has mostly sent it all before the server refuses any.
         contents = os.urandom(100_000)
         with open(f"{self.here}/file", "wb") as file:
             file.write(contents)
