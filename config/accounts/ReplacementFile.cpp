@@ -1,15 +1,29 @@
 #include "config/accounts/ReplacementFile.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/VFile.h"
 
+static constexpr int kEndingSignals[] = {SIGHUP, SIGINT, SIGPIPE, SIGTERM};
+
 static void HoldBackSignals(sigset_t& before) {
   sigset_t ending;
   sigemptyset(&ending);
-  for (const int signal : {SIGHUP, SIGINT, SIGPIPE, SIGTERM}) sigaddset(&ending, signal);
+  for (const int signal : kEndingSignals) sigaddset(&ending, signal);
   pthread_sigmask(SIG_BLOCK, &ending, &before);
+}
+
+// Whether the process ends as soon as signals are let through.
+static bool IsEnding() {
+  sigset_t pending;
+  sigpending(&pending);
+  return std::ranges::any_of(kEndingSignals, [&pending](int signal) {
+    struct sigaction action;
+    return sigismember(&pending, signal) == 1 && sigaction(signal, nullptr, &action) == 0 &&
+           action.sa_handler != SIG_IGN;
+  });
 }
 
 static void LetSignalsThrough(const sigset_t& before) {
@@ -39,6 +53,10 @@ bool ReplacementFile::Create(std::chrono::milliseconds longestWait) {
 }
 
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {
+  if (IsEnding()) {
+    errno = EINTR;
+    return false;
+  }
   if (!VMoveFile(path_.c_str(), target.c_str())) return false;
   isOurs_ = false;
   LetSignalsThrough(signalsBefore_);

@@ -23,6 +23,7 @@ class ReplacementFile {
   // An empty file for its owner alone. Waits while there is one already; then the last error is
   // EEXIST.
   bool Create(std::chrono::milliseconds longestWait);
+  // Not once the process was told to end: whoever sees it killed takes it that nothing has changed.
   bool MoveTo(const VUnicodeString& target);
 
  private:

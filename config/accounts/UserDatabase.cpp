@@ -206,8 +206,11 @@ bool UserDatabase::DeleteUser(const VUnicodeString& name) {
 
 bool UserDatabase::DeleteGroup(const VUnicodeString& name) {
   if (!GroupExists(name) || IsAllUsersGroupName(name)) return false;
+  const VSecurityIdentifier group = GetGroup(name)->GetSecurityIdentifier();
   entries_.erase(ToKey(name));
-  RemoveUnknownGroups();
+  for (auto& [key, entry] : entries_) {
+    if (auto* user = std::get_if<UserDatabaseUser>(&entry.entity)) user->RemoveGroup(group);
+  }
   isModified_ = true;
   return true;
 }

@@ -79,6 +79,7 @@ static bool IsVersionSupported(const VArray<VUnicodeString>& firstLine,
 
 bool UserDatabaseFile::Read(IReportMessageParams& error) {
   Clear();
+  otherLines_.RemoveAll();
   isModified_ = false;
   status_.reset();
   if (path_.IsEmpty()) return false;
@@ -94,11 +95,14 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
 
   VUnicodeString line;
   for (bool isFirst = true; file.ReadLine(line); isFirst = false) {
-    line.TrimLeft();
+    VUnicodeString text = line;
+    text.TrimLeft();
     VArray<VUnicodeString> fields;
-    VSplitString(line.c_str(), fields, L':');
+    VSplitString(text.c_str(), fields, L':');
     if (isFirst && !IsVersionSupported(fields, error)) return false;
-    if (fields.GetCount() == kFields) ReadEntity(fields);
+    const bool isVersion = isFirst && fields.GetCount() == 2;
+    if (isVersion || text.IsEmpty()) continue;
+    if (fields.GetCount() != kFields || !ReadEntity(fields)) otherLines_.Add(line);
   }
   if (const int cause = VGetLastError(); cause != static_cast<int>(msg::EndOfFile)) {
     Clear();
@@ -106,35 +110,38 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
     status_.reset();  // so that it is tried again
     return Fail(error, cause);
   }
-  RemoveUnknownGroups();
+  // A group may stand in one of the other lines. Its members are not to lose it.
+  if (otherLines_.IsEmpty()) RemoveUnknownGroups();
   return true;
 }
 
-// A line that doesn't make sense is passed over, and the others count.
-void UserDatabaseFile::ReadEntity(const VArray<VUnicodeString>& fields) {
+// False for a line that doesn't make sense. The others count.
+bool UserDatabaseFile::ReadEntity(const VArray<VUnicodeString>& fields) {
   const VUnicodeString &name = fields[0], &hash = fields[1], &type = fields[3], &text = fields[4];
   const VSecurityIdentifier identifier(fields[2]);
-  if (identifier.IsAbsent() || IsAllUsersGroupName(name)) return;
+  if (identifier.IsAbsent() || IsAllUsersGroupName(name)) return false;
 
   VReportMessageParams ignored;
   if (type.CompareNoCase(L"g") == 0) {
     UserDatabaseGroup group;
-    if (!group.SetName(name, ignored, TextOrigin::File)) return;
+    if (!group.SetName(name, ignored, TextOrigin::File)) return false;
     group.SetDescription(text, ignored, TextOrigin::File);
     group.SetSecurityIdentifier(identifier);
     Enter(group);
-  } else if ((type.IsEmpty() || type.CompareNoCase(L"u") == 0) && !hash.IsEmpty()) {
-    UserDatabaseUser user;
-    if (!user.SetName(name, ignored, TextOrigin::File)) return;
-    user.SetFullName(text, ignored, TextOrigin::File);
-    user.SetPasswordHash(hash);
-    user.SetSecurityIdentifier(identifier);
-    user.AddGroup(GetAllUsersGroup().GetSecurityIdentifier());
-    VArray<VUnicodeString> groups;
-    VSplitString(fields[5].c_str(), groups, L',');
-    for (const VUnicodeString& group : groups) user.AddGroup(VSecurityIdentifier(group));
-    Enter(user);
+    return true;
   }
+  if ((!type.IsEmpty() && type.CompareNoCase(L"u") != 0) || hash.IsEmpty()) return false;
+  UserDatabaseUser user;
+  if (!user.SetName(name, ignored, TextOrigin::File)) return false;
+  user.SetFullName(text, ignored, TextOrigin::File);
+  user.SetPasswordHash(hash);
+  user.SetSecurityIdentifier(identifier);
+  user.AddGroup(GetAllUsersGroup().GetSecurityIdentifier());
+  VArray<VUnicodeString> groups;
+  VSplitString(fields[5].c_str(), groups, L',');
+  for (const VUnicodeString& group : groups) user.AddGroup(VSecurityIdentifier(group));
+  Enter(user);
+  return true;
 }
 
 bool UserDatabaseFile::HasFileChanged() const {
@@ -164,15 +171,18 @@ static VUnicodeString FormatLine(const UserDatabaseGroup& group) {
   return line;
 }
 
-static bool WriteLines(const UserDatabase& database, VTextFile& file) {
-  const UserDatabaseGroup& builtIn = database.GetAllUsersGroup();
+bool UserDatabaseFile::WriteLines(VTextFile& file) const {
+  const UserDatabaseGroup& builtIn = GetAllUsersGroup();
   if (!file.WriteLineFormat(L":Version %1!d!", kVersion)) return false;
-  for (const UserDatabaseEntity* entity : database.GetEntities()) {
+  for (const UserDatabaseEntity* entity : GetEntities()) {
     if (entity == &builtIn) continue;
     const VUnicodeString line = entity->IsUser()
                                     ? FormatLine(static_cast<const UserDatabaseUser&>(*entity),
                                                  builtIn.GetSecurityIdentifier())
                                     : FormatLine(static_cast<const UserDatabaseGroup&>(*entity));
+    if (!file.WriteLine(line)) return false;
+  }
+  for (const VUnicodeString& line : otherLines_) {
     if (!file.WriteLine(line)) return false;
   }
   return fsync(file.GetDescriptor()) == 0;
@@ -211,7 +221,7 @@ bool UserDatabaseFile::WriteTemporaryFile(IReportMessageParams& error) {
   file.SetLineEnd(LineEnd::Lf);
   struct stat status;
   if (!file.Open(temporary_->GetPath().c_str(), kGenericWrite, FileDisposition::TruncateExisting) ||
-      !WriteLines(*this, file) || !file.GetStatus(&status)) {
+      !WriteLines(file) || !file.GetStatus(&status)) {
     return Fail(error, VGetLastError());
   }
   status_ = status;
@@ -229,8 +239,15 @@ bool UserDatabaseFile::UseTemporaryFile(IReportMessageParams& error,
   return false;
 }
 
+// A link stays one: the file that it leads to is replaced, and who edits that one waits.
+VUnicodeString UserDatabaseFile::GetTarget() const {
+  VUnicodeString target;
+  VReportMessageParams ignored;
+  return VGetRealPath(path_.c_str(), target, ignored) ? target : path_;
+}
+
 VUnicodeString UserDatabaseFile::GetTemporaryPath() const {
-  return path_ + L".tx_temp";
+  return GetTarget() + L".tx_temp";
 }
 
 bool UserDatabaseFile::TemporaryFileExists() const {
@@ -240,7 +257,7 @@ bool UserDatabaseFile::TemporaryFileExists() const {
 bool UserDatabaseFile::CommitTemporaryFile(IReportMessageParams& error) {
   error.Reset(0);
   if (!temporary_) return true;  // Save has put its content in force itself
-  if (isWritten_ && temporary_->MoveTo(path_)) {
+  if (isWritten_ && temporary_->MoveTo(GetTarget())) {
     temporary_.reset();
     return true;
   }

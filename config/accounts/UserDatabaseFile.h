@@ -7,9 +7,11 @@
 #include <memory>
 #include <optional>
 
+#include "Library/VUtils/text/VStringArray.h"
 #include "config/accounts/UserDatabase.h"
 
 class ReplacementFile;
+class VTextFile;
 
 // chmod 0600 and owner root. 0 or an errno.
 int SetRootOnlyFilePermissions(const wchar_t* path);
@@ -26,6 +28,8 @@ struct UserDatabaseSink {
 //   :Version 3
 //   name:password hash:identifier:u:full name:identifiers of groups, with commas between them:
 //   name::identifier:g:description::
+//
+// Other lines, such as comments and those with a field too many, are nobody's, and stay.
 //
 // A copy is a database of its own, for a copy of the configuration.
 class UserDatabaseFile : public UserDatabase {
@@ -68,13 +72,16 @@ class UserDatabaseFile : public UserDatabase {
 
  private:
   bool Read(IReportMessageParams& error);
-  void ReadEntity(const VArray<VUnicodeString>& fields);
+  bool ReadEntity(const VArray<VUnicodeString>& fields);
+  bool WriteLines(VTextFile& file) const;
+  VUnicodeString GetTarget() const;
   bool CreateTemporaryFile(std::chrono::milliseconds longestWait, IReportMessageParams& error);
   bool WriteTemporaryFile(IReportMessageParams& error);
 
   std::function<int(const wchar_t* path)> setFilePermissions_;
   VUnicodeString path_;
   bool isEnabled_ = true;
+  VStringArray otherLines_;            // of the file: what is no user or group
   std::optional<bool> loaded_;         // what Load answered
   std::optional<struct stat> status_;  // of the file that was read or written
   std::shared_ptr<ReplacementFile> temporary_;

@@ -107,6 +107,19 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetMembers(*database.GetGroup(L"staff")).size(), 1u);
 }
 
+// An administrator edits the file by hand, too, and may keep it elsewhere.
+TEST_F(UserloomTest, KeepsWhatItCannotRead) {
+  const std::string file = folder_ / "elsewhere";
+  const std::string others =
+      "# Of the office\n  ann:hash:S-1:u:Ann::Lee:S-3:\nstaff::S-3:g::::\n";
+  WriteTestFile(file, ":Version 3\n" + others + "\nbob:hash:S-2:u::S-3:\n");
+  std::filesystem::create_symlink(file, path_);
+  EXPECT_EQ(Run("add -g guests").status, 0);
+  EXPECT_EQ(Run("rm -g guests").status, 0);
+  EXPECT_TRUE(std::filesystem::is_symlink(path_));
+  EXPECT_EQ(ReadTestFile(file), "\xEF\xBB\xBF:Version 3\nbob:hash:S-2:u::S-3:\n" + others);
+}
+
 TEST_F(UserloomTest, ExplainsItsCommandLine) {
   const Outcome help = Run("help me");
   EXPECT_EQ(help.status, 0);
@@ -203,10 +216,10 @@ TEST_F(UserloomTest, RefusesToReplaceATemporaryFile) {
   EXPECT_FALSE(std::filesystem::exists(path_));
 }
 
-TEST_F(UserloomTest, InterruptedLeavesNoTemporaryFile) {
+TEST_F(UserloomTest, InterruptedChangesNothing) {
   std::string lines;
   for (int i = 0; i < 20'000; ++i) lines += "add -g g" + std::to_string(i) + "\n";
-  WriteTestFile(lines_, lines + "end\n");
+  WriteTestFile(lines_, lines);
   for (const int signal : {SIGINT, SIGTERM}) {
     const pid_t run = Start({"args", "-f", lines_.c_str()});
     EXPECT_TRUE(WaitFor([&] { return IsHeld(); }));
@@ -215,6 +228,7 @@ TEST_F(UserloomTest, InterruptedLeavesNoTemporaryFile) {
     waitpid(run, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == signal);
     EXPECT_FALSE(IsHeld());
+    EXPECT_FALSE(std::filesystem::exists(path_));
   }
 }
 
