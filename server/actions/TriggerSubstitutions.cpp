@@ -78,6 +78,20 @@ VUnicodeString WithoutQuotes(VUnicodeString name) {
 
 }  // namespace
 
+static bool IsLikeOption(std::wstring_view text) {
+  return text.starts_with(L'-');
+}
+
+void TriggerSubstitutions::SetFile(std::wstring_view name, const VUnicodeString& path) {
+  values_[name] = {path, IsLikeOption(path) ? L"./" + path : path};
+}
+
+// Whoever fails to log in may call himself «--file=/etc/shadow».
+void TriggerSubstitutions::SetUserName(std::wstring_view name, const VUnicodeString& user,
+                                       bool isKnown) {
+  values_[name] = {user, IsLikeOption(user) && !isKnown ? L"_" + user.Mid(1) : user};
+}
+
 void TriggerSubstitutions::SetTime(VTime time) {
   Set(L"$Time", time.Format(L"%H:%M:%S"));
   Set(L"$Date", time.Format(L"%Y-%m-%d"));
@@ -102,9 +116,11 @@ void TriggerSubstitutions::SetSource(const IClientSession& session) {
 
 void TriggerSubstitutions::SetUser(const IUser& user, const KovelConfig& config) {
   const VUnicodeString shortName = WithoutQuotes(user.GetUserName());
-  Set(L"$User",
-      config.UseShortUsernameForTriggers ? shortName : WithoutQuotes(user.GetDisplayName()));
-  Set(L"$ShortUsername", shortName);
+  const bool isKnown = user.Exists();
+  SetUserName(L"$User",
+              config.UseShortUsernameForTriggers ? shortName : WithoutQuotes(user.GetDisplayName()),
+              isKnown);
+  SetUserName(L"$ShortUsername", shortName, isKnown);
   VUnicodeString session;
   session.FormatMessage(L"%1!05d!", user.GetSessionId());
   Set(L"$SessionID", session);
@@ -119,14 +135,14 @@ void TriggerSubstitutions::SetFilePath(const VString& utf8) {
   VUnicodeString name;
   VSplitPath(path, name);
   const std::wstring_view extension = VGetExtension(name, /*withDot=*/true);
-  Set(L"$Filepath", path);
-  Set(L"$Filename", name);
-  Set(L"$FilenameBase", name.Left(name.length() - extension.size()));
+  SetFile(L"$Filepath", path);
+  SetFile(L"$Filename", name);
+  SetFile(L"$FilenameBase", name.Left(name.length() - extension.size()));
   Set(L"$FilenameExtension", VUnicodeString(extension));
 }
 
 void TriggerSubstitutions::SetOldFilePath(const VString& path) {
-  Set(L"$OldFilepath", DecodePath(path));
+  SetFile(L"$OldFilepath", DecodePath(path));
 }
 
 void TriggerSubstitutions::SetErrorCode(int code) {
@@ -146,9 +162,9 @@ void TriggerSubstitutions::SetTransferredFiles(const TriggerFileTransferredList&
   const std::vector<VString> downloaded = files.GetDownloadedFiles(config);
   const std::vector<VString> uploaded = files.GetUploadedFiles(config);
   Set(L"$NumFilesDownloaded", ToText(downloaded.size()));
-  Set(L"$FilesDownloadedList", JoinPaths(downloaded));
+  SetFile(L"$FilesDownloadedList", JoinPaths(downloaded));
   Set(L"$NumFilesUploaded", ToText(uploaded.size()));
-  Set(L"$FilesUploadedList", JoinPaths(uploaded));
+  SetFile(L"$FilesUploadedList", JoinPaths(uploaded));
 }
 
 TriggerSubstitutions::Piece TriggerSubstitutions::ReadPiece(std::wstring_view text) const {
@@ -172,7 +188,9 @@ VUnicodeString TriggerSubstitutions::Expand(std::wstring_view text, bool quoteBl
     if (!value) {
       expanded.Append(text.substr(0, length));
     } else {
-      expanded += quoteBlanks ? VQuoteString(*value, L"\"\"", L" \t") : *value;
+      const bool isStart = expanded.IsEmpty() || expanded == L"\"";
+      const VUnicodeString& inserted = isStart ? value->atStart : value->text;
+      expanded += quoteBlanks ? VQuoteString(inserted, L"\"\"", L" \t") : inserted;
     }
     text.remove_prefix(length);
   }

@@ -33,20 +33,28 @@ class TriggerSubstitutions {
 
   // Splits the command at blanks outside double quotes, then replaces the variables in each
   // argument. A value is inserted as it is: it is never split, and variables inside it are not
-  // expanded. Double quotes around a whole argument are removed, others are kept. In an argument
-  // with other text but no quotes, a value with blanks is put in quotes: --file="/a b".
+  // expanded. Only where it would make an argument an option of the command, because a client has
+  // chosen a name that begins with "-", it begins otherwise. Double quotes around a whole argument
+  // are removed, others are kept. In an argument with other text but no quotes, a value with blanks
+  // is put in quotes: --file="/a b".
   TriggerCommandLine SubstituteCommandLine(const VUnicodeString& command) const;
 
  private:
+  struct Value {
+    VUnicodeString text;
+    VUnicodeString atStart;  // the same for the beginning of an argument
+  };
   // The next token of a text: a variable that is set, or literal text.
   struct Piece {
     size_t length;
-    const VUnicodeString* value = nullptr;
+    const Value* value = nullptr;
   };
 
-  void Set(std::wstring_view name, const VUnicodeString& value) { values_[name] = value; }
+  void Set(std::wstring_view name, const VUnicodeString& text) { values_[name] = {text, text}; }
+  void SetFile(std::wstring_view name, const VUnicodeString& path);
+  void SetUserName(std::wstring_view name, const VUnicodeString& user, bool isKnown);
   Piece ReadPiece(std::wstring_view text) const;
   VUnicodeString Expand(std::wstring_view text, bool quoteBlanks) const;
 
-  std::map<std::wstring_view, VUnicodeString> values_;  // by long name
+  std::map<std::wstring_view, Value> values_;  // by long name
 };

@@ -18,6 +18,7 @@ class FakeUser : public VUnknown<IUser> {
   uint32_t sessionId;
   uid_t uid = 0;
   gid_t gid = 0;
+  bool exists = true;
   EnvironmentTable environment;
 
   uint32_t GetSessionId() const override { return sessionId; }
@@ -28,7 +29,7 @@ class FakeUser : public VUnknown<IUser> {
     name = displayName = newName;
     return UserNameOutcome::New;
   }
-  bool Exists() const override { return true; }
+  bool Exists() const override { return exists; }
   bool IsInternalUser() const override { return false; }
   bool IsRoot() const override { return uid == 0; }
   VUnicodeString GetUserName() const override { return name; }

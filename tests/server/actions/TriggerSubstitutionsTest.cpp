@@ -78,6 +78,24 @@ TEST(TriggerSubstitutions, SplitFileNames) {
   }
 }
 
+// Commands run as root: «logger --file=/etc/shadow» would send that file away.
+TEST(TriggerSubstitutions, MakeNoOptionOfANameThatClientsChoose) {
+  const FakeSession session(MakeObject<FakeUser>(L"--file=/x y", 42));
+  auto& user = static_cast<FakeUser&>(*session.user);
+  TriggerSubstitutions substitutions = MakeUploadOf("/d/-r f");
+  substitutions.SetErrorCode(-2);
+  for (const bool exists : {false, true}) {
+    user.exists = exists;
+    substitutions.SetUser(user, *session.config);
+    const VUnicodeString name = exists ? L"--file=/x y" : L"_-file=/x y";
+    const TriggerCommandLine line = substitutions.SubstituteCommandLine(
+        L"run $User \"$ShortUsername\" -u$ShortUsername $F \"$N\" $X$F $C");
+    EXPECT_EQ(line.arguments,
+              (VStringArray{L"run", name.c_str(), name.c_str(), L"-u\"--file=/x y\"", L"./-r f",
+                            L"./-r f", L"\"./-r f\"", L"-2"}));
+  }
+}
+
 // Whatever a client calls its file, the command gets that name, in one argument.
 TEST(TriggerSubstitutions, InsertValuesAsTheyAre) {
   const struct {
