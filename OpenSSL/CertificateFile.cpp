@@ -45,21 +45,32 @@ static bool Parse(PKCS12* container, const VString& password, Owned<X509>& certi
   return parsed;
 }
 
-static bool ReadPkcs12(const VUnicodeString& path, const VUnicodeString& password,
-                       Owned<X509>& certificate, Owned<EVP_PKEY>& key) {
+// The cause of a failure, in words for whoever has configured the file.
+static VUnicodeString Explain(uint32_t cause) {
+  ERR_clear_error();
+  return VReportMessageParams(cause).GetTextTrimmed();
+}
+
+// Empty after a success, else the cause.
+static VUnicodeString ReadPkcs12(const VUnicodeString& path, const VUnicodeString& password,
+                                 Owned<X509>& certificate, Owned<EVP_PKEY>& key) {
   const Owned<BIO> file = Open(path, O_RDONLY);
-  const Owned<PKCS12> container(file ? d2i_PKCS12_bio(file.get(), nullptr) : nullptr);
-  if (!container) return false;
+  if (!file) return VUnicodeString(TakeErrorText());
+  const Owned<PKCS12> container(d2i_PKCS12_bio(file.get(), nullptr));
+  if (!container) return Explain(msg::CertificateNotPkcs12);
   const VString narrowPassword(password.c_str(), StringMode::Secure);
-  if (Parse(container.get(), narrowPassword, certificate, key)) return true;
+  if (Parse(container.get(), narrowPassword, certificate, key)) return {};
+  const bool isLocked = ERR_GET_REASON(ERR_peek_last_error()) == PKCS12_R_MAC_VERIFY_FAILURE;
+  if (isLocked && password.IsEmpty()) return Explain(msg::CertificateHasPassword);
 
   // Older files are encrypted with RC2, which is kept from everything but this.
   OSSL_PROVIDER* legacy = OSSL_PROVIDER_try_load(nullptr, "legacy", /*retain_fallbacks=*/1);
-  if (!legacy) return false;
+  if (!legacy) return VUnicodeString(TakeErrorText());
   ERR_clear_error();
   const bool parsed = Parse(container.get(), narrowPassword, certificate, key);
+  const VUnicodeString cause(parsed ? VString() : TakeErrorText());
   OSSL_PROVIDER_unload(legacy);
-  return parsed;
+  return cause;
 }
 
 static VUnicodeString FindSupplementalFile(const VUnicodeString& path) {
@@ -98,8 +109,9 @@ CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
   ERR_clear_error();
   Owned<X509> certificate;
   Owned<EVP_PKEY> key;
-  if (!ReadPkcs12(path, password, certificate, key)) {
-    result = NotLoaded(path, VUnicodeString(TakeErrorText()));
+  const VUnicodeString cause = ReadPkcs12(path, password, certificate, key);
+  if (!cause.IsEmpty()) {
+    result = NotLoaded(path, cause);
     return {};
   }
   if (!certificate || !key) {

@@ -269,6 +269,8 @@ bool CommandLine::Parse(int argc, char** argv, VReportMessageParams& error) {
     if (error != 0) return false;
   }
   if (index < argc) host = argv[index];
+  // Without showing it: it may be a password.
+  if (index + 1 < argc) Report(topic::kError, msg::ArgumentsIgnored, host);
   if (host.IsEmpty()) error = MakeUsage();
   return error == 0;
 }

@@ -55,13 +55,22 @@ uint32_t DaemonLog::AddFiles(VServer& server) {
   const VUnicodeString folder = config->LogFolder->c_str();
   if (folder.IsEmpty()) return 0;
   if (!CreateDirectoryTree(folder.c_str()) || !files_->SetLogFolder(folder.c_str())) {
-    VReportMessageParams error(msg::LogFolderNotUsable);
-    const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-    error.With(folder).AddMessageInsert(cause);
-    return Fail(error);
+    return FailFolder(folder);
   }
   Add(files_.Get());
   return 0;
+}
+
+uint32_t DaemonLog::TestFolder() {
+  const VUnicodeString folder = GetServerConfig()->LogFolder->c_str();
+  return folder.IsEmpty() || CanCreateDirectoryTree(folder.c_str()) ? 0 : FailFolder(folder);
+}
+
+uint32_t DaemonLog::FailFolder(const VUnicodeString& folder) {
+  const auto cause = static_cast<uint32_t>(VGetLastError());
+  VReportMessageParams error(msg::LogFolderNotUsable);
+  error.With(folder).AddMessageInsert(cause);
+  return Fail(error);
 }
 
 uint32_t DaemonLog::Fail(const VReportMessageParams& error) {

@@ -21,11 +21,15 @@ class DaemonLog {
   void AddSyslog();
   // The daily files of "Log Folder", if there is one. 0 or a message, which was reported.
   uint32_t AddFiles(VServer& server);
+  // Whether the folder is there or can be made. The same answer.
+  uint32_t TestFolder();
 
   // Tells whoever started the program why it ends. Answers the message.
   uint32_t Fail(const VReportMessageParams& error);
 
  private:
+  uint32_t FailFolder(const VUnicodeString& folder);
+
   VUnknownPointer<VConsoleDestination> console_ = MakeObject<VConsoleDestination>();
   VUnknownPointer<VSyslogDestination> syslog_;
   VUnknownPointer<LogFileDestination> files_;

@@ -101,14 +101,21 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
   const VUnknownPointer<VServerUnix> server = program.createServer();
   server->SetRunMode(mode);
   if (!server->Initialize(error)) return log.Fail(error);
-  if (const uint32_t configError = server->GetConfigError().GetMessageId()) {
+  uint32_t configError = server->GetConfigError().GetMessageId();
+  if (configError != 0) {
     log.Fail(server->GetConfigError());
+  } else if (!onlyTests) {
+    return Serve(*server, mode, log);
+  } else {
+    server->TestListenAddresses();
+    configError = log.TestFolder();
+  }
+  if (configError != 0) {
     if (mode == RunMode::SignalDaemon) {
       Report(topic::kInformation, msg::HangupNotSent, program.name);
     }
     return configError;
   }
-  if (!onlyTests) return Serve(*server, mode, log);
 
   Report(topic::kInformation, msg::ConfigurationValid, commandLine.configPath);
   return mode == RunMode::SignalDaemon ? SignalDaemon(*server, program.name, log) : 0;

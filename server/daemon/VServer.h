@@ -28,6 +28,8 @@ class VServer : public VUnknown<Interface::VServer> {
   uint32_t ReloadConfiguration();
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
+  // Logs what is wrong with the addresses and their certificates, without listening.
+  void TestListenAddresses() { GetListenEntries(*config_); }
 
   // The fallback of the remote syslog. No reference is taken.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }

@@ -12,7 +12,10 @@ void CarryTlsMessages() {
 bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage,
                            CertificatePointer& certificate) {
   certificate.Release();
-  if (address.certificatePath.IsEmpty()) return true;
+  if (address.certificatePath.IsEmpty()) {
+    Report(topic::kWarning, msg::ListenCertificateMissing, address.address);
+    return true;
+  }
   VReportMessageParams result, warning;
   certificate = LoadCertificateFromFile(address.certificatePath, /*password=*/L"", result, warning);
   if (result.GetMessageId() != 0)

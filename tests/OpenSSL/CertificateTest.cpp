@@ -47,9 +47,16 @@ TEST_F(CertificateTest, LoadsNewAndLegacyFiles) {
     EXPECT_FALSE(Load("a.p12", L"wrong"));
   }
   ASSERT_TRUE(Run("openssl pkcs12 -export -nokeys -in a.pem -out keyless.p12 -passout pass:"));
-  for (const char* name : {"missing.p12", "a.pem", "keyless.p12"}) {
+  const std::pair<const char*, const wchar_t*> refused[] = {
+      {"missing.p12", L"No such file"},
+      {"a.pem", L"no PKCS #12 file"},
+      {"a.p12", L"has a password"},
+      {"keyless.p12", L"not valid for use with SSL"},
+  };
+  for (const auto& [name, cause] : refused) {
     EXPECT_FALSE(Load(name)) << name;
     EXPECT_EQ(result_, msg::CertificateNotLoaded);
+    EXPECT_NE(std::wstring(result_.GetText()).find(cause), std::wstring::npos) << name;
   }
   EXPECT_FALSE(CheckCertificateFile(Path("a.pem"), L"", result_));
   EXPECT_EQ(result_, msg::CertificateFileInvalid);

@@ -38,6 +38,17 @@ bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attr
          (VCreateDirectory(nativePath, attributes) || errno == EEXIST);
 }
 
+bool CanCreateDirectoryTree(const wchar_t* path) {
+  std::string native;
+  if (!VFileNameToNative(path, native)) return false;
+  VString existing(native.c_str());
+  while (!existing.IsEmpty() && access(existing.c_str(), F_OK) != 0 && errno == ENOENT) {
+    existing = VGetDirectoryPart(existing);
+  }
+  // The dot makes what is no directory an error.
+  return access((existing + "/.").c_str(), W_OK | X_OK) == 0;
+}
+
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
 // that is swapped for a link meanwhile leads it astray.
 static bool RemoveEntries(DIR* stream) {

@@ -5,6 +5,7 @@
 TEST_F(DaemonTest, AnswersWithoutServing) {
   WriteTestFile(folder_ / "broken", "PidFilename pid\nNoSuchOption 1\n");
   WriteTestFile(folder_ / "pid", "0\n");  // kill() would take it for the whole process group
+  WriteTestFile(folder_ / "logless", "LogFolder " + folder_ / "pid/log\n");
   const struct {
     std::vector<std::string> arguments;
     std::string outcome;  // how it begins
@@ -15,6 +16,7 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
       {{"-f", "missing"}, "2 Unable to open the config file: 'missing' : No such file"},
       {{"-t", "-f", "config"}, "0 No fatal errors found in configuration file: 'config'\n"},
       {{"-t", "-f", "broken"}, "23 Unknown option specified on line 2"},
+      {{"-t", "-f", "logless"}, "23 Open Log File: " + folder_ / "pid/log : Not a directory\n"},
       {{"-reload", "-f", "config"},
        "22 No fatal errors found in configuration file: 'config'\nUnable to read the pid file"},
   };
