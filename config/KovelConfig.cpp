@@ -48,6 +48,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
   CompleteAddresses();
   SetTriggers();
   WarnOfRequiredMethods();
+  WarnOfPassivePorts();
   return ResolveAccessLists(AccessControlList::Scope::All, error);
 }
 
@@ -143,6 +144,14 @@ void KovelConfig::WarnOfRequiredMethods() const {
   }
   if (missing.IsEmpty()) return;
   Report(topic::kWarning, msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
+}
+
+void KovelConfig::WarnOfPassivePorts() const {
+  if (!FTPSEnablePassivePortRange || FTPSPassivePortRangeMinimum <= FTPSPassivePortRangeMaximum) {
+    return;
+  }
+  Report(topic::kWarning, msg::PassivePortRangeEmpty, std::to_string(FTPSPassivePortRangeMinimum),
+         std::to_string(FTPSPassivePortRangeMaximum));
 }
 
 bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {

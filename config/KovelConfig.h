@@ -107,9 +107,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   ProfileFilterList ConnectionFilterTable{L"Connection Filter Table", {}, false};
   Flag DenyHostAfterFailure{L"Deny Host After Failure", false};
   Number<uint32_t> DenyHostAfterFailureCount{L"Deny Host After Failure Count", 50};
-  Number<uint32_t> DenyHostAfterFailureTime{L"Deny Host After Failure Time", 300};
+  Number<uint32_t> DenyHostAfterFailureTime{L"Deny Host After Failure Time", 300, {0, L"seconds"}};
   Flag DenyHostsTemporarily{L"Deny Hosts Temporarily", false};
-  Number<uint32_t> DenyHostUnbanTime{L"Deny Host Unban Time", 240};
+  Number<uint32_t> DenyHostUnbanTime{L"Deny Host Unban Time", 240, {0, L"minutes"}};
   ProfileFilename DenyHostsFile{L"Deny Hosts File"};
   ProfileDenyHostsWhiteList DenyHostsWhiteList{L"Deny Hosts White List"};
   Flag EnableDenyUsers{L"Enable Deny Users", false};
@@ -119,7 +119,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<uint32_t> MaximumTotalConnections{L"Maximum Total Connections", 0};
   Number<uint32_t> MaximumConnectionsPerUser{L"Maximum Connections Per User", 0};
   Number<int32_t> ConnectionLimit{L"Connection Limit", -1};
-  Number<uint32_t> BandwidthLimit{L"Bandwidth Limit", 0};
+  Number<uint32_t> BandwidthLimit{L"Bandwidth Limit", 0, {0, L"KiB a second"}};
   Seconds AuthenticationTimeout{L"Authentication Timeout", 600};
   Seconds IdleTimeout{L"Idle Timeout", 0};
   Seconds SSH2IdleTimeout{L"SSH2 Idle Timeout", 0};
@@ -148,7 +148,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag AllowAutomaticPublicKeySaving{L"Allow Automatic Public Key Saving", false};
   Text PublicKeyAlgorithms{L"Public Key Algorithms", defaults::PublicKeyAlgorithms()};
   Flag AllowSHA1AlgorithmsForRSAKeys{L"Allow SHA-1 Algorithms For RSA Keys", true};
-  Number<uint32_t> PublicKeyTypeRSAMinimumBitSize{L"Public Key Type RSA Minimum Bit Size", 1024};
+  Number<uint32_t> PublicKeyTypeRSAMinimumBitSize{
+      L"Public Key Type RSA Minimum Bit Size", 1024, {0, L"bits"}};
   Flag RejectRSAPublicKeysWithExponent3{L"Reject RSA Public Keys With Exponent 3", true};
 
   // Users beside those of the system.
@@ -170,7 +171,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Text Compressions{L"Compressions", defaults::Compressions()};
   Number<int32_t> CompressionLevel{L"Compression Level", 5};
   Seconds KeyReExchangeTimeout{L"Key Re-Exchange Timeout", 3600};
-  Number<uint32_t> KeyReExchangeMB{L"Key Re-Exchange MB", 1024};
+  Number<uint32_t> KeyReExchangeMB{L"Key Re-Exchange MB", 1024, {0, L"MiB"}};
   Flag EnableKeyReExchangeCompatibility{L"Enable Key Re-Exchange Compatibility", true};
 
   // Shells and commands.
@@ -192,10 +193,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   ProfileFilterList PortForwardFilterTableV2{L"Port Forward Filter Table V2",
                                              ConnectionFilterList::GetDefaultEntries(), true};
   ProfileFilterList PortForwardFilterTable{L"Port Forward Filter Table", {}, true};
-  Number<uint32_t> PortForwardReceiveWindow{L"Port Forward Receive Window", 0};
-  Number<uint32_t> PortForwardMaxPacket{L"Port Forward Max Packet", 0};
+  Number<uint32_t> PortForwardReceiveWindow{L"Port Forward Receive Window", 0, {0, L"bytes"}};
+  Number<uint32_t> PortForwardMaxPacket{L"Port Forward Max Packet", 0, {0, L"bytes"}};
   Number<uint32_t> PortForwardBufferCount{L"Port Forward Buffer Count", 0};
-  Number<uint32_t> PortForwardBufferSize{L"Port Forward Buffer Size", 0};
+  Number<uint32_t> PortForwardBufferSize{L"Port Forward Buffer Size", 0, {0, L"bytes"}};
 
   // Files.
   ProfileVirtualRoots SFTPVirtualDirectories{L"SFTP Virtual Directories"};
@@ -216,7 +217,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag UseServerTimestampforSFTPUploads{L"Use Server Timestamp for SFTP Uploads", false};
   Flag SFTPIgnoreCreatePermissions{L"SFTP Ignore Create Permissions", false};
   Text SftpHashAlgorithms{L"Sftp Hash Algorithms", defaults::SftpHashAlgorithms()};
-  Number<uint32_t> SFTPSendQueueByteLimit{L"SFTP Send Queue Byte Limit", 33554432};
+  Number<uint32_t> SFTPSendQueueByteLimit{L"SFTP Send Queue Byte Limit", 33554432, {0, L"bytes"}};
 
   // Triggers.
   Text LoginCommand{L"Login Command"};
@@ -242,7 +243,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // Logs.
   ProfilePathname LogFolder{L"Log Folder"};
-  Number<uint32_t> LogFilesMaintained{L"Log Files Maintained", 90};
+  Number<uint32_t> LogFilesMaintained{L"Log Files Maintained", 90, {0, L"days"}};
   Flag UseW3CLogging{L"Use W3C Logging", true};
   Flag LogTopicError{L"Log Topic Error", true};
   Flag LogTopicWarning{L"Log Topic Warning", true};
@@ -285,21 +286,23 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Text HTTPSRedirectHostname{L"HTTPS Redirect Hostname"};
   Text HTTPSRealmName{L"HTTPS Realm Name", L"Tervox"};
   Flag HTTPSUseSingleSignOn{L"HTTPS Use Single Sign On", false};
-  Number<uint32_t> HTTPSHardExpireTimeout{L"HTTPS Hard Expire Timeout", 10080};
+  Number<uint32_t> HTTPSHardExpireTimeout{L"HTTPS Hard Expire Timeout", 10080, {0, L"minutes"}};
   Flag HTTPSEnablePUT{L"HTTPS Enable PUT", false};
   Flag HTTPSEnableDELETE{L"HTTPS Enable DELETE", false};
   Flag HTTPSEnableHEAD{L"HTTPS Enable HEAD", true};
   Flag HTTPSEnableOPTIONS{L"HTTPS Enable OPTIONS", true};
-  Number<uint32_t> HTTPChunkSizeThreshold{L"HTTP Chunk Size Threshold", 4096};
+  Number<uint32_t> HTTPChunkSizeThreshold{L"HTTP Chunk Size Threshold", 4096, {0, L"bytes"}};
   Text HTTPSPidFilename{L"HTTPS Pid Filename", L"/var/run/tervox-httpsd.pid"};
 
   // Channels and buffers of SSH.
   Number<uint32_t> SSH2ChannelLimit{L"SSH2 Channel Limit", 0};
-  Number<uint32_t> SessionChannelWindowSize{L"Session Channel Window Size", 1073741824};
-  Number<uint32_t> SessionChannelMaximumPacket{L"Session Channel Maximum Packet", 262144};
-  Number<uint32_t> TransportWriteBufferSize{L"Transport Write Buffer Size", 0};
+  Number<uint32_t> SessionChannelWindowSize{
+      L"Session Channel Window Size", 1073741824, {0, L"bytes"}};
+  Number<uint32_t> SessionChannelMaximumPacket{
+      L"Session Channel Maximum Packet", 262144, {0, L"bytes"}};
+  Number<uint32_t> TransportWriteBufferSize{L"Transport Write Buffer Size", 0, {0, L"bytes"}};
   Number<uint32_t> TransportWriteBufferCount{L"Transport Write Buffer Count", 0};
-  Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0};
+  Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0, {0, L"bytes"}};
   Number<uint32_t> TransportReceiveBufferCount{L"Transport Receive Buffer Count", 0};
 
   // Only the key store sets these.
@@ -328,7 +331,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckUmask, CheckHome, CheckSharing;
+      CheckChrootGroups, CheckUmask, CheckHome, CheckSharing, CheckHostKeyAlgorithms, CheckMethods,
+      CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
@@ -336,6 +340,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void CompleteAddresses();
   void SetTriggers();
   void WarnOfRequiredMethods() const;
+  void WarnOfPassivePorts() const;
 
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();

@@ -24,7 +24,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::KeepAlive>},
       {Item<&K::HostKeyFilename>},
       {Item<&K::HostKeyFilenames>},
-      {Item<&K::HostKeyAlgorithms>},
+      {Item<&K::HostKeyAlgorithms>, &K::CheckHostKeyAlgorithms},
       {Item<&K::AutoGenerateHostKey>},
       {Item<&K::ConnectionLimit>},
       {Item<&K::MaximumTotalConnections>},
@@ -126,7 +126,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::MaximumConnectionsPerUser>},
       {Item<&K::SubconfigurationNetworkMap>},
       {Item<&K::SubconfigurationUserMap>},
-      {Item<&K::AuthenticationsAllowed>},
+      {Item<&K::AuthenticationsAllowed>, &K::CheckMethods},
       {Item<&K::AuthenticationsRequired>},
       {Item<&K::EnableDeprecatedGssapi>},
       {Item<&K::EnableSharingForSFTPOpen>, &K::CheckSharing},
@@ -177,7 +177,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::HTTPSEnableHEAD>},
       {Item<&K::HTTPSEnableOPTIONS>},
       {Item<&K::HTTPSUseSingleSignOn>},
-      {Item<&K::EnabledTLSVersions>},
+      {Item<&K::EnabledTLSVersions>, &K::CheckTlsVersions},
       {Item<&K::ServerPrincipleName>},
       {Item<&K::SftpHashAlgorithms>},
       {Item<&K::ForceSftpVersion>},
@@ -256,6 +256,35 @@ bool KovelConfig::CheckTriggerLimit(VProfileData&, IParser*, IReportMessageParam
   return true;
 }
 
+static bool Refuse(IParser* parser, const VReportMessageParams& reason,
+                   IReportMessageParams& report) {
+  if (parser) return parser->Fail(report, reason);
+  report.CopyFrom(&reason);
+  return false;
+}
+
+// Of a list that would let nobody in.
+static bool RefuseEntries(const VProfileData& option, const VUnicodeString& valid, IParser* parser,
+                          IReportMessageParams& report) {
+  const VUnicodeString name = parser ? option.GetOptionName() : VUnicodeString(option.GetName());
+  return Refuse(parser, VReportMessageParams(msg::NoValidEntry).With(name).With(valid), report);
+}
+
+static bool WarnOfEntries(const VProfileData& option, const VUnicodeString& invalid,
+                          IParser* parser, IReportMessageParams& report) {
+  if (parser) {
+    report.Reset(msg::OptionEntriesNotValid);
+    report.AddInsert(option.GetOptionName().c_str());
+    report.AddInsert(parser->GetFileName().c_str());
+    report.AddInsert(std::to_string(parser->GetLineNumber()).c_str());
+  } else {
+    report.Reset(msg::KeyEntriesNotValid);
+    report.AddInsert(option.GetName());
+  }
+  report.AddInsert(invalid.c_str());
+  return true;
+}
+
 static VArray<VString> FindMissing(const VString& names, const VString& known) {
   VArray<VString> all, found;
   VSplitString(names.c_str(), all, ',');
@@ -277,15 +306,20 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
   const VString known = SSH::IntersectAlgorithmList(
       names, table, AllowSHA1AlgorithmsForRSAKeys ? SSH::SshRsa::Allow : SSH::SshRsa::Drop);
   item.SetValue(VUnicodeString(known));
-  if (!parser) return !known.IsEmpty();
-
   const VArray<VString> missing = FindMissing(names, known);
   if (!known.IsEmpty() && missing.IsEmpty()) return true;
+
+  const VString valid = SSH::JoinEnabledNames(table);
+  if (!parser) {
+    return known.IsEmpty()
+               ? RefuseEntries(option, VUnicodeString(valid), parser, report)
+               : WarnOfEntries(option, VUnicodeString(VJoinStrings(missing, ",")), parser, report);
+  }
   report.Reset(known.IsEmpty() ? msg::NoValidAlgorithm : msg::AlgorithmsNotValid);
   report.AddInsert(option.GetOptionName().c_str());
   report.AddInsert(parser->GetFileName().c_str());
   report.AddInsert(std::to_string(parser->GetLineNumber()).c_str());
-  report.AddInsert(SSH::JoinEnabledNames(table).c_str());
+  report.AddInsert(valid.c_str());
   report.AddInsert(VJoinStrings(missing, ",").c_str());
   return !known.IsEmpty();
 }
@@ -294,18 +328,39 @@ template <auto kItem>
 bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
                                IReportMessageParams& report) {
   const VUnicodeString& invalid = (this->*kItem)->GetInvalidEntries();
-  if (invalid.IsEmpty()) return true;
-  if (parser) {
-    report.Reset(msg::OptionEntriesNotValid);
-    report.AddInsert(option.GetOptionName().c_str());
-    report.AddInsert(parser->GetFileName().c_str());
-    report.AddInsert(std::to_string(parser->GetLineNumber()).c_str());
-  } else {
-    report.Reset(msg::KeyEntriesNotValid);
-    report.AddInsert(option.GetName());
+  return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
+}
+
+bool KovelConfig::CheckTlsVersions(VProfileData& option, IParser* parser,
+                                   IReportMessageParams& report) {
+  const VUnicodeString invalid = EnabledTLSVersions.GetInvalidEntries();
+  return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
+}
+
+// Without a list the daemon offers all that its keys can do.
+bool KovelConfig::CheckHostKeyAlgorithms(VProfileData& option, IParser* parser,
+                                         IReportMessageParams& report) {
+  return HostKeyAlgorithms->IsEmpty() ||
+         CheckAlgorithms<&KovelConfig::HostKeyAlgorithms, &SSH::AlgorithmTables::serverHostKey>(
+             option, parser, report);
+}
+
+// An empty list is meant: nobody logs in over SSH.
+bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
+                               IReportMessageParams& report) {
+  static const VStringArray kMethods = {
+      L"password", L"publickey", L"keyboard-interactive", L"gssapi-with-mic", L"gssapi-keyex",
+      L"gssapi",   L"none"};
+  VStringArray known, unknown;
+  for (const VUnicodeString& method : AuthenticationsAllowed.GetValue()) {
+    (kMethods.Find(method.c_str()) != VStringArray::npos ? known : unknown).Add(method);
   }
-  report.AddInsert(invalid.c_str());
-  return true;
+  if (unknown.IsEmpty()) return true;
+  if (known.IsEmpty()) {
+    return RefuseEntries(option, VJoinStrings(kMethods, L", "), parser, report);
+  }
+  AuthenticationsAllowed.SetValue(std::move(known));
+  return WarnOfEntries(option, VJoinStrings(unknown, L", "), parser, report);
 }
 
 static void WarnOfUnknown(const VStringArray& names, bool isGroup) {
@@ -335,13 +390,6 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser*, IReportMessageParam
 template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData&, IParser* parser, IReportMessageParams& report) {
   return parser || (this->*kItem).Validate(report);
-}
-
-static bool Refuse(IParser* parser, const VReportMessageParams& reason,
-                   IReportMessageParams& report) {
-  if (parser) return parser->Fail(report, reason);
-  report.CopyFrom(&reason);
-  return false;
 }
 
 bool KovelConfig::CheckUmask(VProfileData&, IParser* parser, IReportMessageParams& report) {

@@ -5,9 +5,13 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileFilename.h"
 
-bool ListenAddress::Parse(const VStringMap& keywords) {
-  keywords.Lookup(L"address", address);
-  keywords.Lookup(L"certificatepath", certificatePath);
+static bool Take(VStringMap& keywords, const wchar_t* keyword, VUnicodeString& value) {
+  return keywords.Lookup(keyword, value) && keywords.erase(keyword);
+}
+
+bool ListenAddress::Parse(VStringMap& keywords) {
+  Take(keywords, L"address", address);
+  Take(keywords, L"certificatepath", certificatePath);
   return true;
 }
 
@@ -57,12 +61,12 @@ bool HttpListenAddress::Save(VProfileKey& key, size_t position) const {
 }
 
 // A setting that can't be read must not fall back to a weaker one.
-static bool ParseNumber(const VStringMap& keywords, const wchar_t* keyword, uint32_t& out) {
+static bool ParseNumber(VStringMap& keywords, const wchar_t* keyword, uint32_t& out) {
   VUnicodeString text;
-  return !keywords.Lookup(keyword, text) || VParseUInt32(text.c_str(), &out);
+  return !Take(keywords, keyword, text) || VParseUInt32(text.c_str(), &out);
 }
 
-bool FtpsListenAddress::Parse(const VStringMap& keywords) {
+bool FtpsListenAddress::Parse(VStringMap& keywords) {
   return ListenAddress::Parse(keywords) &&
          ParseNumber(keywords, L"requiredencryptionlevel", requiredEncryptionLevel) &&
          ParseNumber(keywords, L"clientcertificateauthenticationmode",

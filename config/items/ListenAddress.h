@@ -11,8 +11,9 @@ struct ListenAddress {
   bool certificateIsPasswordProtected = false;
   VUnicodeString subkeyName;  // where the key store keeps it; empty for a new one
 
-  // Takes the values from an entry of the configuration file. False for an invalid one.
-  bool Parse(const VStringMap& keywords);
+  // Takes the values, and the words that it knows, out of an entry of the configuration file. False
+  // for an invalid one.
+  bool Parse(VStringMap& keywords);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
   // Only whether the certificate has a password: the key store never holds one.
@@ -40,7 +41,7 @@ struct FtpsListenAddress : ListenAddress {
   uint32_t clientCertificateAuthenticationMode = 0;
   bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared
 
-  bool Parse(const VStringMap& keywords);
+  bool Parse(VStringMap& keywords);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
   bool operator==(const FtpsListenAddress& other) const;

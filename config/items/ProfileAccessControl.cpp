@@ -1,5 +1,6 @@
 #include "config/items/ProfileAccessControl.h"
 
+#include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
 
 static constexpr RightWord kAccessTypes[] = {
@@ -31,15 +32,23 @@ VUnicodeString SftpOperationName(uint32_t command) {
   return {};
 }
 
-static void AddNames(AccessControlList& out, const NamesList& list, uint32_t right) {
+// A group «*» that is denied something must not be left out.
+static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t right,
+                     const IParser& parser, IReportMessageParams& report) {
   for (const VUnicodeString& name : list.names) {
+    if (list.isGroup && name == L"*") {
+      parser.Fail(report, VReportMessageParams(msg::EveryoneIsNoGroup));
+      if (!list.isAllow) return false;
+      continue;
+    }
     if (list.isAllow) {
       out.AddAllowEntry(VString(name), list.isGroup, right);
     } else {
       out.AddDenyEntry(VString(name), list.isGroup, right);
     }
-    if (name == L"*") return;  // nobody is left to name
+    if (name == L"*") break;  // nobody is left to name
   }
+  return true;
 }
 
 bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
@@ -55,7 +64,9 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     if (right == 0) return parser.Fail(report, unknownWord, word);
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser, report)) return false;
-    for (const NamesList& list : lists) AddNames(out, list, right);
+    for (const NamesList& list : lists) {
+      if (!AddNames(out, list, right, parser, report)) return false;
+    }
   }
   return true;
 }

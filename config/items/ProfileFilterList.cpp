@@ -3,16 +3,16 @@
 #include "Library/VUtils/log/Report.h"
 #include "config/filters/FilterBlock.h"
 #include "config/filters/FilterMessages.h"
+#include "config/profile/ProfileMessages.h"
 
 template <class Convert>
-static bool ReadEntries(VStringArray& out, const VString& text, IParser& parser,
+static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& parser,
                         IReportMessageParams& report, Convert convert) {
-  VStringArray blocks;
-  if (!parser.ReadBracedItems(blocks, text, report)) return false;
   out.RemoveAll();
   for (const VUnicodeString& block : blocks) {
     VUnicodeString entry;
-    if (!convert(entry, block)) return false;
+    VReportMessageParams reason;
+    if (!convert(entry, block, reason)) return parser.Fail(report, reason);
     out.Add(entry);
   }
   return true;
@@ -20,9 +20,11 @@ static bool ReadEntries(VStringArray& out, const VString& text, IParser& parser,
 
 bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser& parser,
                                 IReportMessageParams& report) const {
-  return ReadEntries(out, text, parser, report, [&](VUnicodeString& entry, const auto& block) {
-    return ParseFilterBlock(entry, block, hasPort, report);
-  });
+  VStringArray blocks;
+  return parser.ReadBracedItems(blocks, text, report) &&
+         ReadEntries(out, blocks, parser, report, [this](auto& entry, auto& block, auto& reason) {
+           return ParseFilterBlock(entry, block, hasPort, reason);
+         });
 }
 
 ConnectionFilterList ProfileFilterList::CreateFilterList(uint32_t refusal) const {
@@ -45,9 +47,19 @@ bool ProfileFilterList::Validate(IReportMessageParams& report) const {
 
 bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& parser,
                                IReportMessageParams& report) const {
-  return ReadEntries(out, text, parser, report, [&](VUnicodeString& entry, const auto& block) {
-    return ParseWhiteListBlock(entry, block, report);
-  });
+  VStringArray blocks, bare;
+  if (!parser.ReadBracedItems(blocks, text, report, &bare) ||
+      !ReadEntries(out, blocks, parser, report, ParseWhiteListBlock)) {
+    return false;
+  }
+  // What protects nobody is no reason not to start.
+  for (size_t i = out.GetCount(); i-- > 0;) {
+    if (DenyHostsWhiteListEntry::Create(out[i])) continue;
+    parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));
+    out.RemoveAt(i);
+  }
+  if (!bare.IsEmpty()) parser.Fail(report, msg::EntryNotInBraces, bare[0]);
+  return true;
 }
 
 DenyHostsWhiteList ProfileDenyHostsWhiteList::CreateWhiteList() const {

@@ -27,9 +27,10 @@ bool ListenAddressArray<Address>::Parse(const VString& text, IParser& parser,
   for (const VUnicodeString& entry : entries) {
     VStringMap keywords;
     if (!ReadKeywords(entry, keywords) || !this->emplace_back().Parse(keywords)) {
-      report.Reset(msg::ListenAddressNotValid);
-      report.AddInsert(entry.c_str());
-      return false;
+      return parser.Fail(report, VReportMessageParams(msg::ListenAddressNotValid).With(entry));
+    }
+    if (!keywords.empty()) {
+      parser.Fail(report, msg::ListenAddressWordUnknown, keywords.begin()->first);
     }
   }
   return true;

@@ -146,10 +146,7 @@ class RootReader {
     }
 
     const VString name(parts[0]);
-    if (list.isGroup && name == "*") {
-      report_.Reset(msg::EveryoneIsNoGroup);
-      return false;
-    }
+    if (list.isGroup && name == "*") return Fail(msg::EveryoneIsNoGroup);
     if (list.isAllow) {
       out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home);
     } else {

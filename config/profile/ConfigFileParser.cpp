@@ -137,12 +137,19 @@ bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
 }
 
 bool ConfigFileParser::ReadBracedItems(VStringArray& out, const VString& value,
-                                       IReportMessageParams& report) {
+                                       IReportMessageParams& report, VStringArray* bare) {
   out.RemoveAll();
   VStringArray groups;
   if (!ReadList(groups, value, report, false, false)) return false;
   for (const VUnicodeString& group : groups) {
-    if (group[0] != L'{' || group[group.length() - 1] != L'}') continue;
+    if (group[0] != L'{' || group[group.length() - 1] != L'}') {
+      if (!bare) {
+        out.RemoveAll();
+        return Fail(report, msg::EntryNotInBraces, group);
+      }
+      bare->Add(group);
+      continue;
+    }
     VUnicodeString item = group.Mid(1, group.length() - 2);
     item.Trim();
     if (!item.IsEmpty()) out.Add(item);

@@ -24,8 +24,8 @@ class ConfigFileParser final : public IParser {
                  bool removeWhiteSpace) override;
   bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                 bool removeWhiteSpace, bool noSplitAfterGroup) override;
-  bool ReadBracedItems(VStringArray& out, const VString& value,
-                       IReportMessageParams& report) override;
+  bool ReadBracedItems(VStringArray& out, const VString& value, IReportMessageParams& report,
+                       VStringArray* bare) override;
   // true, t, yes, y, 1, false, f, no, n or 0, in any case.
   bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) override;
   // «90», «1h30m»: numbers with the units w, d, h, m and s, which the last one may lack.

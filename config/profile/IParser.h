@@ -18,9 +18,10 @@ class IParser {
   // A block split at its top-level commas, and after a group's closing brace unless told not to.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                         bool removeWhiteSpace, bool noSplitAfterGroup = false) = 0;
-  // A list of groups in braces: what stands inside each.
+  // A list of groups in braces: what stands inside each. Entries without braces of their own are
+  // refused, or given to whoever asks for them.
   virtual bool ReadBracedItems(VStringArray& out, const VString& value,
-                               IReportMessageParams& report) = 0;
+                               IReportMessageParams& report, VStringArray* bare = nullptr) = 0;
   virtual bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) = 0;
   virtual bool ParseDuration(int32_t& seconds, const VString& value,
                              IReportMessageParams& report) = 0;

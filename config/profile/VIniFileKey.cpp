@@ -23,7 +23,10 @@ namespace {
 
 class VIniFileKey final : public VProfileKey {
  public:
-  VIniFileKey(VUnicodeString path, bool readOnly) : path_(std::move(path)), readOnly_(readOnly) {}
+  using Failure = std::shared_ptr<VReportMessageParams>;
+
+  VIniFileKey(VUnicodeString path, bool readOnly, Failure failure)
+      : path_(std::move(path)), readOnly_(readOnly), failure_(std::move(failure)) {}
   ~VIniFileKey() override { Save(); }
   VIniFileKey(const VIniFileKey&) = delete;
   VIniFileKey& operator=(const VIniFileKey&) = delete;
@@ -55,12 +58,14 @@ class VIniFileKey final : public VProfileKey {
   bool RenameSubKey(const wchar_t* path, const wchar_t* newName) override;
   bool IsFolder() override;
 
+  bool IsWhole(IReportMessageParams& report) override;
   bool IsWritable() const override { return !readOnly_; }
   bool Save() override;
 
  private:
   IniValues& GetValues();
   void Load();
+  void SetIncomplete(const VReportMessageParams& reason);
   template <class T>
   bool Read(const wchar_t* name, T& out) {
     const IniValues& values = GetValues();
@@ -78,6 +83,7 @@ class VIniFileKey final : public VProfileKey {
 
   const VUnicodeString path_;
   const bool readOnly_;
+  const Failure failure_;  // the first one, of all keys of the store
   std::optional<IniValues> values_;
   bool changed_ = false;
   bool incomplete_ = false;  // the file holds more than was read
@@ -86,14 +92,14 @@ class VIniFileKey final : public VProfileKey {
 }  // namespace
 
 std::unique_ptr<VProfileKey> OpenIniFileStore(const wchar_t* folder, bool readOnly) {
-  return std::make_unique<VIniFileKey>(folder, readOnly);
+  return std::make_unique<VIniFileKey>(folder, readOnly, std::make_shared<VReportMessageParams>());
 }
 
-static void ReportFileError(uint32_t id, const VUnicodeString& path) {
+static VReportMessageParams DescribeFileError(uint32_t id, const VUnicodeString& path) {
   VReportMessageParams message(id);
   message.AddInsert(path);
   message.AddMessageInsert(static_cast<uint32_t>(VGetLastError()));
-  ReportMessage(topic::kError, message);
+  return message;
 }
 
 // ---- Values ----
@@ -107,16 +113,28 @@ void VIniFileKey::Load() {
   values_.emplace();
   VTextFile file;
   if (!OpenLocked(file, kGenericRead, FileDisposition::OpenExisting)) {
-    if (VGetLastError() == ENOENT) return;
-    ReportFileError(msg::KeyFileNotOpened, GetFilePath());
-    incomplete_ = true;
+    if (VGetLastError() != ENOENT) {
+      SetIncomplete(DescribeFileError(msg::KeyFileNotOpened, GetFilePath()));
+    }
     return;
   }
   file.Seek(0, SEEK_SET);  // what was read before the lock was held doesn't count
   const uint32_t badLine = ReadIniValues(file, *values_);
   if (badLine == 0) return;
-  Report(topic::kError, msg::KeyFileNotValid, GetFilePath(), std::to_string(badLine));
+  SetIncomplete(
+      VReportMessageParams(msg::KeyFileNotValid).With(GetFilePath()).With(std::to_string(badLine)));
+}
+
+void VIniFileKey::SetIncomplete(const VReportMessageParams& reason) {
   incomplete_ = true;
+  if (failure_->GetMessageId() == 0) *failure_ = reason;
+}
+
+bool VIniFileKey::IsWhole(IReportMessageParams& report) {
+  GetValues();
+  if (failure_->GetMessageId() == 0) return true;
+  report.CopyFrom(failure_.get());
+  return false;
 }
 
 bool VIniFileKey::Write(const wchar_t* name, IniValue value) {
@@ -165,7 +183,7 @@ bool VIniFileKey::Save() {
   if (readOnly_ || incomplete_) return false;
   VFile lock;
   if (!LockForWriting(lock) || !ReplaceFile(lock)) {
-    ReportFileError(msg::KeyFileNotSaved, GetFilePath());
+    ReportMessage(topic::kError, DescribeFileError(msg::KeyFileNotSaved, GetFilePath()));
     return false;
   }
   changed_ = false;
@@ -197,7 +215,7 @@ bool VIniFileKey::ReplaceFile(const VFile& old) const {
 // ---- Sub-keys ----
 
 std::unique_ptr<VProfileKey> VIniFileKey::OpenSubKey(const wchar_t* name) {
-  return std::make_unique<VIniFileKey>(VCombinePath(path_, name), readOnly_);
+  return std::make_unique<VIniFileKey>(VCombinePath(path_, name), readOnly_, failure_);
 }
 
 bool VIniFileKey::HasSubKey(const wchar_t* name) {

@@ -9,16 +9,19 @@
 
 // The forms that most items use; VProfile.h says what a form is.
 
-// Parses the number at the start of the text and ignores what follows, unless that is a digit which
-// the base lacks («08»). Failures carry the system's text of EINVAL or ERANGE.
+// Parses the number at the start of the text. What follows is ignored with a warning, which names
+// the unit that the number has, and refused where it is a digit that the base lacks («08»).
+// Failures carry the system's text of EINVAL or ERANGE.
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
-                        int64_t maximum, const IParser& parser, IReportMessageParams& report);
+                        int64_t maximum, const IParser& parser, IReportMessageParams& report,
+                        const wchar_t* unit = L"");
 
 // Kept as one number. An enumeration is written as a word, which a function ParseProfileWord beside
 // its type reads; see ProfileWords.h.
 template <class T>
 struct VProfileDword {
   int base = 0;
+  const wchar_t* unit = L"";  // of a number, for people: L"minutes"
 
   bool ParseValue(T& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const {
@@ -32,7 +35,7 @@ struct VProfileDword {
           std::is_same_v<T, uint32_t> ? -1 : int64_t{std::numeric_limits<T>::min()};
       int64_t number;
       if (!ParseProfileNumber(number, text, base, kMinimum, std::numeric_limits<T>::max(), parser,
-                              report)) {
+                              report, unit)) {
         return false;
       }
       out = static_cast<T>(number);

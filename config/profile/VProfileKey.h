@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringArray.h"
 
 enum class ProfileValueType { Number, String, Bytes, StringList };
@@ -45,6 +46,10 @@ class VProfileKey {
   virtual bool RenameSubKey(const wchar_t* path, const wchar_t* newName) = 0;
   // Whether the key only groups others, and is no record itself.
   virtual bool IsFolder() = 0;
+
+  // False, with the reason in `report`, once this key or one that was opened from the same store
+  // held something that can't be read: what stands behind it is missing from the values.
+  virtual bool IsWhole(IReportMessageParams& report) = 0;
 
   virtual bool IsWritable() const = 0;
   // Writes the changes now. False when they could not be stored, which is logged; the store then

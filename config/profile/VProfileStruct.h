@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "config/profile/OptionLines.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
 #include "config/profile/VProfileData.h"
@@ -40,18 +41,24 @@ class VProfileStruct {
 
   // Lays the statements of a file over the present values; see ReadConfigFile.h.
   bool ReadFile(const wchar_t* path, IReportMessageParams& report) {
+    OptionLines lines;
     return ReadConfigFile(
-        path,
-        [this](const VUnicodeString& option, const VString& value, IParser& parser,
-               IReportMessageParams& report) { return TakeOption(option, value, parser, report); },
-        report);
+               path,
+               [&](const VUnicodeString& option, const VString& value, IParser& parser,
+                   IReportMessageParams& report) {
+                 return TakeOption(option, value, lines, parser, report);
+               },
+               report) &&
+           (lines.WarnOfRepeated(path), true);
   }
 
   // Takes every item that the key holds. A writable key then gets the others, with their defaults.
-  // All actions run; the last failure stays in the report.
+  // All actions run; the last failure stays in the report. A key that isn't whole is refused: what
+  // stands behind its bad line would be back at its default.
   bool ReadKey(VProfileKey& key, IReportMessageParams& report) {
     report.Reset(0);
     for (const Option& option : T::GetOptions()) option.item(Self()).LoadFromKey(key);
+    if (!key.IsWhole(report)) return false;
     if (key.IsWritable()) SaveToKey(key);
     for (const Option& option : T::GetOptions()) {
       if (!option.afterRead) continue;
@@ -84,13 +91,15 @@ class VProfileStruct {
  private:
   T& Self() { return static_cast<T&>(*this); }
 
-  bool TakeOption(const VUnicodeString& name, const VString& value, IParser& parser,
-                  IReportMessageParams& report) {
+  bool TakeOption(const VUnicodeString& name, const VString& value, OptionLines& lines,
+                  IParser& parser, IReportMessageParams& report) {
     for (const Option& option : T::GetOptions()) {
       VProfileData& item = option.item(Self());
       if (!item.HasOptionName(name)) continue;
-      return item.ParseConfigValue(value, parser, report) &&
-             (!option.afterRead || (Self().*option.afterRead)(item, &parser, report));
+      lines.Add(item, parser.GetLineNumber());
+      if (!item.ParseConfigValue(value, parser, report)) return false;
+      LogConfigWarning(report);
+      return !option.afterRead || (Self().*option.afterRead)(item, &parser, report);
     }
     return parser.Fail(report, msg::UnknownOption);
   }

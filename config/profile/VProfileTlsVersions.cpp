@@ -1,5 +1,7 @@
 #include "config/profile/VProfileTlsVersions.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/text/Tokenize.h"
 
 static constexpr struct {
@@ -23,6 +25,19 @@ bool VProfileTlsVersions::GetVersionMask(uint32_t& flags) const {
   }
   flags = (flags & ~kProtocolBits) | mask;
   return true;
+}
+
+VUnicodeString VProfileTlsVersions::GetInvalidEntries() const {
+  VArray<VUnicodeString> items, invalid;
+  VSplitString(GetValue().c_str(), items, L',');
+  for (const VUnicodeString& item : items) {
+    const bool isValid = std::ranges::any_of(kVersions, [&item](const auto& version) {
+      return item == VUnicodeString(version.name) + L"=0" ||
+             item == VUnicodeString(version.name) + L"=1";
+    });
+    if (!isValid) invalid.Add(item);
+  }
+  return VJoinStrings(invalid, L", ");
 }
 
 VUnicodeString VProfileTlsVersions::FormatVersions(uint32_t mask) {

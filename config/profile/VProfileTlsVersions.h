@@ -18,6 +18,9 @@ class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileSz> {
   // Replaces the protocol bits of the word. False, with the word as it was, for a malformed text.
   bool GetVersionMask(uint32_t& flags) const;
 
+  // What is no «version=0» or «version=1».
+  VUnicodeString GetInvalidEntries() const;
+
   static VUnicodeString FormatVersions(uint32_t mask);
   // The known versions, from the oldest on. False behind the last.
   static bool VersionAt(size_t index, VUnicodeString& text, uint32_t& bit);

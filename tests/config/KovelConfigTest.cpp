@@ -46,6 +46,29 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option PublicKeyAlgorithms in file 'FILE' on line 2 has the following invalid "
        "algorithm(s): ssh-rsa.  Valid algorithms are rsa-sha2-512,rsa-sha2-256,ecdsa-sha2-nistp256,"
        "ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
+      {"HostKeyAlgorithms ssh-ed25519, rsa-sha2-512",
+       [](Config c) { return c.HostKeyAlgorithms == L"ssh-ed25519"; },
+       "1 The option HostKeyAlgorithms in file 'FILE' on line 1 has the following invalid "
+       "algorithm(s):  rsa-sha2-512.  Valid algorithms are rsa-sha2-512,rsa-sha2-256,"
+       "ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
+      {"AuthenticationsAllowed {passwd, publickey}",
+       [](Config c) { return Join(c.AuthenticationsAllowed) == "publickey|"; },
+       "1 The option AuthenticationsAllowed in file 'FILE' on line 1 has the following invalid "
+       "entries: passwd\n"},
+      {"AuthenticationsAllowed {}", [](Config c) { return c.AuthenticationsAllowed->IsEmpty(); }},
+      {"EnabledTLSVersions 1.3,1.2=0", [](Config) { return true; },
+       "1 The option EnabledTLSVersions in file 'FILE' on line 1 has the following invalid "
+       "entries: 1.3\n"},
+      {"HTTPSHardExpireTimeout 7d", [](Config c) { return c.HTTPSHardExpireTimeout == 7; },
+       "1 The value '7d' on line 1 : 'FILE' is taken as 7 minutes.  This option knows no units\n"},
+      {"FTPSPassivePortRangeMinimum 50000\nFTPSPassivePortRangeMaximum 5010\n"
+       "FTPSEnablePassivePortRange yes",
+       [](Config c) { return c.NextPassivePort() == 50000; },
+       "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: all passive "
+       "transfers use port 50000\n"},
+      {"AccessControl {login{AllowUsers{*}}}\n\naccesscontrol {\n ftps{AllowUsers{*}}}",
+       [](Config) { return true; },
+       "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"},
       {"FileExtensionsDenied {exe, *, a.b}",
        [](Config c) { return c.FileExtensionsDenied->Contains("exe"); },
        "1 The option FileExtensionsDenied in file 'FILE' on line 1 has the following invalid "
@@ -135,8 +158,17 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
       {"\nCompressions lzma",
        "The option Compressions in file 'FILE' on line 2 has no valid algorithms.  Valid "
        "algorithms are zlib@openssh.com,zlib,none\n"},
+      {"HostKeyAlgorithms rsa,ed25519",
+       "The option HostKeyAlgorithms in file 'FILE' on line 1 has no valid algorithms.  Valid "
+       "algorithms are rsa-sha2-512,rsa-sha2-256,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,"
+       "ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
+      {"AuthenticationsAllowed {Password}",
+       "Error on line 1 in file 'FILE': The option 'AuthenticationsAllowed' has no valid entry.  "
+       "Valid ones are password, publickey, keyboard-interactive, gssapi-with-mic, gssapi-keyex, "
+       "gssapi, none\n"},
       {"AccessControl {login{AllowUsers{*} DenyGroups{*}}}",
-       "All ('*') access can only be set for AllowUsers and DenyUsers (ex. Login{ AllowUsers{*} "
+       "Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
+       "DenyUsers (ex. Login{ AllowUsers{*} "
        "})\n"},
   };
   for (const auto& c : cases) {
@@ -231,6 +263,12 @@ TEST_F(KeyStoreTest, RefusesWhatAFileCouldNotHold) {
          key.WriteMultiString(L"Connection Filter Table V2", {L"N,deny,10.0.0.0/x,0"});
        },
        "Invalid filter type or missing address found in filter: N,deny,10.0.0.0/x,0\n"},
+      {[](auto& key) { key.WriteString(L"Compressions", L"lzma"); },
+       "The option 'Compressions' has no valid entry.  Valid ones are "
+       "zlib@openssh.com,zlib,none\n"},
+      {[](auto& key) { key.WriteMultiString(L"Authentications Allowed", {L"passwd"}); },
+       "The option 'Authentications Allowed' has no valid entry.  Valid ones are password, "
+       "publickey, keyboard-interactive, gssapi-with-mic, gssapi-keyex, gssapi, none\n"},
   };
   for (const auto& c : cases) {
     std::filesystem::remove_all(folder_ / "store");
@@ -240,4 +278,21 @@ TEST_F(KeyStoreTest, RefusesWhatAFileCouldNotHold) {
     EXPECT_FALSE(config.Load(L"", error));
     EXPECT_EQ(VWideToLocale(error.GetText()), c.message);
   }
+}
+
+// What stands behind the bad line is lost: a confined user would see the whole file system.
+TEST_F(KeyStoreTest, RefusesAKeyThatIsNotWhole) {
+  const std::string addresses = folder_ / "store/Server/HTTPS Listen Addresses";
+  std::filesystem::create_directories(addresses);
+  for (const std::string& file :
+       {folder_ / "store/Server.ini", addresses + "/Listen Address [0].ini"}) {
+    WriteTestFile(file, "# of mine\nD:\"Restrict SFTP To Home\"=00000001\n");
+    KovelConfig config;
+    VReportMessageParams error;
+    EXPECT_FALSE(config.Load(L"", error));
+    EXPECT_EQ(VWideToLocale(error.GetText()),
+              "Invalid entry on line 1 of the key store file '" + file + "'\n");
+    std::filesystem::remove(file);
+  }
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "store/Server.ini"));  // nothing was saved
 }

@@ -65,30 +65,57 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "'FILE'\n"},
       // Left out, it would open the root.
       {"SFTPVirtualDirectories {Unrestricted {DenyGroups{*}}}",
-       "All ('*') access can only be set for AllowUsers and DenyUsers (ex. Login{ AllowUsers{*} "
+       "AT All ('*') access can only be set for AllowUsers and DenyUsers (ex. Login{ AllowUsers{*} "
        "})\n"},
 
       {"SubconfigurationNetworkMap {{Subnet 10.0.0.0/8, /p}}",
        "AT The following location subconfiguration was invalid: 'Subnet 10.0.0.0/8, /p'\n"},
+      {"SubconfigurationNetworkMap { IP 10.1.2.3, /p }",
+       "The entry 'IP 10.1.2.3' on line 1 : 'FILE' must stand in braces of its own\n"},
+      {"HTTPSListenAddresses { {address 1.2.3.4} address 1.2.3.5 }",
+       "The entry 'address 1.2.3.5' on line 1 : 'FILE' must stand in braces of its own\n"},
       {"SubconfigurationUserMap {{users{ann}}}",
        "AT The '{users{ann}}' user subconfiguration was invalid\n"},
       {"SubconfigurationUserMap {{users{ann} path\"/p}}",
        "AT The '{users{ann}path\"/p}' user subconfiguration was invalid\n"},
 
       {"HTTPSListenAddresses {{address 1.2.3.4:443, certificatepath}}",
-       "Invalid listen address: address 1.2.3.4:443, certificatepath\n"},
+       "AT Invalid listen address: address 1.2.3.4:443, certificatepath\n"},
       {"FTPSImplicitListenAddressesV2 {{address 1.2.3.4, requiredencryptionlevel high}}",
-       "Invalid listen address: address 1.2.3.4, requiredencryptionlevel high\n"},
+       "AT Invalid listen address: address 1.2.3.4, requiredencryptionlevel high\n"},
       {"ConnectionFilterTableV2 {{netmask 10.0.0.0/33, access deny}}",
-       "Invalid filter type or missing address found in filter: netmask 10.0.0.0/33, access "
+       "AT Invalid filter type or missing address found in filter: netmask 10.0.0.0/33, access "
        "deny\n"},
       {"DenyHostsWhiteList {{host a.test}}",
-       "Invalid white list entry - missing type: host a.test\n"},
+       "AT Invalid white list entry - missing type: host a.test\n"},
   };
   for (auto c : cases) {
     if (c.message.starts_with("AT")) c.message.replace(0, 2, "Error on line 1 in file 'FILE':");
     const size_t file = c.message.find("FILE");
     if (file != std::string::npos) c.message.replace(file, 4, path_);
     EXPECT_EQ(Read(c.text), c.message) << c.text;
+  }
+}
+
+TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
+  const struct {
+    const char* text;
+    const char* warning;
+  } cases[] = {
+      {"DenyHostsWhiteList { 192.168.0.0/16 }",
+       "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n"},
+      {"DenyHostsWhiteList { {ip 192.168.0.0/16} }",
+       "1 Error on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n"},
+      {"HTTPSListenAddresses { {address 1.2.3.4, certificate /c.p12} }",
+       "1 Unknown word 'certificate' in a listen address on line 1 : 'FILE'\n"},
+      {"AccessControl { login{AllowGroups{*, root}} }",
+       "1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
+       "DenyUsers (ex. Login{ AllowUsers{*} })\n"},
+  };
+  for (const auto& c : cases) {
+    log_->texts.clear();
+    EXPECT_EQ(Read(c.text), "") << c.text;
+    std::string warning = c.warning;
+    EXPECT_EQ(log_->texts, std::vector{warning.replace(warning.find("FILE"), 4, path_)}) << c.text;
   }
 }

@@ -157,9 +157,11 @@ TEST_F(ItemsTest, FilterLists) {
   EXPECT_EQ(options_.Forwards.CreateFilterList(msg::PortForwardFilterNotValid).GetEntries().size(),
             1u);
   EXPECT_EQ(options_.WhiteList.CreateWhiteList().GetEntries().size(), 1u);
-  EXPECT_EQ(log_->texts,
-            (std::vector<std::string>{"0 Invalid port forward filter: I,deny,10.1.2.3,99999\n",
-                                      "0 Invalid white list entry: I,10.1.2.300,\n"}));
+  EXPECT_EQ(log_->texts, (std::vector<std::string>{
+                             "1 Error on line 3 in file '" + path_ +
+                                 "': Invalid white list entry: I,10.1.2.300,\n",
+                             "0 Invalid port forward filter: I,deny,10.1.2.3,99999\n",
+                         }));
 
   // Entries of the key store were never looked at.
   VReportMessageParams report;

@@ -53,7 +53,12 @@ TEST_F(ReadConfigFileTest, Values) {
     EXPECT_EQ(Read(c.text), "") << c.text;
     EXPECT_TRUE(c.isSet(options_)) << c.text;
   }
-  EXPECT_TRUE(log_->texts.empty());
+  EXPECT_EQ(log_->texts,
+            (std::vector<std::string>{
+                "1 The value '027tcp' on line 1 : '" + path_ +
+                    "' is taken as 23.  This option knows no units\n",
+                "1 The option Port on line 5 : '" + path_ + "' replaces the one on line 4\n",
+            }));
 }
 
 TEST_F(ReadConfigFileTest, Lists) {

@@ -121,10 +121,11 @@ TEST_F(VIniFileKeyTest, AFileThatIsNotReadToItsEndStays) {
     EXPECT_EQ(key->Save(), c.badLine == 0);
     if (c.badLine == 0) continue;
     EXPECT_EQ(ReadFile(), first + c.rest);
-    ASSERT_EQ(log_->texts.size(), 1u);
-    const std::string place = "0 Invalid entry on line " + std::to_string(c.badLine) +
-                              " of the key store file '" + file_ + "'.";
-    EXPECT_EQ(log_->texts[0].substr(0, place.size()), place);
+    VReportMessageParams reason;
+    EXPECT_FALSE(key->IsWhole(reason));
+    EXPECT_EQ(VWideToLocale(reason.GetText()), "Invalid entry on line " +
+                                                   std::to_string(c.badLine) +
+                                                   " of the key store file '" + file_ + "'\n");
   }
 
   std::filesystem::remove(file_);

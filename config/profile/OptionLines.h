@@ -1,0 +1,21 @@
+#pragma once
+
+#include <map>
+
+#include "config/profile/VProfileData.h"
+
+// Where the options of one file stand. Of equal ones the last counts, so whoever adds a second list
+// of rights takes back the first, with all that it granted.
+class OptionLines {
+ public:
+  void Add(const VProfileData& option, int line);
+  // Logs one line for each option that was given again, however often.
+  void WarnOfRepeated(const wchar_t* path) const;
+
+ private:
+  struct Lines {
+    int replaced = 0;  // 0: the option stands once
+    int last = 0;
+  };
+  std::map<const VProfileData*, Lines> lines_;
+};
