@@ -20,7 +20,7 @@ struct ProtocolSupport {
 struct PeerCertificateStatus {
   CertificatePointer certificate;
   bool trusted = false;
-  uint32_t statusId = 0;  // the message "trusted" or "untrusted"
+  uint32_t statusId = 0;  // the message "trusted", or "untrusted" with the detail as %1
   VUnicodeString detail;
 };
 

@@ -79,7 +79,6 @@ void VSslUserContext::EndSession() {
   if (established_) SSL_set_shutdown(ssl_.get(), SSL_SENT_SHUTDOWN);
   ssl_.reset();
   established_ = false;
-  trusted_.reset();
 }
 
 // ---- The peer's chain. ----
@@ -113,7 +112,6 @@ bool VSslUserContext::VerifyAndReport(X509_STORE_CTX* store) {
   ERR_set_mark();  // what a bad chain leaves in the queue is no failure of the handshake
   const bool trusted = X509_verify_cert(store) == 1;
   ERR_pop_to_mark();
-  trusted_ = trusted;
   if (!sink_) return trusted;
 
   X509* leaf = X509_STORE_CTX_get0_cert(store);
@@ -278,14 +276,17 @@ CertificatePointer VSslUserContext::GetLocalCertificate() {
 
 bool VSslUserContext::GetPeerCertificateStatus(PeerCertificateStatus& status) {
   status.certificate = GetPeerCertificate();
-  const bool verified = status.certificate && Record(trusted_ ? 0 : msg::ParameterIncorrect);
-  status.trusted = verified && *trusted_;
-  status.statusId = status.trusted ? msg::CertificateTrusted : msg::CertificateUntrusted;
-  if (!verified) {
+  status.trusted = false;
+  status.statusId = msg::CertificateUntrusted;
+  if (!status.certificate ||
+      !Record(flags_ & tls_flag::kVerifyNone ? msg::ParameterIncorrect : 0)) {
     status.detail = lastError_.GetSingleLineTextTrimmed();
     return false;
   }
+  // A resumed session has the verdict of the handshake that began it.
   const long result = SSL_get_verify_result(ssl_.get());
+  status.trusted = result == X509_V_OK;
+  if (status.trusted) status.statusId = msg::CertificateTrusted;
   VReportMessageParams detail(msg::CertificateStatusDetail);
   detail.With(X509_verify_cert_error_string(result)).AddFormattedInsert(L"%1!ld!", result);
   status.detail = detail.GetTextTrimmed();

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "OpenSSL/BufferBio.h"
 #include "OpenSSL/ISocketCredentials.h"
 #include "OpenSSL/ISslSocket.h"
@@ -71,7 +69,6 @@ class VSslUserContext final : public ISocketCredentials {
   Owned<SSL> ssl_;
   Wire* wire_ = nullptr;  // of the step under way
   bool established_ = false;
-  std::optional<bool> trusted_;  // once the peer's chain has been verified
   VReportMessageParams lastError_;
 };
 

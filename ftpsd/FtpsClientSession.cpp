@@ -4,6 +4,7 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/data/FileCalls.h"
 #include "ftpsd/protocol/FtpMessages.h"
+#include "server/interfaces/ServerMessages.h"
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
@@ -65,8 +66,9 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
   loginMethod_ = "certificate";
   if (!NameUser(user)) return ContinueLogin({LoginOutcome::NameDenied});
   if (!certificate.trusted) {
-    GetUser()->LogAuthenticationRejected(*this, loginMethod_);
-    return RefuseLogin(VReportMessageParams(certificate.statusId).With(certificate.detail));
+    const auto reason = VReportMessageParams(certificate.statusId).With(certificate.detail);
+    Log(topic::kAuthentication, msg::SessionError, reason.GetSingleLineTextTrimmed());
+    return RefuseCertificate();
   }
   // His sub-configuration may say where his keys are.
   if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::NotConfigured});
@@ -76,6 +78,10 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
                           *this)) {
     return ContinueLogin(LogIn(loginMethod_, kFtpsLogin));
   }
+  RefuseCertificate();
+}
+
+void FtpsClientSession::RefuseCertificate() {
   GetUser()->LogAuthenticationRejected(*this, loginMethod_);
   RefuseLogin(VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
 }

@@ -45,6 +45,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void OnCommandProcessorClosed(uint32_t error) override;
 
   void StartProcessor(bool isRefused);
+  void RefuseCertificate();
   void ContinueLogin(const LoginResult& result);
   void SetUpFileSystem();
   void RefuseLogin(const VReportMessageParams& status, uint32_t detail = 0);

@@ -25,6 +25,11 @@ void ControlConnection::Resume() {
   Continue();
 }
 
+void ControlConnection::PutBack(const CommandLine& line) {
+  putBack_ = line;
+  Pause();
+}
+
 void ControlConnection::Continue() {
   if (std::exchange(isContinuing_, true)) return;  // a command's handler has come here
   while (writesOutstanding_ == 0 && MakeStep()) {
@@ -45,7 +50,7 @@ bool ControlConnection::MakeStep() {
     return true;
   }
   if (isPaused_ || isReading_) return false;
-  if (const auto line = reader_.Read(input_)) {
+  if (const auto line = putBack_ ? std::exchange(putBack_, {}) : reader_.Read(input_)) {
     owner_.OnCommand(*line);
   } else {
     isReading_ = true;
@@ -115,7 +120,7 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 // ---- The end. ----
 
 bool ControlConnection::HasClientLeft() const {
-  return HasPeerHungUp(GetPlainSocket());
+  return !putBack_ && HasPeerHungUp(GetPlainSocket());
 }
 
 void ControlConnection::CloseWhenIdle(uint32_t error) {

@@ -26,6 +26,8 @@ class ControlConnection final : public Channel {
   // No commands come at first, nor between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
+  // Pauses; the command then comes again, before any other. Meanwhile the client may leave.
+  void PutBack(const CommandLine& line);
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
   // When the replies are written. What the client has sent in clear until then is dropped.
@@ -60,6 +62,7 @@ class ControlConnection final : public Channel {
   const VUnknownPointer<IBuffer> buffer_;
   std::string_view input_;  // what is left of the buffer
   CommandReader reader_;
+  std::optional<CommandLine> putBack_;
   bool isPaused_ = true;
   bool isReading_ = false;
   bool isContinuing_ = false;

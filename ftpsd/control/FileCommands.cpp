@@ -118,8 +118,8 @@ void FtpCommandProcessor::ProcessMlst() {
   SftpAttrib attributes(kAttributeVersion);
   const Status status = GetAttributes(GetFiles(), path, attributes);
   if (!status) return Reply(msg::FtpMlstFailed, status);
-  const VString fullPath = path == "." ? GetFullyQualifiedPath(GetFiles(), path) : path;
-  const VString entry = FormatFactEntry(facts_, attributes, fullPath, path);
+  const VString name = path == "." ? GetFullyQualifiedPath(GetFiles(), path) : path;
+  const VString entry = FormatFactEntry(facts_, attributes, name);
   ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.ShowPath(entry)});
 }
 
@@ -155,5 +155,5 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   if (status) status = GetAttributes(files, path, attributes);
   if (!status) return Reply(msg::FtpFactsNotModified, status);
   path = encoding_.ShowPath(path);
-  Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path, path));
+  Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path));
 }

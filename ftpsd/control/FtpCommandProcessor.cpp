@@ -109,6 +109,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   const bool interrupts = data_.HasTransfer();
+  if (interrupts && IsWord(line.verb, "QUIT")) return control_->PutBack(line);
   data_.Abort();  // its reply is logged with the transfer's command
   TakeCommand(line);
   if (interrupts) {
@@ -117,12 +118,8 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   }
   if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
 
-  const auto table = GetCommandTable();
-  const auto entry = std::ranges::find_if(
-      table, [&line](const FtpCommandEntry& known) { return IsWord(line.verb, known.verb); });
-  if (const uint32_t refusal = FindRefusal(entry == table.end() ? nullptr : &*entry)) {
-    return Reply(refusal);
-  }
+  const FtpCommandEntry* const entry = FindCommand(line.verb);
+  if (const uint32_t refusal = FindRefusal(entry)) return Reply(refusal);
   previousCommand_ = std::exchange(currentCommand_, entry->verb);
   if (line.MayHoldPassword()) password_ = line.argument;
   if (entry->needs & kPath) argument_ = encoding_.TakePath(argument_);
@@ -133,6 +130,14 @@ void FtpCommandProcessor::TakeCommand(const CommandLine& line) {
   const bool isSecret = line.MayHoldPassword();
   verb_ = isSecret ? "PASS" : encoding_.Decode(line.verb);
   argument_ = isSecret ? "***" : encoding_.Decode(line.argument);
+}
+
+const FtpCommandProcessor::FtpCommandEntry* FtpCommandProcessor::FindCommand(
+    std::string_view verb) {
+  const auto table = GetCommandTable();
+  const auto entry = std::ranges::find_if(
+      table, [verb](const FtpCommandEntry& known) { return IsWord(verb, known.verb); });
+  return entry != table.end() ? &*entry : nullptr;
 }
 
 uint32_t FtpCommandProcessor::FindRefusal(const FtpCommandEntry* entry) const {

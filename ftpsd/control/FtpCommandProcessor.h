@@ -9,8 +9,8 @@
 #include "ftpsd/protocol/Facts.h"
 
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
-// may give it, and runs its handler, which replies. One command runs at a time; any that comes
-// during a transfer aborts it instead. Every reply is logged.
+// may give it, and runs its handler, which replies. One command runs at a time. During a transfer
+// QUIT waits for its end, and any other command aborts it instead. Every reply is logged.
 class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
  public:
   // Session and sink outlive it. It must live until the sink has heard of the end.
@@ -43,6 +43,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
     const char* features = nullptr;  // lines of FEAT
   };
   static std::span<const FtpCommandEntry> GetCommandTable();
+  static const FtpCommandEntry* FindCommand(std::string_view verb);  // or null
   enum class LoginKind { Password, Certificate };
 
   // ---- The connection. ----

@@ -108,6 +108,9 @@ void FtpCommandProcessor::ProcessNoop() {
 }
 
 void FtpCommandProcessor::ProcessHelp() {
+  // Clients ask about a command before they give it.
+  const std::string_view verb = SkipSpace(argument_);
+  if (!verb.empty() && !FindCommand(verb)) return Reply(msg::FtpHelpUnknown);
   constexpr size_t kVerbsPerRow = 8;
   std::vector<VString> rows;
   size_t count = 0;

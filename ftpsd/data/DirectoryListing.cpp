@@ -34,14 +34,15 @@ Status DirectoryListing::OpenList(std::string_view text) {
     end_ = Status(msg::NoMoreFiles);
     return {};
   }
-  if (request_.kind == TransferKind::Mlsd) {
-    fullPath_ = encoding_.ShowPath(GetFullyQualifiedPath(files_, path));
-  }
   return WaitFor(directory_, [&](auto done) { files_.OpenDirectory(path, done); });
 }
 
 Status DirectoryListing::Move(IBuffer& block) {
-  while (end_ && lines_.size() < kBytesPerWrite) ReadEntries();
+  for (bool isFirst = true; end_ && lines_.size() < kBytesPerWrite; isFirst = false) {
+    // The event loop waits meanwhile, and the pattern may match none of very many names.
+    if (!isFirst && files_.GetSession().IsEnding()) return Status(ECANCELED);
+    ReadEntries();
+  }
   if (lines_.empty()) return end_.GetId() == msg::NoMoreFiles ? Status(msg::EndOfFile) : end_;
   block.SetDataLength(0);
   block.Append(lines_.data(), lines_.size());
@@ -69,7 +70,7 @@ void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attr
   if (request_.kind == TransferKind::List) {
     line = VUnicodeToUTF8(FormatSftpLongName(ToWide(name), attributes, long_name::kColumns));
   } else if (request_.kind == TransferKind::Mlsd) {
-    line = FormatFactEntry(request_.facts | fact::kInListing, attributes, fullPath_, name);
+    line = FormatFactEntry(request_.facts | fact::kInListing, attributes, name);
   }
   lines_ += encoding_.EncodeLine(line) + "\r\n";
 }

@@ -25,7 +25,6 @@ class DirectoryListing final : public Transfer {
   const TransferRequest request_;
   const ClientEncoding encoding_;
   VUnknownPointer<IDirectoryHandle> directory_;  // null for one file
-  VString fullPath_;                             // as the client sees it
   VUnicodeString pattern_;
   std::string lines_;  // not sent yet
   Status end_;         // a failure once there are no more entries

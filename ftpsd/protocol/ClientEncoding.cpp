@@ -35,7 +35,7 @@ VString ClientEncoding::SecretToLocale(const VString& secret) const {
   return VUnicodeString(converted) == text ? converted : VString();
 }
 
-std::string ClientEncoding::EncodeLine(const VString& text) const {
+std::string ClientEncoding::EncodeLine(const VString& text, char lineBreak) const {
   std::string line;
   if (isUtf8_) {
     line = std::string_view(text);
@@ -43,13 +43,16 @@ std::string ClientEncoding::EncodeLine(const VString& text) const {
     line = VWideToLocale(ToWide(text));
   }
   std::ranges::replace_if(
-      line, [](char ch) { return ch == '\r' || ch == '\n'; }, '?');
+      line, [](char ch) { return ch == '\r' || ch == '\n'; }, lineBreak);
   return line;
 }
 
 std::string ClientEncoding::FormatReply(const VReportMessageParams& reply,
                                         const std::vector<VString>& lines) const {
-  std::string text = EncodeLine(VUnicodeToUTF8(reply.GetSingleLineTextTrimmed()));
+  const VString message = VUnicodeToUTF8(reply.GetSingleLineTextTrimmed());
+  // Errors may quote texts of several lines. Other replies have names, which must stay distinct.
+  const bool isError = message[0] >= '4';
+  std::string text = EncodeLine(message, isError ? ' ' : '?');
   for (const VString& line : lines) text += "\r\n" + EncodeLine(line);
   text.erase(text.find_last_not_of(' ') + 1);
   if (!lines.empty()) text += "\r\n" + text.substr(0, 3) + " End";

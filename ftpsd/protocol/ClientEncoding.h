@@ -19,8 +19,8 @@ class ClientEncoding {
   // As PAM and the user database want a password. Empty for one that has no exact form there: what
   // stands in for a character would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;
-  // Line ends in the text become "?": in a file's name they would forge further lines.
-  std::string EncodeLine(const VString& text) const;
+  // In place of line breaks, which would forge further lines, it has `lineBreak`.
+  std::string EncodeLine(const VString& text, char lineBreak = '?') const;
 
   // A reply with its CR LF. With `lines` it is one of several lines («211-…»): they go where its
   // text ends, and «211 End» follows them.

@@ -97,15 +97,14 @@ static std::string FormatValue(uint32_t which, uint32_t facts, const SftpAttrib&
   return {};
 }
 
-VString FormatFactEntry(uint32_t facts, const SftpAttrib& attributes, const VString& fullPath,
-                        const VString& name) {
+VString FormatFactEntry(uint32_t facts, const SftpAttrib& attributes, const VString& name) {
   std::string line;
   for (const FactInfo& info : kFactTable) {
     if (!(facts & info.flag)) continue;
     const std::string value = FormatValue(info.flag, facts, attributes, name);
     if (!value.empty()) line += info.name + ('=' + value) + ';';
   }
-  return VString(line + ' ') + (name == "." ? fullPath : name);
+  return VString(line + ' ') + name;
 }
 
 // ---- Reading. ----

@@ -35,9 +35,8 @@ inline constexpr FactInfo kFactTable[] = {{fact::kType, "Type"},
                                           {fact::kUnixMode, "Unix.mode"}};
 std::string ListFactNames(uint32_t facts);  // «Type;Size;»
 
-// Those of `facts` that the attributes have, a blank and the name; `fullPath` in place of ".".
-VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& fullPath,
-                        const VString& name);
+// Those of `facts` that the attributes have, a blank and the name.
+VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& name);
 
 // «20240201030405», in UTC. Empty outside the years 1000 to 9999.
 std::string FormatFactTime(SSH2::SftpAttribTime time, bool withMilliseconds = false);

@@ -64,6 +64,7 @@ class KeySearch {
         return Decide(std::move(found), name);
       }
     }
+    if (session_.IsEnding()) return false;  // which may have cut it short
     return {};
   }
   // Whether the last folder had a key, or a file that couldn't be read.

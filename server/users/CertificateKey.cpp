@@ -2,14 +2,14 @@
 
 #include "server/users/AuthorizedKeys.h"
 #include "server/users/CertificateUserMap.h"
+#include "server/users/KeyStrength.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 #include "ssh/keys/SubjectPublicKey.h"
 
-static bool IsAmongUsersKeys(std::span<const uint8_t> certificate, IClientSession& session) {
-  std::unique_ptr<SSH2::PublicKey> key = SSH2::ReadSubjectPublicKey(certificate);
+static bool IsAmongUsersKeys(std::unique_ptr<SSH2::PublicKey> key, IClientSession& session) {
   VReportMessageParams result;
-  if (!key || !FindAuthorizedKey(session, key, "authentication", result)) return false;
+  if (!FindAuthorizedKey(session, key, "authentication", result)) return false;
   // A key to be saved is anybody's until a password has followed. One that is tied to a command or
   // a subsystem of SSH opens nothing else.
   VUnicodeString value;
@@ -21,6 +21,9 @@ static bool IsAmongUsersKeys(std::span<const uint8_t> certificate, IClientSessio
 
 bool CheckCertificateKey(std::span<const uint8_t> certificate, IClientSession& session,
                          const VUnicodeString& mapFile) {
+  std::unique_ptr<SSH2::PublicKey> key = SSH2::ReadSubjectPublicKey(certificate);
+  if (key && !IsKeyStrongEnough(*key, key->GetAlgorithmName(), session)) return false;
+
   const UserPointer user = session.GetUser();
   const VUnicodeString name = user->GetDisplayName();
   const auto log = [&](const VReportMessageParams& message) {
@@ -39,5 +42,5 @@ bool CheckCertificateKey(std::span<const uint8_t> certificate, IClientSession& s
     if (result == 0) return true;
     log(result);
   }
-  return IsAmongUsersKeys(certificate, session);
+  return key && IsAmongUsersKeys(std::move(key), session);
 }

@@ -12,7 +12,7 @@
 
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
-    : folder_(folder), user_(session.GetUser()) {
+    : folder_(folder), session_(session), user_(session.GetUser()) {
   if (const int cause = listing_.Open(folder.c_str())) {
     isUsable_ = false;
     error_.Reset(cause);
@@ -74,7 +74,8 @@ bool PublicKeyFolder::MoveToNextFile() {
     isFirstNext_ = false;
     if (MoveTo(first_)) return true;
   }
-  for (VUnicodeString name; listing_.Next(name);) {
+  // His folder may have very many files.
+  for (VUnicodeString name; !session_.IsEnding() && listing_.Next(name);) {
     if (IsKeyFileName(name) && name != first_ && MoveTo(name)) return true;
   }
   return false;

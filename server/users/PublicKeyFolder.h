@@ -25,7 +25,7 @@ class PublicKeyFolder {
   void BeginWith(const VUnicodeString& name);
 
   // The next key. True without a key when a file couldn't be read: GetLastError says why. False at
-  // the end, and when the folder is not to be used.
+  // the end, when the folder is not to be used, and once the session ends.
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
@@ -42,6 +42,7 @@ class PublicKeyFolder {
   void Log(const VReportMessageParams& message) const;
 
   const VUnicodeString folder_;
+  const IClientSession& session_;
   const UserPointer user_;
   VDirectoryIterator listing_;
   VUnicodeString first_;

@@ -236,8 +236,8 @@ void VUserUnix::ExportEnvironment() {
   RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {
     // Commands of triggers run as root. With his home they would obey the settings that he has put
-    // there, and load his libraries.
-    if (variable == "HOME") continue;
+    // there, and load his libraries; with his ticket cache they would act in his name.
+    if (variable == "HOME" || variable == "KRB5CCNAME") continue;
     const char* const before = getenv(variable.c_str());
     who_->replacedVariables.emplace_back(variable,
                                          before ? std::optional<VString>(before) : std::nullopt);

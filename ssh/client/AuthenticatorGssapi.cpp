@@ -54,15 +54,17 @@ void AuthenticatorGssapi::TryMechanism(const VString& mechanism, const VUnicodeS
   if (FindMechanism(candidates_, mechanism) != candidates_.end()) return;
   Candidate candidate = {MakeObject<VGssapiUserContext>(), {}};
   VGssapiUserContext& context = *candidate.context;
+  VReportMessageParams failure;
   if (!PrepareClientContext(context, mechanism, target, ui_->GetDelegation())) {
+    failure = context.GetLastError();
     TraceMechanism(mechanism, L"No credentials could be acquired.");
-  } else if (!context.InitializeContext({}, candidate.firstToken)) {
+  } else if (failure = MakeFirstToken(context, target, candidate.firstToken); failure != 0) {
     TraceMechanism(mechanism, L"Authentication could not be started.");
   } else {
     TraceMechanism(mechanism, L"This mechanism might work.");
     return candidates_.push_back(std::move(candidate));
   }
-  TraceMechanism(mechanism, context.GetLastError().GetSingleLineTextTrimmed());
+  TraceMechanism(mechanism, failure.GetSingleLineTextTrimmed());
 }
 
 void AuthenticatorGssapi::TraceMechanism(const VString& mechanism, const wchar_t* text) const {

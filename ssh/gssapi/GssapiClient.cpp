@@ -1,5 +1,7 @@
 #include "ssh/gssapi/GssapiClient.h"
 
+#include <map>
+
 namespace SSH2 {
 
 static constexpr wchar_t kFullNameToken[] = L"$(FQDN)";
@@ -33,6 +35,15 @@ bool PrepareClientContext(VGssapiUserContext& context, const VString& mechanism,
   context.SetMechanism(mechanism);
   // A user without a ticket fails here, before the provider asks name servers about the target.
   return context.AcquireCredentials(nullptr, gss::kInitiate) && context.SetTargetName(target);
+}
+
+VReportMessageParams MakeFirstToken(VGssapiUserContext& context, const VUnicodeString& target,
+                                    VGssapiUserContext::Token& token) {
+  static std::map<std::pair<VString, VUnicodeString>, VReportMessageParams> failures;
+  const std::pair question(context.GetMechanism(), target);
+  if (const auto known = failures.find(question); known != failures.end()) return known->second;
+  if (context.InitializeContext({}, token)) return VReportMessageParams();
+  return failures[question] = context.GetLastError();
 }
 
 }  // namespace SSH2

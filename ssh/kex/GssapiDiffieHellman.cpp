@@ -61,9 +61,10 @@ IKexMethod::Availability GssapiDiffieHellman::CheckAvailable() {
   const auto service = GetServiceName(MakeObject<NameWaiter>(*this).Get());
   if (!service) return Availability::Pending;
   Token unused;
-  if (OpenContext(*service, GssapiDelegation::None, unused)) return Availability::Include;
+  const VReportMessageParams failure = OpenContext(*service, GssapiDelegation::None, unused);
+  if (failure == 0) return Availability::Include;
   transport_.GetPacketPump().Trace(kLevelDetails, L"[GSS/%1!hs!] : %2", mechanism_,
-                                   context_->GetLastError().GetSingleLineTextTrimmed());
+                                   failure.GetSingleLineTextTrimmed());
   return Availability::Exclude;
 }
 
@@ -78,15 +79,18 @@ std::optional<VUnicodeString> GssapiDiffieHellman::GetServiceName(IHostnameResol
   return ExpandServiceName(servicePattern_, *host, local ? local->GetPort() : 0, *host);
 }
 
-bool GssapiDiffieHellman::OpenContext(const VUnicodeString& service, GssapiDelegation delegation,
-                                      Token& first) {
+VReportMessageParams GssapiDiffieHellman::OpenContext(const VUnicodeString& service,
+                                                      GssapiDelegation delegation, Token& first) {
   context_ = MakeObject<VGssapiUserContext>();
-  if (!transport_.IsServer()) {
-    return PrepareClientContext(*context_, mechanism_, service, delegation) &&
-           context_->InitializeContext({}, first);
+  bool isReady;
+  if (transport_.IsServer()) {
+    context_->SetMechanism(mechanism_);
+    isReady = context_->AcquireCredentials(service.c_str(), gss::kAccept);
+  } else {
+    isReady = PrepareClientContext(*context_, mechanism_, service, delegation);
+    if (isReady) return MakeFirstToken(*context_, service, first);
   }
-  context_->SetMechanism(mechanism_);
-  return context_->AcquireCredentials(service.c_str(), gss::kAccept);
+  return isReady ? VReportMessageParams() : context_->GetLastError();
 }
 
 // ---- The exchange. ----
@@ -95,9 +99,8 @@ void GssapiDiffieHellman::Begin() {
   const auto service = control_ ? GetServiceName(nullptr) : std::nullopt;
   if (!service) return Refuse();
   Token first;
-  if (!OpenContext(*service, control_->GetDelegation(), first)) {
-    return Fail(context_->GetLastError());
-  }
+  const VReportMessageParams failure = OpenContext(*service, control_->GetDelegation(), first);
+  if (failure != 0) return Fail(failure);
   agreement_ = createAgreement_();
   if (transport_.IsServer() || !MakeOwnValue()) return;
 

@@ -24,7 +24,8 @@ class GssapiDiffieHellman final : public KexMethodBase {
   class NameWaiter;
 
   std::optional<VUnicodeString> GetServiceName(IHostnameResolverSink* waiter);
-  bool OpenContext(const VUnicodeString& service, GssapiDelegation delegation, Token& first);
+  VReportMessageParams OpenContext(const VUnicodeString& service, GssapiDelegation delegation,
+                                   Token& first);  // the failure, or 0
 
   void Begin() override;
   bool OnMessage(uint8_t number, SSHPacket& packet) override;

@@ -34,6 +34,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.assertEqual(client.ask("HELP").split("\n")[5:], [
             "   FEAT    OPTS    LANG    MLST    MLSD    LIST    NLST    RETR    ",
             "   STOR    APPE    MFF     MFMT    MDTM    ABOR", "214 End"])
+        self.check_replies(client, ("HELP allo", "502"), ("HELP stor", "214"))
 
         client.sock.sendall(b"TYPE I\r\nMODE S\r\n" * 300)
         self.assertEqual([client.getline()[4:8] for _ in range(600)], ["Type", "MODE"] * 300)
@@ -47,7 +48,7 @@ class FtpsCommandTest(ftps.FtpsTest):
             ('CWD say "hi"', f'250 CWD successful. "{home}/say ""hi""" is'),
             ("PWD", f'257 "{home}/say ""hi""" is'), ("XCUP", f'250 XCUP successful. "{home}" is'),
             ("CWD", "501 CWD failed."), ("CWD file", '550 CWD failed. "file" directory not found.'),
-            ("CWD a\n230 b", '550 CWD failed. "a?230 b"'), ('RMD say "hi"', "250"), ("RMD no", "550"),
+            ("CWD a\n230 b", '550 CWD failed. "a 230 b"'), ('RMD say "hi"', "250"), ("RMD no", "550"),
             ("SIZE file", "213 4"), ("SIZE .", "550 SIZE failed: No such file"),
             ("MFMT 20240201030405 file", f"213 Modify=20240201030405; {path}"),
             ("MDTM file", "213 20240201030405"), ("MFMT 20230229000000 file", "501"),

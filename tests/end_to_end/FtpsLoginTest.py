@@ -141,6 +141,7 @@ class FtpsLoginTest(ftps.FtpsTest):
             client, reply = name_user(certificate, user)
             self.assertEqual(reply, "331")
             self.check_replies(client, ("PWD", "530"), (f"PASS {user.password}", "230"))
+        self.daemon.wait_for_log(r"certificate is untrusted: unable to get local issuer .* \(20\)")
 
         run(f"echo {other.name} >{FOLDER}/denied && chmod 600 {FOLDER}/denied")
         other.add_key(certificates.ssh_public_key(own), "denied.pub")
@@ -152,6 +153,17 @@ class FtpsLoginTest(ftps.FtpsTest):
         client.prot_p()
         client.put("STOR file", b"data")
         self.assertEqual(self.read("file"), b"data")
+
+        session = client.sock.session
+        client.voidcmd("CCC")
+        client.sock = client.sock.unwrap()
+        client.file = client.sock.makefile()
+        client.voidcmd("AUTH TLS")
+        client.sock = client.protect(client.sock, session)
+        client.file = client.sock.makefile()
+        self.assertTrue(client.sock.session_reused)
+        self.check_replies(client, (f"USER {self.user.name}", "232"))
+
         for certificate, user in strangers:
             client, reply = name_user(certificate, user)
             self.assertEqual(reply, "530")

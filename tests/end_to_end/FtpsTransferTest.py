@@ -60,6 +60,8 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(facts["a.txt"], {"type": "file", "size": "3", "modify": "20010203040506",
                                           "unix.mode": "4755"})
         self.assertEqual(facts["link"]["type"], "OS.unix=symlink")
+        # Under any other name, clients would take the folder for one of its subfolders.
+        self.assertEqual(facts["."]["type"], "cdir")
         self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
 
     def test_listing_that_is_cut_short(self):
@@ -131,6 +133,20 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.close()
         wait_for(lambda: not self.daemon.sessions(), "the end of the session")
 
+    def test_a_search_ends_with_the_client(self):
+        self.serve(level=0)
+        for name in range(200):
+            self.write(str(name))
+        client = self.log_in(tls=False)
+        with socket.create_connection(client.makepasv(), 60):
+            client.voidcmd("NOOP")
+            (session,) = self.daemon.sessions()
+            os.kill(session, signal.SIGSTOP)  # so that he has left when it begins
+            client.putcmd("NLST none*")
+            client.close()
+            os.kill(session, signal.SIGCONT)
+            self.daemon.wait_for_log("Operation canceled")
+
     def test_small_uploads_lose_no_byte(self):
         self.serve("LogTopicDebug no")
         client = self.log_in(version=ssl.TLSVersion.TLSv1_3)
@@ -175,6 +191,22 @@ class FtpsTransferTest(ftps.FtpsTest):
         os.kill(session, signal.SIGCONT)
         self.assertEqual(self.notes(), ["Upload whole"] + [
             f"UploadFailed {name}" for name in ("aborted", "cut", "full", "killed", "reset", "stalled")])
+
+    def test_quit_waits_for_the_transfer(self):
+        self.serve(self.note_triggers("Upload", "UploadFailed", "Download", "DownloadFailed"))
+        contents = os.urandom(20_000_000)
+        client = self.log_in()
+        with client.transfercmd("STOR file") as data:
+            client.putcmd("QUIT")
+            data.sendall(contents)
+        self.assertEqual([client.getline()[:3], client.getline()[:3]], ["226", "221"])
+        self.assertTrue(self.read("file") == contents)
+        client = self.log_in()
+        with client.transfercmd("RETR file") as data:
+            client.putcmd("QUIT")
+            client.close()  # some don't wait for the replies
+            self.assertTrue(b"".join(iter(lambda: data.recv(1 << 20), b"")) == contents)
+        self.assertEqual(self.notes(), ["Download file", "Upload file"])
 
     def test_upload_whose_close_fails(self):
         self.serve(self.note_triggers("Upload", "UploadFailed"))

@@ -92,8 +92,11 @@ class OpenSSHClientTest(KerberosTest):
         return output
 
     def test_with_mic(self):
-        daemon = self.start()
+        environment = f"{FOLDER}/environment"
+        daemon = self.start(f"LoginCommand cp /proc/self/environ {environment}")
         self.assert_ticket_lasts_for_the_session(daemon, "", "gssapi-with-mic")
+        # Commands of root have the daemon's own cache.
+        self.assertNotIn("/tmp/krb5cc_", run(f"grep -az ^KRB5CCNAME {environment}"))
         self.assertIn(f"principal {self.user.name}@{REALM} as user {self.user.name}", daemon.log())
 
         method, _ = self.ssh(daemon, "", 'test -z "$KRB5CCNAME"')  # nothing is delegated
@@ -135,8 +138,9 @@ class OpenSSHClientTest(KerberosTest):
             file.write(f"{self.user.name}@{REALM}\n")
         for method, options in ways.items():
             self.assertEqual(self.ssh(daemon, options, user=other)[0], method)
-        run(f"ln -sf /dev/zero {other.home}/.k5login")
-        self.assertIsNone(self.ssh(daemon, user=other)[0])
+        for hostile in ("truncate -s 65537", "ln -sf /dev/zero"):
+            run(f"{hostile} {other.home}/.k5login")
+            self.assertIsNone(self.ssh(daemon, user=other)[0], hostile)
 
         realm.sign_on(f"{self.user.name}/admin")
         self.assertIsNone(self.ssh(daemon)[0])
@@ -183,6 +187,14 @@ class OpenSSHClientTest(KerberosTest):
             run(f"ln -sf {victim} {cache}")
         daemon.wait_for_log("Destroying the kerberos credentials cache failed")
         self.assertEqual(run(f"cat {victim}"), "precious\n")
+
+    def test_a_cache_that_its_owner_has_made_large_is_only_unlinked(self):
+        daemon = self.start()
+        with self.session(daemon) as cache:
+            run(f"truncate -s 64M {cache}; echo end >>{cache}; ln {cache} /tmp/kept")
+        self.wait_for_end(daemon)
+        self.assertEqual(self.caches(), set())
+        self.assertEqual(run("tail -c 4 /tmp/kept"), "end\n")
 
     def test_missing_libraries(self):
         other_library = glob.glob("/usr/lib/*/libz.so.1")[0]
@@ -374,6 +386,15 @@ class KeyassistTest(KerberosTest):
         self.assertNotIn("gssapi-with-mic for user", daemon.log())
         self.keyassist(daemon.port, f"{options} --spn other@$(HOST)", host=HOST)
         self.assertIn(f"gssapi-with-mic for user {self.user.name} rejected", daemon.log())
+
+    def test_a_key_server_that_fails_is_asked_once(self):
+        questions = []
+        port = keyassist.serve(self, lambda connection: questions.append(connection.recv(1)))
+        config = f"{FOLDER}/krb5.conf"
+        run(f"sed 's/kdc = .*/kdc = 127.0.0.1:{port}/' /etc/krb5.conf >{config}")
+        self.keyassist(self.start().port, "--noprompt --accepthostkeys --pw secret "
+                       "--auth gssapi,password -s", host=HOST, KRB5_CONFIG=config)
+        self.assertEqual(len(questions), 1)
 
     def test_the_deprecated_method_only_on_request(self):
         daemon = self.start("AuthenticationsAllowed { gssapi }\nEnableDeprecatedGssapi yes")

@@ -72,9 +72,9 @@ class Client(ftplib.FTP_TLS):
         data, size = ftplib.FTP.ntransfercmd(self, command, rest)
         return self.protect(data) if self._prot_p else data, size
 
-    def protect(self, data):
-        return self.context.wrap_socket(data, server_hostname=self.host,
-                                        session=getattr(self.sock, "session", None))
+    def protect(self, connection, session=None):
+        return self.context.wrap_socket(connection, server_hostname=self.host,
+                                        session=session or getattr(self.sock, "session", None))
 
     def prot_c(self):
         self.voidcmd("PBSZ 0")  # each PROT needs its own

@@ -5,6 +5,7 @@
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
 #include "server/users/AuthorizedKeys.h"
+#include "server/users/KeyStrength.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
@@ -78,22 +79,7 @@ PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString
     LogMessage(msg::OfferedKeyNotValid, name, key->GetLastError().GetSingleLineTextTrimmed());
     return nullptr;
   }
-  return IsAcceptable(*key, algorithm, user) ? std::move(key) : nullptr;
-}
-
-bool PublicKeyAuthenticator::IsAcceptable(const PublicKey& key, const VString& algorithm,
-                                          IUser& user) const {
-  const uint32_t smallest = GetLogSession().GetConfig()->PublicKeyTypeRSAMinimumBitSize;
-  const uint32_t size = static_cast<uint32_t>(key.GetBitSize());
-  if (key.GetAlgorithmName() == "ssh-rsa" && size < smallest) {
-    LogMessage(msg::OfferedKeyTooSmall, std::to_string(size), algorithm, std::to_string(smallest));
-    return false;
-  }
-  if (GetServerConfig()->RejectRSAPublicKeysWithExponent3 && key.HasPublicExponentThree()) {
-    LogMessage(msg::OfferedKeyHasExponentThree, user.GetDisplayName());
-    return false;
-  }
-  return true;
+  return IsKeyStrongEnough(*key, algorithm, GetLogSession()) ? std::move(key) : nullptr;
 }
 
 bool PublicKeyAuthenticator::IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned,

@@ -16,7 +16,6 @@ class PublicKeyAuthenticator final : public AuthenticatorBase {
   using KeyPointer = std::unique_ptr<SSH2::PublicKey>;
 
   KeyPointer ReadKey(const VString& algorithm, SSH2::SSHPacket::Bytes blob, IUser& user) const;
-  bool IsAcceptable(const SSH2::PublicKey& key, const VString& algorithm, IUser& user) const;
   bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
   bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request) const;
 };

@@ -40,6 +40,16 @@ TEST_F(CertificateKeyTest, BelongsToWhoeverHasItsKey) {
   }
 }
 
+TEST_F(CertificateKeyTest, WeakKeysOpenNothing) {
+  const std::string der = MakeCertificate("rsa:2048 -pkeyopt rsa_keygen_pubexp:3");
+  WriteKeyFile("key.pub", Run("ssh-keygen -y -f key"));
+  EXPECT_FALSE(Check(der));
+  config_->RejectRSAPublicKeysWithExponent3.SetValue(false);
+  EXPECT_TRUE(Check(der));
+  session_->config->PublicKeyTypeRSAMinimumBitSize.SetValue(2049);
+  EXPECT_FALSE(Check(der));
+}
+
 TEST_F(CertificateKeyTest, AutomaticKeySavingLetsNobodyIn) {
   config_->AllowAutomaticPublicKeySaving.SetValue(true);
   EXPECT_FALSE(Check(MakeCertificate()));

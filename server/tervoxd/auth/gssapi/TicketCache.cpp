@@ -1,8 +1,10 @@
 #include "server/tervoxd/auth/gssapi/TicketCache.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <system_error>
 
 #include "Library/VUtils/gssapi/GssapiFunctions.h"
@@ -80,6 +82,19 @@ VReportMessageParams TicketCache::Fill(krb5::Principal* principal, gss::Credenti
   return failure;
 }
 
+// The library first overwrites the file, which its owner may have made as large as he likes. Beyond
+// the limit that fails, and the rest is only unlinked.
+static krb5::Error WipeAndUnlink(krb5::Context* kerberos, krb5::Cache* cache) {
+  constexpr rlim_t kMostWiped = 1024 * 1024;
+  rlimit own;
+  getrlimit(RLIMIT_FSIZE, &own);
+  const rlimit limit = {std::min(own.rlim_cur, kMostWiped), own.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &limit);
+  const krb5::Error error = krb5::GetFunctions().cc_destroy(kerberos, cache);
+  setrlimit(RLIMIT_FSIZE, &own);
+  return error;
+}
+
 VReportMessageParams TicketCache::Destroy() {
   const krb5::Functions& library = krb5::GetFunctions();
   krb5::Cache* cache = nullptr;
@@ -87,7 +102,7 @@ VReportMessageParams TicketCache::Destroy() {
   krb5::Error error = library.cc_resolve(kerberos_.get(), GetName().c_str(), &cache);
   if (error == 0) {
     function = "krb5_cc_destroy";
-    error = library.cc_destroy(kerberos_.get(), cache);
+    error = WipeAndUnlink(kerberos_.get(), cache);
   }
   if (error == 0) return VReportMessageParams();
   unlink(path_.c_str());

@@ -1,0 +1,30 @@
+#include "server/users/KeyStrength.h"
+
+#include "server/users/UserLog.h"
+#include "server/users/UserMessages.h"
+
+static VReportMessageParams FindWeakness(const SSH2::PublicKey& key, const VString& algorithm,
+                                         IClientSession& session) {
+  const UserPointer user = session.GetUser();
+  const uint32_t smallest = session.GetConfig()->PublicKeyTypeRSAMinimumBitSize;
+  const auto size = static_cast<uint32_t>(key.GetBitSize());
+  if (key.GetAlgorithmName() == "ssh-rsa" && size < smallest) {
+    return MakeUserMessage(*user, msg::OfferedKeyTooSmall, std::to_string(size), algorithm,
+                           std::to_string(smallest));
+  }
+  if (GetServerConfig()->RejectRSAPublicKeysWithExponent3 && key.HasPublicExponentThree()) {
+    return MakeUserMessage(*user, msg::OfferedKeyHasExponentThree, user->GetDisplayName());
+  }
+  return VReportMessageParams();
+}
+
+bool IsKeyStrongEnough(const SSH2::PublicKey& key, const VString& algorithm,
+                       IClientSession& session) {
+  const VReportMessageParams weakness = FindWeakness(key, algorithm, session);
+  if (weakness == 0) return true;
+  VLogEvent event(topic::kAuthentication);
+  session.SetLogEventInfo(event);
+  event.SetReportMessage(weakness);
+  PostLogEvent(event);
+  return false;
+}
