@@ -81,6 +81,7 @@ class RootReader {
       if (root.alias.find_first_of(L"\\/:*?\"<>|") != VUnicodeString::npos) {
         return Fail(msg::AliasIllegal);
       }
+      if (root.alias == L"." || root.alias == L"..") return Fail(msg::AliasIsDots);
     }
     if (std::ranges::find(others, root.alias, &VirtualRoot::alias) == others.end()) return true;
     if (root.alias.IsEmpty()) return Fail(msg::UnrestrictedRepeated);

@@ -1,10 +1,22 @@
 #include "server/actions/TriggerFileTransferredList.h"
 
-std::vector<VString> TriggerFileTransferredList::Select(const std::vector<Entry>& entries,
+void TriggerFileTransferredList::Add(List& list, const VString& path, bool succeeded) {
+  constexpr size_t kMostLength = 120'000;  // Linux allows an argument 128 KiB
+  ++(succeeded ? list.succeeded : list.failed);
+  // Once one has no room, a shorter one behind it would hide the gap.
+  length_ += path.length() + 1;
+  if (length_ <= kMostLength) list.entries.push_back({path, succeeded});
+}
+
+std::vector<VString> TriggerFileTransferredList::Select(const List& list,
                                                         const KovelConfig& config) {
   std::vector<VString> paths;
-  for (const Entry& entry : entries) {
+  for (const Entry& entry : list.entries) {
     if (entry.succeeded || config.FireFileTriggersOnError) paths.push_back(entry.path);
   }
   return paths;
+}
+
+uint64_t TriggerFileTransferredList::Count(const List& list, const KovelConfig& config) {
+  return config.FireFileTriggersOnError ? list.succeeded + list.failed : list.succeeded;
 }

@@ -5,13 +5,12 @@
 #include "config/KovelConfig.h"
 
 // The files that a session's client has transferred, in their order, for the triggers that name
-// them. A file transferred twice is there twice.
+// them. A file transferred twice is there twice. Both lists together name no more files than one
+// argument of a command can hold; the others are only counted.
 class TriggerFileTransferredList {
  public:
-  void AddDownloaded(const VString& path, bool succeeded) {
-    downloaded_.push_back({path, succeeded});
-  }
-  void AddUploaded(const VString& path, bool succeeded) { uploaded_.push_back({path, succeeded}); }
+  void AddDownloaded(const VString& path, bool succeeded) { Add(downloaded_, path, succeeded); }
+  void AddUploaded(const VString& path, bool succeeded) { Add(uploaded_, path, succeeded); }
 
   // Those that succeeded, or all with "Fire File Triggers On Error".
   std::vector<VString> GetDownloadedFiles(const KovelConfig& config) const {
@@ -20,14 +19,25 @@ class TriggerFileTransferredList {
   std::vector<VString> GetUploadedFiles(const KovelConfig& config) const {
     return Select(uploaded_, config);
   }
+  uint64_t CountDownloadedFiles(const KovelConfig& config) const {
+    return Count(downloaded_, config);
+  }
+  uint64_t CountUploadedFiles(const KovelConfig& config) const { return Count(uploaded_, config); }
 
  private:
   struct Entry {
     VString path;  // UTF-8
     bool succeeded;
   };
+  struct List {
+    std::vector<Entry> entries;
+    uint64_t succeeded = 0, failed = 0;
+  };
 
-  static std::vector<VString> Select(const std::vector<Entry>& entries, const KovelConfig& config);
+  void Add(List& list, const VString& path, bool succeeded);
+  static std::vector<VString> Select(const List& list, const KovelConfig& config);
+  static uint64_t Count(const List& list, const KovelConfig& config);
 
-  std::vector<Entry> downloaded_, uploaded_;
+  List downloaded_, uploaded_;
+  size_t length_ = 0;  // of all paths
 };

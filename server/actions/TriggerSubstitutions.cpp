@@ -159,12 +159,10 @@ void TriggerSubstitutions::SetEndOfFile(bool isReached) {
 
 void TriggerSubstitutions::SetTransferredFiles(const TriggerFileTransferredList& files,
                                                const KovelConfig& config) {
-  const std::vector<VString> downloaded = files.GetDownloadedFiles(config);
-  const std::vector<VString> uploaded = files.GetUploadedFiles(config);
-  Set(L"$NumFilesDownloaded", ToText(downloaded.size()));
-  SetFile(L"$FilesDownloadedList", JoinPaths(downloaded));
-  Set(L"$NumFilesUploaded", ToText(uploaded.size()));
-  SetFile(L"$FilesUploadedList", JoinPaths(uploaded));
+  Set(L"$NumFilesDownloaded", ToText(files.CountDownloadedFiles(config)));
+  SetFile(L"$FilesDownloadedList", JoinPaths(files.GetDownloadedFiles(config)));
+  Set(L"$NumFilesUploaded", ToText(files.CountUploadedFiles(config)));
+  SetFile(L"$FilesUploadedList", JoinPaths(files.GetUploadedFiles(config)));
 }
 
 TriggerSubstitutions::Piece TriggerSubstitutions::ReadPiece(std::wstring_view text) const {

@@ -196,17 +196,9 @@ void SftpVirtualRootConnection::CreateLinkR(const VString& link, const VString& 
         channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
       });
     }
-    VString file = target;
-    if (!ToServerPath(*channel_, file)) return answer(Status::FromSystemResult(false));
-    if (file[0] == '/') return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
-    // The root's directory is relative to the account's home. As the text of a link it would begin
-    // at the link's folder, and lead elsewhere.
-    channel_->RealPath(".", {}, SftpChannel::Check::StatAlways,
-                       [=, channel = channel_](const SftpReport& report, auto home) {
-                         if (!home) return answer(Status(report));
-                         channel->CreateLink(name, VCombinePath(home->name, file), symbolic,
-                                             ToStatusSink(answer));
-                       });
+    VString text = target;
+    if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
+    channel_->CreateLink(name, text, symbolic, ToStatusSink(std::move(answer)));
   });
 }
 

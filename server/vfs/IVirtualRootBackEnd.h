@@ -45,6 +45,7 @@ class IVirtualRootBackEnd : public IUnknown {
   virtual void DeleteFileR(const VString& path, StatusCompletion done) = 0;
   virtual void RenameR(const VString& from, const VString& to, uint32_t flags,
                        StatusCompletion done) = 0;
+  // Of a symbolic link, `target` is the text.
   virtual void CreateLinkR(const VString& link, const VString& target, bool symbolic,
                            StatusCompletion done) = 0;
   virtual void CopyFileR(const VString& from, const VString& to, bool overwrite,

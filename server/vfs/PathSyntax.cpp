@@ -9,9 +9,10 @@ static bool IsAscii(std::string_view text) {
   return std::ranges::all_of(text, [](char ch) { return static_cast<unsigned char>(ch) < 0x80; });
 }
 
-static VString RepairUtf8(std::string_view text) {
+VString RepairPath(std::string_view path) {
+  if (IsAscii(path)) return VString(path);
   std::wstring characters;
-  VUTF8ToWString(text.data(), text.size(), characters, BadUTF8::KeepAsCharacters);
+  VUTF8ToWString(path.data(), path.size(), characters, BadUTF8::KeepAsCharacters);
   VUnicodeString repaired(characters.data(), characters.size());
   VReplaceHalfPairs(repaired);  // which have no UTF-8: the whole path would be lost
   return VUnicodeToUTF8(repaired);
@@ -19,7 +20,7 @@ static VString RepairUtf8(std::string_view text) {
 
 VString NormalizePath(std::string_view path) {
   VString repaired;
-  if (!IsAscii(path)) path = repaired = RepairUtf8(path);
+  if (!IsAscii(path)) path = repaired = RepairPath(path);
 
   const bool isAbsolute = path.starts_with('/');
   std::vector<std::string_view> parts;

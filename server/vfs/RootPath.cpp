@@ -1,18 +1,25 @@
 #include "server/vfs/RootPath.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <climits>
+#include <cerrno>
 
 #include "Library/VUtils/system/FileOperations.h"
-#include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
-#include "server/vfs/VirtualDirectory.h"
+
+std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, const IUser& user) {
+  std::vector<const VirtualRoot*> granted;
+  for (const VirtualRoot& root : config.SFTPVirtualDirectories.GetValue()) {
+    const bool isServed = root.protocol != VirtualRoot::Protocol::AnonymousFile;
+    if (isServed && user.CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
+  }
+  return granted;
+}
 
 static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder) {
   std::string native;
@@ -36,37 +43,32 @@ static bool MayBePlanted(const IClientSession& session, const std::string& folde
   });
 }
 
-Status ResolveRootPath(const IClientSession& session, VString& path) {
-  std::string rest, folder = "/";  // the folder has no links, and ends in "/"
-  if (!ToSystemPath(path, rest)) return Status::FromSystemResult(false);
-  for (int links = 0; !rest.empty();) {
-    const std::string name = rest.substr(0, rest.find('/'));
-    rest.erase(0, name.size() + 1);
-    if (name.empty() || name == ".") continue;
-    if (name == "..") {
-      if (folder != "/") folder.erase(folder.rfind('/', folder.size() - 2) + 1);
-      continue;
-    }
-
-    // Held, so that the owner and the target are those of one link.
-    const HeldFile file(FromSystemPath(folder + name), Links::Refuse, O_NOFOLLOW);
-    if (!file && errno != ENOENT) return Status::FromSystemResult(false);
-    char target[PATH_MAX];
-    struct stat status;
-    const ssize_t length = file ? readlinkat(file.GetDescriptor(), "", target, sizeof target) : -1;
-    if (length <= 0) {
-      folder += name + "/";
-      continue;
-    }
-    if (++links > kMostLinks) return Status(ELOOP);
-    if (fstat(file.GetDescriptor(), &status) != 0 || MayBePlanted(session, folder, status.st_uid)) {
-      return Status(VReportMessageParams(msg::RootBehindUsersLink)
-                        .With(PathToText(FromSystemPath(folder + name))));
-    }
-    rest = std::string(target, static_cast<size_t>(length)) + "/" + rest;
-    if (target[0] == '/') folder.resize(1);
+// False at a link that may be planted.
+static bool FollowOwnLinks(const IClientSession& session, PathWalk& walk,
+                           std::vector<VString>& followed) {
+  while (walk.FindLink()) {
+    followed.push_back(walk.GetLink());
+    if (MayBePlanted(session, walk.GetFolder(), walk.GetLinkOwner())) return false;
+    walk.FollowLink();
   }
-  if (folder != "/") folder.pop_back();
-  path = FromSystemPath(folder);
+  return true;
+}
+
+Status ResolveRootPath(const IClientSession& session, VString& path) {
+  PathWalk walk(path);
+  std::vector<VString> followed;
+  if (!FollowOwnLinks(session, walk, followed)) {
+    return Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(followed.back())));
+  }
+  if (walk.GetError() != 0 && walk.GetError() != ENOENT) return Status(walk.GetError());
+  path = walk.GetPath();
   return {};
+}
+
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path) {
+  PathWalk walk(path);
+  std::vector<VString> places;
+  (void)FollowOwnLinks(session, walk, places);
+  places.push_back(walk.GetPath());
+  return places;
 }

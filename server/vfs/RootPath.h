@@ -1,7 +1,12 @@
 #pragma once
 
+#include <vector>
+
 #include "server/interfaces/IClientSession.h"
-#include "server/vfs/Status.h"
+#include "server/vfs/VirtualDirectory.h"
+
+// The roots that the configuration grants the user. They belong to the configuration.
+std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, const IUser& user);
 
 // Resolves the symbolic links in the configured path of a local root, in the identity in force.
 // Names that don't exist stay as they are.
@@ -10,3 +15,7 @@
 // with a link, and so give its rights to any other folder. Therefore another user's link is never
 // followed, nor one that this user may have made or moved in a root: msg::RootBehindUsersLink.
 Status ResolveRootPath(const IClientSession& session, VString& path);
+
+// The places that decide what such a root shows: the links that its path leads through, and last
+// its directory. It need not exist, nor be one that can be opened now.
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path);

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "config/ServerConfig.h"
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/LogTopics.h"
@@ -43,6 +44,14 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   return message;
 }
 
+// Only a trigger at the session's end names them; that of a web session is the server's own.
+static bool AreTransfersListed(const IClientSession& session) {
+  const auto hasTrigger = [](const auto& config) {
+    return config && !config->GetTriggers(TriggerEvent::Logout).empty();
+  };
+  return hasTrigger(session.GetConfig()) || hasTrigger(GetServerConfig());
+}
+
 void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {
   if (suppressesAccessLog_) return;
   IClientSession& session = owner_->GetSession();
@@ -52,6 +61,7 @@ void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) c
   PostLogEvent(event);
   if (suppressesTriggers_) return;
 
+  const bool isListed = AreTransfersListed(session);
   const bool firesOnError = session.GetConfig()->FireFileTriggersOnError;
   const auto fire = [&](TriggerEvent which, uint32_t error) {
     TriggerSubstitutions substitutions;
@@ -67,13 +77,13 @@ void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) c
   };
   if (transfer.IsUpload()) {
     const uint32_t error = transfer.GetUploadError(reason);
-    session.GetTransferredFiles().AddUploaded(realPath_, error == 0);
+    if (isListed) session.GetTransferredFiles().AddUploaded(realPath_, error == 0);
     if (error == 0 || firesOnError) fire(TriggerEvent::Upload, error);
     if (error != 0) fire(TriggerEvent::UploadFailed, error);
   }
   if (transfer.IsDownload()) {
     const uint32_t error = transfer.GetDownloadError(reason);
-    session.GetTransferredFiles().AddDownloaded(realPath_, error == 0);
+    if (isListed) session.GetTransferredFiles().AddDownloaded(realPath_, error == 0);
     if (error == 0 || firesOnError) fire(TriggerEvent::Download, error);
     if (error != 0) fire(TriggerEvent::DownloadFailed, error);
   }

@@ -79,7 +79,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     VString path;                     // in the root's back end, links not resolved
     std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
     VString target = {};              // with links resolved; set within local roots
-    bool isNew = false;               // within a local root: missing, or a dangling link
+    bool isNew = false;               // within a local root: missing
 
     // The path that was checked, and so the one to work on.
     const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
@@ -119,6 +119,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Stat of a result of VirtualToRealPath, as the user; asks for no right of the root.
   void StatRealPath(const RealPath& at, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, const SSH2::SftpAttrib& attributes, StatusCompletion done);
+  // A relative target as it is written, the client path of an absolute one.
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
   // Describes the volume that holds the path; for an empty path, all volumes within the roots.
@@ -172,9 +173,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GiveDirectory(const VString& directory, VString& out) const;
   Status TryToList(const RealPath& at) const;
 
-  // What an operation works on. Existing and New follow a link that is the last name, and New
-  // allows it to be missing. NameItself never follows it.
-  enum class Place { Existing, New, NameItself };
+  // What an operation works on. All but NameItself follow a link that is the last name. New allows
+  // that name to be missing; of the Target of a symbolic link, any part may be.
+  enum class Place { Existing, New, Target, NameItself };
 
   // ---- Paths. ----
   Status MakeVirtualPath(VString& clientPath, const VString& base) const;
@@ -183,7 +184,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots
   Status MapToRoot(const VString& path, RealPath& out) const;
-  Status FollowLinks(RealPath& at, Place place) const;  // called within RunAsServer
+  // Called within RunAsServer. After a failure, `at.target` is the folder that it happened in.
+  Status FollowLinks(RealPath& at, Place place) const;
+  Status FindNewName(RealPath& at, Place place) const;
+  bool IsLink(const VString& path) const;
   static Status Canonicalize(const VString& path, VString& out);
   bool IsWithinRoots(std::string_view target) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
@@ -223,6 +227,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void WaitForFolder(const VString& path) const;
   bool IsFolderMissing(const VString& path) const;
   bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
+  bool LeadsARootAway(const RealPath& name, bool isDirectory) const;
+
+  void FindLinkText(const RealPath& link, const RealPath& file, const VString& written,
+                    const PathCompletion& done) const;
+  bool LeadsTo(const RealPath& link, const VString& text, const RealPath& file) const;
+  void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
 
   struct Move;
   Status PrepareMove(Move& move, const VString& to) const;

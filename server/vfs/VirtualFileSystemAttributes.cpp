@@ -5,7 +5,7 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// What is known about files, links and the volumes that hold them.
+// What is known about files and the volumes that hold them.
 
 void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCompletion done) {
   done = AnswerAsSelf(std::move(done));
@@ -50,15 +50,6 @@ void VirtualFileSystem::SetStat(const VString& path, const SSH2::SftpAttrib& att
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
            GetBackEnd(at).SetStatR(at.GetTarget(), attributes, done);
-         });
-}
-
-void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
-  done = AnswerAsSelf(std::move(done));
-  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLink,
-         [&](const Status& found, const RealPath& at) {
-           if (!found) return done(found, {});
-           GetBackEnd(at).ReadLinkR(at.GetTarget(), done);
          });
 }
 

@@ -5,14 +5,18 @@
 #include <chrono>
 #include <thread>
 
+#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/interfaces/LogTopics.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/RootReach.h"
+#include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Creating, deleting, renaming, copying and linking.
+// Creating, deleting, renaming and copying.
 
 // ---- Directories and files. ----
 
@@ -49,9 +53,11 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
   (void)RunAsServer(at, [&] {
-    // Outside the roots nobody has looked yet.
+    // Without roots nobody has looked yet.
     const Status found = at.root ? FollowLinks(at, Place::New) : Canonicalize(at.path, at.target);
-    isMissing = found ? at.isNew : found.GetId() == ENOENT && at.target.IsEmpty();
+    // What lies beyond the roots looks missing, and must not show in the time either.
+    const bool isInside = !at.root || IsWithinRoots(at.target);
+    isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });
   return isMissing;
 }
@@ -146,11 +152,11 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   if (IsRootItself(move.to)) return Status(EACCES);
 
   // In another root a file counts as a copy, and a directory as all the files in it.
-  if (!StaysInItsRoots(move.from, move.to)) {
-    const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile;
-    const bool mayLeave = HasRights(move.from, leaving);
-    if (!mayLeave || !HasRights(move.to, root_right::kCreateFile)) return Status(EACCES);
-  }
+  const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile;
+  const bool mayLeave =
+      HasRights(move.from, leaving) && HasRights(move.to, root_right::kCreateFile);
+  if (!mayLeave && !StaysInItsRoots(move.from, move.to)) return Status(EACCES);
+  if (LeadsARootAway(move.to, move.isDirectory)) return Status(EACCES);
 
   constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
   const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
@@ -208,10 +214,19 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
     (void)rename(aside, destination);
     return renamed;
   }
-  return localFiles_->DeleteTree(aside);
+  if (const Status deleted = localFiles_->DeleteTree(aside); !deleted) {
+    VReportMessageParams message(msg::ReplacedTreeLeft);
+    session_.InsertSessionId(message);
+    message.With(PathToText(destination)).With(PathToText(aside));
+    message.With(deleted.GetReport().GetSingleLineTextTrimmed());
+    VLogEvent event = MakeLogEvent(topic::kSftp);
+    event.SetReportMessage(message);
+    PostLogEvent(event);
+  }
+  return {};
 }
 
-// ---- Copies and links. ----
+// ---- Copies. ----
 
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
@@ -239,49 +254,18 @@ void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool ov
          });
 }
 
-void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
-                                   StatusCompletion done) {
-  done = AnswerAsSelf(std::move(done));
-  const auto create = [&](const RealPath& name, const RealPath& file) {
-    // A second name is a file like any other; a symbolic link has only the name of one.
-    Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
-    if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
-    // Another server would create the file that it names, were it made just ahead of an open.
-    if (allowed && symbolic && !IsLocal(file)) allowed = CheckNewName(file.path, msg::CreateLink);
-    if (!allowed) return done(allowed);
-    if (!AreServedTogether(name, file)) return done(Status(EXDEV));
-    // A second name in another root would pass by the rights of the first one.
-    constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
-    if (!symbolic && !StaysInItsRoots(file, name) && !HasRights(file, kAllData)) {
-      return done(Status(EACCES));
-    }
-    GetBackEnd(name).CreateLinkR(name.GetTarget(), symbolic ? file.path : file.GetTarget(),
-                                 symbolic, done);
-  };
+// ---- Roots within roots. ----
 
-  // The relative target of a symbolic link begins at the link's folder, as everywhere.
-  VString start = target;
-  if (symbolic && !std::string_view(target).starts_with('/')) {
-    if (const Status found = GetParent(link, start); !found) return done(found);
-    start = VCombinePath(start, target);
-  }
-
-  const Place place = symbolic ? Place::New : Place::Existing;
-  WorkOn(start, place, 0, [&](const Status& found, const RealPath& file) {
-    if (!found) return done(found);
-    WorkOn(link, Place::NameItself, root_right::kCreateLink,
-           [&](const Status& reached, const RealPath& name) {
-             reached ? create(name, file) : done(reached);
-           });
-  });
+// Whatever root shows the new place shows the old one too: no other rights hold there.
+bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
+  if (!AreServedTogether(from, to)) return false;
+  const VirtualDirectory* const root = GetRoot(to);
+  return !root || RootReach(session_, *root, roots_).IsKept(from.GetTarget(), to.GetTarget());
 }
 
-// Whatever root shows the new place shows the old one too: no other rights hold there. Roots may
-// lie within each other.
-bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
-  if (!IsLocal(from)) return from.root == to.root;
-  return std::ranges::all_of(roots_, [&](const VirtualDirectory& root) {
-    return !root.isLocal || !IsPathWithin(to.target, root.directory) ||
-           IsPathWithin(from.target, root.directory);
-  });
+// Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
+// knows whose it is.
+bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {
+  return !IsLocal(name) &&
+         RootReach(session_, *GetRoot(name), roots_).IsOnWayToRoot(name.path, isDirectory);
 }

@@ -5,9 +5,11 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 // ---- Clients' paths. ----
 
@@ -111,15 +113,43 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   Status status = isName ? Status(ENOENT) : Canonicalize(at.path, at.target);
   if (status.GetId() == ENOENT) {
     at.isNew = !isName;
-    VString name;
-    status = Canonicalize(VSplitPath(at.path, name), at.target);
-    if (status) {
-      at.target = VCombinePath(at.target, name);
-      if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
-    }
+    status = FindNewName(at, place);
   }
-  if (!status) return status;
-  return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+  if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+
+  // Beyond the roots everything looks missing, whatever stops the path there.
+  PathWalk walk(at.path);
+  walk.FollowAll();
+  at.target = FromSystemPath(walk.GetFolder());
+  const bool isTold =
+      IsWithinRoots(at.target) || IsPathWithin(roots_[*at.root].directory, at.target);
+  return isTold ? status : Status(ENOENT);
+}
+
+// Where the file would be created. A link to nothing stands for the file that it waits for.
+Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
+  VString name;
+  const Status status = Canonicalize(VSplitPath(at.path, name), at.target);
+  if (status) at.target = VCombinePath(at.target, name);
+  const bool mayMissFolder = place == Place::Target && status.GetId() == ENOENT;
+  if (mayMissFolder || (status && at.isNew && IsLink(at.target))) {
+    PathWalk walk(at.path);
+    walk.FollowAll();
+    const bool isFree =
+        place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
+    if (!isFree) return Status(ENOENT);
+    at.target = walk.GetPath();
+  } else if (!status) {
+    return status;
+  }
+  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
+  return {};
+}
+
+bool VirtualFileSystem::IsLink(const VString& path) const {
+  bool isLink = false;
+  localFiles_->ReadLinkR(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
+  return isLink;
 }
 
 Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {

@@ -81,11 +81,7 @@ bool VirtualFileSystem::IsRestrictedToHome() const {
 bool VirtualFileSystem::AddGrantedRoots() {
   const auto config = session_.GetConfig();
   const UserPointer user = session_.GetUser();
-  std::vector<const VirtualRoot*> granted;
-  for (const VirtualRoot& root : config->SFTPVirtualDirectories.GetValue()) {
-    const bool isServed = root.protocol != VirtualRoot::Protocol::AnonymousFile;
-    if (isServed && user->CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
-  }
+  const auto granted = FindGrantedRoots(*config, *user);
 
   const bool hasRoots = !config->SFTPVirtualDirectories->empty();
   const bool hasWholeTree = !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);

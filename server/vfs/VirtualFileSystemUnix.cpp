@@ -176,6 +176,23 @@ static int StatName(const HeldName& name, struct stat& status) {
   });
 }
 
+static bool IsSameName(const HeldName& a, const HeldName& b) {
+  struct stat folder, other;
+  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
+         fstat(b.GetFolder(), &other) == 0 && folder.st_dev == other.st_dev &&
+         folder.st_ino == other.st_ino;
+}
+
+// Between two names of one file, rename(2) succeeds and does nothing.
+static int RenameReplacing(const HeldName& from, const HeldName& to) {
+  if (Rename(from, to) != 0) return -1;
+  struct stat left, moved;
+  const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
+                      left.st_dev == moved.st_dev && left.st_ino == moved.st_ino &&
+                      left.st_nlink > 1 && !S_ISDIR(left.st_mode) && !IsSameName(from, to);
+  return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
+}
+
 // For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.
 static int RenameByLink(const HeldName& from, const HeldName& to) {
   if (Link(from, to) != 0) return -1;
@@ -211,7 +228,7 @@ static int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool
 void VirtualFileSystemUnix::RenameR(const VString& from, const VString& to, uint32_t flags,
                                     StatusCompletion done) {
   if (flags & (rename_flag::kOverwrite | rename_flag::kNative)) {
-    return done(OnNames(from, to, Rename));
+    return done(OnNames(from, to, RenameReplacing));
   }
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
   done(OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {

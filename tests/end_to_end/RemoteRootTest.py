@@ -166,6 +166,38 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.listdir(self.far), ["file"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
 
+    def test_a_root_within_another(self):
+        """Nothing gets under the rights of the inner one by its name alone."""
+        run(f"""su {self.owner.name} -c 'set -e; mkdir -p a/inner inner other/inner secret
+            echo secret | tee other/inner/file > secret/file'""", cwd=self.far)
+        self.front(users="*:perm={read,write,alldir}", roots="".join(
+            remote.alias(name, self.server.port, self.owner, directory)
+            for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"))))
+        client = self.open_sftp()
+        client.rename("/far/inner", "/far/mine")
+        client.rename("/far/a", "/far/b")
+        for operation, *arguments in (
+                (client.rename, "/far/secret", "/far/inner"), (client.rename, "/far/other", "/far/a"),
+                (client.symlink, "secret", "/far/inner"), (client.symlink, "/far/b", "/far/a")):
+            with self.subTest(arguments), self.assertRaises(OSError) as refusal:
+                operation(*arguments)
+            self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
+        client.rename("/far/secret", "/far/free")
+        self.assertEqual(sorted(os.listdir(self.far)), ["b", "free", "mine", "other"])
+
+    def test_links_hold_what_was_written(self):
+        run(f"""su {self.owner.name} -c 'mkdir a; ln -s /etc/passwd out'""", cwd=self.far)
+        self.put_far("file", b"text")
+        self.front()
+        client = self.open_sftp()
+        for link, target in ("/far/a/relative", "../file"), ("/far/absolute", "/far/file"):
+            client.symlink(target, link)
+            self.assertEqual(client.readlink(link), target)
+            self.assertEqual(client.open(link).read(), b"text")
+        self.assertEqual(os.readlink(f"{self.far}/a/relative"), "../file")
+        self.assertEqual(os.readlink(f"{self.far}/absolute"), f"{self.far}/file")
+        self.assertRaises(OSError, client.readlink, "/far/out")
+
     def test_no_link_leads_out(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file
             echo text > file; echo old > old.exe; ln -s old.exe old

@@ -33,6 +33,8 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"SFTPVirtualDirectories {Alias \"\" {}}", "AT Alias name must not be empty\n"},
       {"SFTPVirtualDirectories {Alias \"a:b\" {}}",
        "AT Alias name must not contain a \\ / : * ? \" < > or |.\n"},
+      {"SFTPVirtualDirectories {Alias \".\" {}}", "AT Alias name must not be . or ..\n"},
+      {"SFTPVirtualDirectories {Alias \"..\" {}}", "AT Alias name must not be . or ..\n"},
       {"SFTPVirtualDirectories {Unrestricted{}, unrestricted{}}",
        "AT Duplicate Unrestricted block, which must be unique\n"},
       {"SFTPVirtualDirectories {Alias \"a\" {Directory \"/\"} Alias \"a\" {Directory \"/\"}}",

@@ -63,6 +63,26 @@ TEST(TriggerSubstitutions, KnowTheirVariables) {
   EXPECT_EQ(substitutions.SubstituteCommandLine(L"$User $I:$G").text, L"bob Unknown:Unknown");
 }
 
+// However much a client transfers, a command with both lists still starts.
+TEST(TriggerSubstitutions, NameAsManyFilesAsACommandTakes) {
+  FakeSession session;
+  const VString path("/" + std::string(999, 'x'));
+  for (int i = 0; i < 5000; ++i) {
+    session.transferredFiles.AddUploaded(path, true);
+    session.transferredFiles.AddDownloaded(path, i % 2 == 0);
+  }
+  session.config->FireFileTriggersOnError.SetValue(false);
+  TriggerSubstitutions substitutions;
+  substitutions.SetTransferredFiles(session.transferredFiles, *session.config);
+  const auto expand = [&](const wchar_t* command) {
+    return substitutions.SubstituteCommandLine(command).arguments[0];
+  };
+  EXPECT_EQ(expand(L"$NumFilesUploaded,$NumFilesDownloaded"), L"5000,2500");
+  const size_t length = expand(L"$FilesUploadedList$FilesDownloadedList").length();
+  EXPECT_GT(length, 50'000u);
+  EXPECT_LT(length, 128u << 10);
+}
+
 TEST(TriggerSubstitutions, SplitFileNames) {
   const struct {
     const char* path;

@@ -106,6 +106,13 @@ class LocalFilesTest : public testing::Test {
     return all;
   }
 
+  // Sessions list their transfers for the trigger at their end, and only for that.
+  void ConfigureLogout() {
+    WriteTestFile(folder / "config", "LogoutCommand true\nFireFileTriggersOnError no\n");
+    VReportMessageParams error;
+    ASSERT_TRUE(session->config->Load(VUnicodeString((folder / "config").c_str()).c_str(), error));
+  }
+
   const TemporaryFolder folder;
   const std::string path = folder / "file";
   const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>();
@@ -144,7 +151,7 @@ TEST_F(LocalFilesTest, RecordsWhatWasTransferred) {
       {"neither", kOpenExisting, file_access::kReadAttributes, "", 0, 0,
        " to query / update file attributes", false, false},
   };
-  session->config->FireFileTriggersOnError.SetValue(false);  // lists name successes alone
+  ConfigureLogout();
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.name);
     WriteTestFile(path, "0123456789");
@@ -165,7 +172,7 @@ TEST_F(LocalFilesTest, RecordsWhatWasTransferred) {
 }
 
 TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
-  session->config->FireFileTriggersOnError.SetValue(false);
+  ConfigureLogout();
   const auto getUploads = [&] {
     return session->transferredFiles.GetUploadedFiles(*session->config).size();
   };
@@ -190,8 +197,14 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
     EXPECT_EQ(file->Close(0).GetId(), static_cast<uint32_t>(EBADF));
     EXPECT_EQ(getUploads(), 0u);
   }
-  const auto file = Open(path, open_flag::kCreateTruncate, file_access::kWriteData);
-  EXPECT_TRUE(file->Close(0));
+  const auto upload = [&] {
+    EXPECT_TRUE(Open(path, open_flag::kCreateTruncate, file_access::kWriteData)->Close(0));
+  };
+  upload();
+  EXPECT_EQ(getUploads(), 1u);
+  session->config = std::make_shared<KovelConfig>();  // without the trigger
+  session->config->FireFileTriggersOnError.SetValue(false);
+  upload();
   EXPECT_EQ(getUploads(), 1u);
 }
 
@@ -390,6 +403,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "used", rename_flag::kOverwrite, 0},
       {"file", "dangling", rename_flag::kNative, 0},
       {"file", "folder", rename_flag::kOverwrite, EISDIR},
+      {"file", "same", rename_flag::kOverwrite, 0},
   };
   for (const int way : {0, 1, 2}) {  // at once, by a link, by looking first
     isRenameOld = way > 0;
@@ -401,6 +415,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       WriteTestFile(place / "used", "target");
       fs::create_directory(place / "folder");
       fs::create_symlink("nowhere", place / "dangling");
+      fs::create_hard_link(place / "file", place / "same");
       EXPECT_EQ(Call(&VirtualFileSystemUnix::RenameR, (place / test.from).c_str(),
                      (place / test.to).c_str(), test.flags),
                 test.error);

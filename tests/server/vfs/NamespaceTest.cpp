@@ -1,5 +1,9 @@
+#include <sys/stat.h>
+
 #include <thread>
 
+#include "Library/VUtils/log/Report.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 using Protocol = VirtualFileSystem::Protocol;
@@ -66,12 +70,50 @@ TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
   EXPECT_EQ(Describe(""), before);
 }
 
-TEST_F(NamespaceTest, RelativeLinksBeginAtTheirFolder) {
+// So that they outlive a copy of their tree, or a new name of its folder.
+TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   AddRoot("docs");
-  std::filesystem::create_directories(folder / "docs/a");
+  AddRoot("other");
+  std::filesystem::create_directories(folder / "docs/a/b");
+  std::filesystem::create_directory_symlink("a/b", folder / "docs/deep");
+  std::filesystem::rename(folder / "other", folder / "far");
+  std::filesystem::create_directory_symlink("far", folder / "other");
   Begin();
-  EXPECT_EQ(Run([&](auto done) { files->CreateLink("/docs/a/link", "../file", true, done); }), 0u);
-  EXPECT_EQ(std::filesystem::read_symlink(folder / "docs/a/link"), folder / "docs/file");
+  std::filesystem::remove(folder / "other");  // «..» of a real folder knows no other root
+  const std::string top = folder.GetPath();
+  const struct {
+    const char *link, *target;
+    std::string stored;
+    const char* shown;  // to the client
+  } cases[] = {
+      {"/docs/a/1", "../file", "../file", "../file"},
+      {"/docs/a/2", "b/.././b/", "b/.././b/", "b/.././b/"},
+      {"/docs/a/latin", "caf\xE9", "caf\xC3\xA9", "caf\xC3\xA9"},
+      {"/docs/a/3", "/docs/file", top + "/docs/file", "/docs/file"},
+      {"/docs/a/4", "/other/file", top + "/far/file", "/other/file"},
+      // From where the link really lies, these would lead elsewhere.
+      {"/docs/deep/5", "../file", top + "/docs/file", "/docs/file"},
+      {"/docs/6", "../other/file", top + "/far/file", "/other/file"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.link);
+    EXPECT_EQ(Run([&](auto done) { files->CreateLink(c.link, c.target, true, done); }), 0u);
+    EXPECT_EQ(std::filesystem::read_symlink(top + c.link), c.stored);
+    files->ReadLink(c.link, [&](const Status& status, auto text) {
+      EXPECT_TRUE(status);
+      EXPECT_STREQ(text ? text->c_str() : nullptr, c.shown);
+    });
+  }
+  EXPECT_EQ(Run([&](auto done) { files->CreateLink("/docs/7", "../../x", true, done); }),
+            static_cast<uint32_t>(ENOENT));
+
+  // The real paths of the server are nobody's business.
+  std::filesystem::create_directory_symlink("far", folder / "other");
+  std::filesystem::create_symlink(top + "/other/./file", folder / "docs/old");
+  std::filesystem::create_symlink(top + "/secret", folder / "docs/out");
+  files->ReadLink("/docs/old", [](const Status&, auto text) { EXPECT_EQ(*text, "/other/file"); });
+  EXPECT_EQ(Run([&](auto done) { files->ReadLink("/docs/out", done); }),
+            static_cast<uint32_t>(ENOENT));
 }
 
 // What is made of a name is asked wherever one is created.
@@ -141,6 +183,28 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
   EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
+}
+
+// By then the move is done; what is left of the old tree is for the administrator.
+TEST_F(NamespaceTest, WhatCannotBeDeletedStopsNoMove) {
+  AddRoot("docs");
+  Begin(Protocol::Https);
+  std::filesystem::create_directories(folder / "docs/new/sub");
+  std::filesystem::create_directories(folder / "docs/old/kept");
+  WriteTestFile(folder / "docs/old/kept/file", "root's");
+  const auto log = MakeObject<RecordingDestination>();
+  GetReportRouter().AddDestination(log.Get());
+  chmod(folder.GetPath().c_str(), 0755);
+  for (const char* name : {"docs", "docs/new", "docs/old"}) {
+    ASSERT_EQ(chown((folder / name).c_str(), 65534, 0), 0);
+  }
+  listedUser->uid = 65534;
+  EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
+  listedUser->uid = 0;
+  GetReportRouter().RemoveDestination(log.Get());
+  EXPECT_TRUE(std::filesystem::exists(folder / "docs/old/sub"));
+  ASSERT_EQ(log->texts.size(), 1u);
+  EXPECT_NE(log->texts[0].find("docs/.replaced-"), std::string::npos) << log->texts[0];
 }
 
 // A tree from another file system can't take the place: what was there comes back.

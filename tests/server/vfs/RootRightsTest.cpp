@@ -206,10 +206,93 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
 }
 
+// The inner root can't be opened now: it is missing, or will be. The next session opens whatever
+// has its name by then.
+TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
+  constexpr uint32_t kAllDirectories = kListDirectory | kCreateDirectory | kDeleteDirectory;
+  const auto makeRoots = [&](const char* inner, uint32_t outerRights) {
+    session->config->SFTPVirtualDirectories.SetValue({});
+    std::filesystem::remove_all(folder / "outer");
+    std::filesystem::create_directories(folder / "outer/protected/inner");
+    std::filesystem::create_directories(folder / "outer/" + inner);
+    WriteTestFile(folder / "outer/protected/file", "text");
+    AddRoot("outer", outerRights);
+    AddRoot(std::string("outer/") + inner);
+    Begin();
+  };
+  constexpr uint32_t kRefusal = EACCES;
+
+  makeRoots("inner", kCreateFile | kCreateDirectory | kCreateLink);
+  std::filesystem::remove(folder / "outer/inner");
+  Begin();
+  ASSERT_EQ(files->GetRoots().size(), 1u);
+  EXPECT_EQ(
+      Run([&](auto done) { files->CreateDirectory("/outer/inner", SSH2::SftpAttrib(3), done); }),
+      0u);
+  EXPECT_EQ(Link("/outer/inner/new", "/outer/protected/file", false), kRefusal);
+
+  makeRoots("inner", kReadFile | kAllDirectories);
+  EXPECT_EQ(Rename("/outer/inner", "/outer/away"), 0u);
+  Begin();
+  EXPECT_EQ(Rename("/outer/protected", "/outer/inner"), kRefusal);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/other"), 0u);
+
+  // Two levels down, in the same session.
+  makeRoots("sub/inner", kReadFile | kAllDirectories);
+  EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/sub"), kRefusal);
+
+  // The administrator's own link leads to it, and a folder would take the link's place.
+  makeRoots("sub/inner", kAllDirectories | kDeleteFile);
+  std::filesystem::rename(folder / "outer/sub", folder / "sub");
+  std::filesystem::create_directory_symlink(folder / "sub", folder / "outer/sub");
+  Begin(VirtualFileSystem::Protocol::Https);
+  EXPECT_EQ(files->GetRoots().size(), 2u);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/sub", rename_flag::kOverwrite), kRefusal);
+
+  makeRoots("sub/inner", kAll);
+  EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
+  EXPECT_EQ(Rename("/outer/away", "/outer/sub"), 0u);
+}
+
 TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
   MakeTrees(kReadFile);
   EXPECT_EQ(Write("/fixed/file", kOpenOrCreate, kReadData, ""), 0u);
   EXPECT_EQ(Write("/fixed/new", kOpenOrCreate, kReadData, ""), static_cast<uint32_t>(EACCES));
+}
+
+// Whatever lies beyond a link looks alike, there or not, and is answered at once.
+TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
+  MakeTrees(kAll);
+  std::filesystem::create_symlink("../beside/file", folder / "open/full");
+  std::filesystem::create_symlink("../beside/new", folder / "open/free");
+  std::filesystem::create_symlink("../beside/file/x", folder / "open/wrong");
+  for (const char* path : {"/open/beside/file", "/open/beside/file/x", "/open/beside/new/x",
+                           "/open/beside/new/x/y", "/open/full", "/open/free", "/open/wrong"}) {
+    SCOPED_TRACE(path);
+    const auto start = std::chrono::steady_clock::now();
+    const uint32_t results[] = {
+        Write(path, kOpenOrCreate),
+        Write(path, kOpenExisting),
+        Copy("/open/file", path),
+        Link("/open/new", path, true),
+        Run([&](auto done) { files->Stat(path, 0, done); }),
+    };
+    const bool isLink = strchr(path + 6, '/') == nullptr;
+    const uint32_t expected[] = {static_cast<uint32_t>(isLink ? EACCES : ENOENT), ENOENT, ENOENT,
+                                 ENOENT, ENOENT};
+    for (size_t i = 0; i < std::size(results); ++i) EXPECT_EQ(results[i], expected[i]) << i;
+    if (!isLink) {
+      EXPECT_EQ(Run([&](auto done) {
+                  files->CreateDirectory(VString(path) + "/x", SSH2::SftpAttrib(3), done);
+                }),
+                static_cast<uint32_t>(ENOENT));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  }
+  // Within the roots the reason is told.
+  EXPECT_EQ(Write("/open/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
+  EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
 }
 
 // The lists grant everything here, but the trees are root's.

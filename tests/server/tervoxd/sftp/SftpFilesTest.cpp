@@ -232,6 +232,9 @@ TEST_F(SftpFilesTest, ShortAnswersWaitInLittleMemory) {
 }
 
 TEST_F(SftpFilesTest, ClosesWhatTheClientLeavesOpen) {
+  WriteTestFile(folder / "config", "LogoutCommand true\n");  // which may name the transfers
+  VReportMessageParams error;
+  ASSERT_TRUE(session->config->Load(VUnicodeString((folder / "config").c_str()).c_str(), error));
   session->config->FireFileTriggersOnError.SetValue(false);
   client.Begin(3);
   Open("file", kWrite | kCreate);

@@ -1,0 +1,81 @@
+#include "server/vfs/PathWalk.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+
+#include "Library/VUtils/messages/LastError.h"
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/SystemPath.h"
+
+PathWalk::PathWalk(const VString& path) {
+  if (!ToSystemPath(path, rest_)) error_ = VGetLastError();
+}
+
+std::string PathWalk::TakeName() {
+  const std::string name = rest_.substr(0, rest_.find('/'));
+  rest_.erase(0, name.size() + 1);
+  return name;
+}
+
+bool PathWalk::FindLink() {
+  while (error_ == 0 && !rest_.empty()) {
+    const std::string name = TakeName();
+    if (name.empty() || name == ".") continue;
+    if (name == "..") {
+      if (folder_ != "/") folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
+      continue;
+    }
+
+    // Held, so that the owner and the target are those of one link.
+    const HeldFile file(FromSystemPath(folder_ + name), Links::Refuse, O_NOFOLLOW);
+    struct stat status;
+    if (!file || fstat(file.GetDescriptor(), &status) != 0) {
+      error_ = errno;
+      rest_ = name + "/" + rest_;
+      return false;
+    }
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(file.GetDescriptor(), "", target, sizeof target);
+    if (length > 0) {
+      linkTarget_.assign(target, static_cast<size_t>(length));
+      linkOwner_ = status.st_uid;
+      rest_ = name + "/" + rest_;
+      return true;
+    }
+    folder_ += name + "/";
+  }
+  return false;
+}
+
+void PathWalk::FollowLink() {
+  if (++links_ > kMostLinks) {
+    error_ = ELOOP;
+    return;
+  }
+  TakeName();
+  rest_ = linkTarget_ + "/" + rest_;
+  if (linkTarget_[0] == '/') folder_ = "/";
+}
+
+void PathWalk::FollowAll() {
+  while (FindLink()) FollowLink();
+}
+
+VString PathWalk::GetLink() const {
+  return FromSystemPath(folder_ + rest_.substr(0, rest_.find('/')));
+}
+
+VString PathWalk::GetPath() const {
+  VString path = NormalizePath(FromSystemPath(folder_ + rest_));
+  if (path != "/" && std::string_view(path).ends_with('/')) path.SetLength(path.length() - 1);
+  return path;
+}
+
+bool PathWalk::IsLastNameMissing() const {
+  return error_ == ENOENT && rest_.find_first_not_of('/', rest_.find('/')) == std::string::npos;
+}

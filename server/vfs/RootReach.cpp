@@ -1,0 +1,58 @@
+#include "server/vfs/RootReach.h"
+
+#include <algorithm>
+
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/RootPath.h"
+
+static bool IsOnSameServer(const VirtualRoot::Remote& a, const VirtualRoot::Remote& b) {
+  return a.host.CompareNoCase(b.host) == 0 && a.port == b.port && a.username == b.username;
+}
+
+// Relative paths on another server begin in the account's home.
+static VString GetPlaceOnServer(const VString& path) {
+  const VString normal = NormalizePath(path);
+  return std::string_view(normal).starts_with('/') ? normal : VString("~/") + normal;
+}
+
+RootReach::RootReach(const IClientSession& session, const VirtualDirectory& served,
+                     const std::vector<VirtualDirectory>& opened)
+    : isLocal_(served.isLocal) {
+  for (const VirtualDirectory& root : opened) {
+    if (isLocal_ && root.isLocal) roots_.push_back({root.directory});
+  }
+  const auto config = session.GetConfig();
+  const UserPointer user = session.GetUser();
+  for (const VirtualRoot* granted : FindGrantedRoots(*config, *user)) {
+    const VirtualDirectory root = MakeVirtualDirectory(*granted, *user);
+    if (root.isLocal != isLocal_) continue;
+    if (!isLocal_) {
+      if (IsOnSameServer(root.remote, served.remote)) {
+        roots_.push_back({GetPlaceOnServer(root.directory)});
+      }
+    } else if (std::string_view(root.directory).starts_with('/')) {
+      roots_.push_back(ListRootPlaces(session, root.directory));
+    }
+  }
+}
+
+bool RootReach::IsKept(const VString& from, const VString& to) const {
+  if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
+  const VString source = isLocal_ ? from : GetPlaceOnServer(from);
+  const VString target = isLocal_ ? to : GetPlaceOnServer(to);
+  return std::ranges::all_of(roots_, [&](const Places& places) {
+    const VString& directory = places.back();
+    // Nobody here knows where on another server the home lies.
+    const bool isComparable = directory[0] == target[0];
+    return IsPathWithin(source, directory) || (isComparable && !IsPathWithin(target, directory));
+  });
+}
+
+bool RootReach::IsOnWayToRoot(const VString& name, bool isDirectory) const {
+  const VString place = isLocal_ ? name : GetPlaceOnServer(name);
+  return std::ranges::any_of(roots_, [&](const Places& places) {
+    return std::ranges::any_of(places, [&](const VString& other) {
+      return IsPathWithin(other, place) && !(isDirectory && IsPathWithin(place, other));
+    });
+  });
+}

@@ -1,0 +1,118 @@
+#include <cerrno>
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// Making links, and reading them. A relative link keeps its text, so that it outlives a copy of its
+// tree. An absolute one holds the real path, and clients see the virtual one.
+
+// ---- Making them. ----
+
+void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
+                                   StatusCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  const auto create = [&](const RealPath& name, const RealPath& file) {
+    // A second name is a file like any other; a symbolic link has only the name of one.
+    Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
+    if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
+    // Another server would create the file that it names, were it made just ahead of an open.
+    if (allowed && symbolic && !IsLocal(file)) allowed = CheckNewName(file.path, msg::CreateLink);
+    if (!allowed) return done(allowed);
+    if (!AreServedTogether(name, file)) return done(Status(EXDEV));
+    if (LeadsARootAway(name, /*isDirectory=*/false)) return done(Status(EACCES));
+    if (symbolic) {
+      const auto make = [=, this](const Status& found, const auto& text) {
+        if (!found) return done(found);
+        GetBackEnd(name).CreateLinkR(name.GetTarget(), *text, /*symbolic=*/true, done);
+      };
+      return FindLinkText(name, file, RepairPath(target), make);
+    }
+    // A second name in another root would pass by the rights of the first one.
+    constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
+    if (!HasRights(file, kAllData) && !StaysInItsRoots(file, name)) return done(Status(EACCES));
+    GetBackEnd(name).CreateLinkR(name.GetTarget(), file.GetTarget(), /*symbolic=*/false, done);
+  };
+
+  // The relative target of a symbolic link begins at the link's folder, as everywhere.
+  VString start = target;
+  if (symbolic && !std::string_view(target).starts_with('/')) {
+    if (const Status found = GetParent(link, start); !found) return done(found);
+    start = VCombinePath(start, target);
+  }
+
+  WorkOn(start, symbolic ? Place::Target : Place::Existing, 0,
+         [&](const Status& found, const RealPath& file) {
+           if (!found) return done(found);
+           WorkOn(link, Place::NameItself, root_right::kCreateLink,
+                  [&](const Status& reached, const RealPath& name) {
+                    reached ? create(name, file) : done(reached);
+                  });
+         });
+}
+
+// What the link will hold: what the client wrote, or the real path of the file.
+void VirtualFileSystem::FindLinkText(const RealPath& link, const RealPath& file,
+                                     const VString& written, const PathCompletion& done) const {
+  if (LeadsTo(link, written, file)) return done({}, written);
+  const VirtualDirectory* const root = GetRoot(file);
+  if (!root || root->isLocal || std::string_view(root->directory).starts_with('/')) {
+    return done({}, file.path);
+  }
+  // The root's directory is relative to the account's home. As the text of a link it would begin
+  // at the link's folder, and lead elsewhere.
+  root->backEnd->RealpathR(root->directory, [done, path = file.path, directory = root->directory](
+                                                const Status& status, const auto& real) {
+    status ? done({}, MovePath(path, directory, real->path)) : done(status, {});
+  });
+}
+
+// From the folder in which the link really lies, and which the client may have reached by another.
+bool VirtualFileSystem::LeadsTo(const RealPath& link, const VString& text,
+                                const RealPath& file) const {
+  if (syntax_.hasMultipleRoots) return false;
+  if (!link.root) return true;
+  if (std::string_view(text).starts_with('/')) return false;
+  RealPath reached{VCombinePath(VGetDirectoryPart(link.GetTarget()), text), link.root};
+  if (!IsLocal(link)) return NormalizePath(reached.path) == NormalizePath(file.path);
+  return FollowLinks(reached, Place::Target) && reached.target == file.target;
+}
+
+// ---- Reading them. ----
+
+void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
+  done = AnswerAsSelf(std::move(done));
+  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLink,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return done(found, {});
+           GetBackEnd(at).ReadLinkR(at.GetTarget(), [=, this](const Status& status, auto text) {
+             status ? ShowLinkText(at, *text, done) : done(status, {});
+           });
+         });
+}
+
+// A real path that lies in no root stays unknown.
+void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
+                                     const PathCompletion& done) const {
+  if (!link.root || !std::string_view(text).starts_with('/')) return done({}, text);
+  VString target = NormalizePath(text);
+  if (IsLocal(link)) {
+    Status status = RealToClientPath(target, link.root);
+    if (RealPath file{text, link.root}; !status && FollowLinks(file, Place::NameItself)) {
+      target = file.target;
+      status = RealToClientPath(target, link.root);
+    }
+    return status ? done({}, target) : done(status, {});
+  }
+
+  const VirtualDirectory& root = *GetRoot(link);
+  const auto show = [this, done, target, top = root.virtualPath](const VString& directory) {
+    if (!IsPathWithin(target, directory)) return done(Status(ENOENT), {});
+    done({}, ToClientPath(MovePath(target, directory, top)));
+  };
+  if (IsPathWithin(target, root.directory)) return show(root.directory);
+  root.backEnd->RealpathR(root.directory, [done, show](const Status& status, const auto& real) {
+    status ? show(real->path) : done(status, {});
+  });
+}
