@@ -64,6 +64,7 @@ uint32_t VSslUserContext::CreateSsl() {
   for (const auto& version : kProtocolVersions) {
     if (!(flags_ & version.flag)) SSL_set_options(ssl, version.disablingOption);
   }
+  SSL_set_options(ssl, SSL_OP_CLEANSE_PLAINTEXT);  // the last record may hold a password
   if (flags_ & kOldProtocols) {
     SSL_set_min_proto_version(ssl, 0);
     SSL_set_security_level(ssl, 0);  // every other one refuses their signatures

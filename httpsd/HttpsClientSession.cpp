@@ -4,6 +4,7 @@
 #include "httpsd/engine/HttpProcessor_CalDav.h"
 #include "httpsd/engine/HttpProcessor_Redirect.h"
 #include "httpsd/engine/HttpProcessor_VFS.h"
+#include "httpsd/logins/AccountMark.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
@@ -92,8 +93,10 @@ void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCo
   SetSessionId(login.sessionNumber);
   LoginResult result =
       AdoptLogin(VUnicodeString(Str::ToText(login.userName)), login.umask, kHttpsLogin);
-  // The user database has changed, and the name is another's now.
-  if (GetUser()->IsInternalUser() != login.isInternalUser) result = {LoginOutcome::LoginDenied};
+  // The name may be another's now.
+  if (result.outcome == LoginOutcome::Allowed && GetAccountMark(*GetUser()) != login.account) {
+    result = {LoginOutcome::LoginDenied};
+  }
   if (result.outcome != LoginOutcome::Allowed) {
     LogRefusal(result);
     return done(Verdict::Refused);

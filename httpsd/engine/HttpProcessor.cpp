@@ -146,6 +146,15 @@ bool HttpProcessor::ReadHeaders() {
   return true;
 }
 
+// Some file managers call themselves browsers. A real one adds "Sec-Fetch-Mode" to each request,
+// but only with TLS; without it, "Origin" marks the WebDAV requests of the page.
+bool HttpProcessor::HasOwnLogin() const {
+  if (!isBrowser_) return false;
+  if (isSecure_) return headers_.Find("Sec-Fetch-Mode");
+  constexpr std::string_view kPlainMethods[] = {"GET", "HEAD", "POST"};
+  return std::ranges::count(kPlainMethods, request_.method) != 0 || headers_.Find("Origin");
+}
+
 bool HttpProcessor::ContinueResponse() {
   if (std::exchange(hasNewInput_, false)) {
     Dispatch();

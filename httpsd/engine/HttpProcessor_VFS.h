@@ -49,7 +49,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void ReleaseInput() override { EndAsync(); }
 
   // IWebLogin
-  bool CheckUser() const override { return IsLoggedOn(); }
+  bool CheckUser() const override { return authorization_.IsRequestLoggedOn(); }
   bool IsTokenCacheFull() override { return tokens_.IsFull(); }
   void Authorize(Done done) override;
   void Login(const std::string& userName, const VString& password, Done done) override;

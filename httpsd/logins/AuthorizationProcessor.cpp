@@ -1,5 +1,6 @@
 #include "httpsd/logins/AuthorizationProcessor.h"
 
+#include "CommonCrypto/Hasher.h"
 #include "httpsd/logins/TokenEnd.h"
 #include "httpsd/logins/WebLoginMessages.h"
 #include "httpsd/message/ErrorResponse.h"
@@ -48,7 +49,8 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
     case AuthorizationScheme::ProductScheme:
       return ValidateMarvossToken(refusal, std::move(decide));
     case AuthorizationScheme::NoCredentials:
-      Logout();
+      // That alone: a browser leaves the cookie out when it follows a link on another site, and it
+      // may do so between two requests of the page.
       RefuseAnonymous(refusal);
       break;
     case AuthorizationScheme::Negotiate:
@@ -58,21 +60,34 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   decide(false);
 }
 
+// The connection's token, which is nobody else's, serves as the key.
+AuthorizationProcessor::Digest AuthorizationProcessor::DigestBasic() const {
+  VString text(request_.userName.c_str(), StringMode::Secure);
+  text.Append(':');
+  text.Append(request_.password);
+  const auto bytes = [](std::string_view view) {
+    return std::span(reinterpret_cast<const uint8_t*>(view.data()), view.size());
+  };
+  return ComputeHmac(bytes(text), bytes(tokens_.GetToken()));
+}
+
+bool AuthorizationProcessor::IsRequestLoggedOn() const {
+  if (!isLoggedOn_) return false;
+  if (request_.scheme == AuthorizationScheme::Basic) return basicLogin_ == DigestBasic();
+  return request_.token == tokens_.GetToken();
+}
+
 void AuthorizationProcessor::AuthorizeBasic(Done done) {
-  if (basicLogin_ && basicLogin_->userName == request_.userName &&
-      basicLogin_->password == request_.password) {
-    return done(true);
-  }
-  Logout();
+  if (IsRequestLoggedOn()) return done(true);
   Login(request_.userName, request_.password, [this, done = std::move(done)](bool isLoggedIn) {
-    if (isLoggedIn) basicLogin_ = request_;
+    if (isLoggedIn) basicLogin_ = DigestBasic();
     done(isLoggedIn);
   });
 }
 
 void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
   if (isLoggedOn_) {
-    const bool isSame = request_.token == tokens_.GetToken();
+    const bool isSame = IsRequestLoggedOn();
     if (!isSame) RefuseToken(refusal, msg::WebTokenChanged);
     return done(isSame);
   }
@@ -93,7 +108,7 @@ void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
 
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (request_.scheme != AuthorizationScheme::Token) return false;
-  if (isLoggedOn_) return request_.token != tokens_.GetToken();
+  if (isLoggedOn_) return !IsRequestLoggedOn();
   const bool isRefused = tokens_.ValidateToken(request_.token, session_).has_value();
   tokens_.RemoveConnection();
   return isRefused;
@@ -103,6 +118,7 @@ bool AuthorizationProcessor::IsTokenInvalid() {
 
 void AuthorizationProcessor::Login(const std::string& userName, const VString& password,
                                    Done done) {
+  if (isLoggedOn_) LogOff();
   owner_.LogInWithPassword(userName, password, [this, done = std::move(done)](bool isLoggedIn) {
     const uint32_t error = isLoggedIn ? tokens_.IssueToken(session_, sink_.IsBrowser()) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
@@ -113,9 +129,9 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
 }
 
 void AuthorizationProcessor::Logout() {
-  tokens_.EndToken(tokens_.GetToken(), TokenEnd::Logout, session_);
-  tokens_.EndToken(request_.token, TokenEnd::Logout, session_);
-  if (isLoggedOn_) LogOff();
+  const bool isOwn = IsRequestLoggedOn();
+  tokens_.EndToken(isOwn ? tokens_.GetToken() : request_.token, TokenEnd::Logout, session_);
+  if (isOwn) LogOff();
 }
 
 void AuthorizationProcessor::LogOff() {
@@ -140,8 +156,13 @@ void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenE
   if (refusal == Refusal::Quiet) return;
   sink_.Log(topic::kAuthentication, cause);
   const TokenEndTexts& texts = GetTokenEndTexts(reason);
-  sink_.SendErrorResponse(ErrorResponse::AuthFailure(sink_, texts.status, MakeMessage(texts.answer),
-                                                     AfterError::Close));
+  ErrorResponse response =
+      ErrorResponse::AuthFailure(sink_, texts.status, MakeMessage(texts.answer), AfterError::Close);
+  if (request_.scheme == AuthorizationScheme::Token) {
+    response.AddHeader(HttpPacket::Group::Response, "Set-Cookie",
+                       BuildSetCookieValue(kTokenCookie, "", sink_.IsSecure()));
+  }
+  sink_.SendErrorResponse(response);
 }
 
 void AuthorizationProcessor::RefusePassword(AfterError after, const IReportMessageParams& message) {

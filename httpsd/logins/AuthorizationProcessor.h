@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 
 #include "httpsd/logins/Credentials.h"
@@ -24,7 +25,8 @@ class IAuthorizationProcessorOwnerSink {
 };
 
 // Decides for each request of a connection who asks. A connection is logged on as long as it holds
-// a live token: one that it was issued for a password, or one that a request brought.
+// a live token: one that it was issued for a password, or one that a request brought. That serves
+// only the requests which present it, or the password. Others neither use nor end it.
 class AuthorizationProcessor {
  public:
   using Done = IAuthorizationProcessorOwnerSink::Done;
@@ -44,15 +46,19 @@ class AuthorizationProcessor {
   bool IsTokenInvalid();  // of the cookie
 
   bool IsLoggedOn() const { return isLoggedOn_; }
+  bool IsRequestLoggedOn() const;  // it presents what the connection is logged on with
   void Login(const std::string& userName, const VString& password, Done done);
-  void Logout();  // ends the connection's token, and the one that the request brought
+  void Logout();  // ends the token that the request presents
   void LogOff();  // of this connection alone
   // With a challenge, and without the log-in page, where a browser has just been.
   void RefusePassword(AfterError after = AfterError::KeepOpen,
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
  private:
+  using Digest = std::array<uint8_t, 32>;
+
   void LogOffIfTokenEnded();
+  Digest DigestBasic() const;  // of the request's credentials
   void AuthorizeBasic(Done done);
   void ValidateMarvossToken(Refusal refusal, Done done);
   void RefuseAnonymous(Refusal refusal);
@@ -67,5 +73,5 @@ class AuthorizationProcessor {
   bool isGet_ = false;
   std::optional<bool> verdict_;
   bool isLoggedOn_ = false;
-  std::optional<Credentials> basicLogin_;  // with which the connection was logged on
+  std::optional<Digest> basicLogin_;  // when the connection was logged on with a password
 };

@@ -30,7 +30,8 @@ static uint32_t ReadBasic(std::string_view word, Credentials& credentials) {
   if (!password) return msg::AuthorizationHasNoPassword;
   credentials.userName = name;
   credentials.password.Append(*password);
-  if (credentials.token.empty()) credentials.scheme = AuthorizationScheme::Basic;
+  credentials.token.clear();
+  credentials.scheme = AuthorizationScheme::Basic;
   return 0;
 }
 

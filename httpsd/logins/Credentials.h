@@ -5,8 +5,8 @@
 
 enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Negotiate };
 
-// What a request presents, in its token cookie and its "Authorization" header. The cookie outranks
-// Basic; a token in the header replaces the cookie's.
+// What a request presents, in its token cookie and its "Authorization" header. The header decides:
+// a client that keeps cookies sends the one of an earlier log-in along with the password.
 struct Credentials {
   AuthorizationScheme scheme = AuthorizationScheme::NoCredentials;
   std::string token;

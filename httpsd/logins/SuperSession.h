@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <ctime>
 
@@ -13,13 +14,15 @@ enum class TokenEnd : uint32_t {
   NewAddress = 6,
 };
 
+using AccountMark = std::array<uint8_t, 32>;
+
 // What a web token stands for: one log-in of one user, over any number of connections. Each
 // connection is a process of its own, so this lies in shared memory and holds no pointer.
 struct SuperSession {
   static constexpr size_t kAddressSize = 72;
 
   char userName[256] = {};  // UTF-8
-  bool isInternalUser = false;
+  AccountMark account = {};
   uint32_t umask = 0;
   uint32_t sessionNumber = 0;
 

@@ -9,6 +9,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/Hex.h"
+#include "httpsd/logins/AccountMark.h"
 #include "httpsd/logins/TokenEnd.h"
 #include "httpsd/logins/WebLoginMessages.h"
 #include "httpsd/message/HttpMessages.h"
@@ -43,7 +44,7 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session, 
       !Store(login.serverAddress, server->ToNarrowString(/*withPort=*/false))) {
     return {};
   }
-  login.isInternalUser = user->IsInternalUser();
+  login.account = GetAccountMark(*user);
   login.umask = user->GetUmask();
   login.sessionNumber = session.GetSessionId();
   login.clientPort = session.GetClientPort();

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <span>
 #include <tuple>
+#include <unordered_map>
 
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
@@ -99,22 +100,29 @@ class VGlobalTokenCache::Access {
     return data_->connections.FindOrAppend([](const Connection& c) { return c.process == 0; });
   }
 
-  Record* FindRoom() const {
+  Record* FindRoom(std::string_view userName) const {
     const auto isFree = [](const Record& record) { return record.state == Record::State::Free; };
     if (Record* const record = data_->records.FindOrAppend(isFree)) return record;
 
-    std::vector<bool> isBusy(kTokenLimit);
-    for (const Connection& connection : data_->connections.GetUsed()) {
-      if (connection.process != 0 && connection.isRequestRunning && GetRecord(connection)) {
-        isBusy[connection.record] = true;
-      }
+    const std::vector<bool> isBusy = FindBusy();
+    std::unordered_map<std::string_view, size_t> counts;
+    for (const Record& record : data_->records.GetUsed()) {
+      if (record.state == Record::State::Live) ++counts[record.session.userName];
     }
-    Record* oldest = nullptr;
+    const auto getClaim = [&counts](const Record& record) {
+      const bool isLive = record.state == Record::State::Live;
+      return std::tuple(isLive, isLive ? kTokenLimit - counts[record.session.userName] : 0,
+                        isLive ? record.session.lastActivity : record.endTime, record.serial);
+    };
+    Record* weakest = nullptr;
     for (Record& record : data_->records.GetUsed()) {
       if (record.state == Record::State::Live && isBusy[GetIndex(record)]) continue;
-      if (!oldest || GetClaim(record) < GetClaim(*oldest)) oldest = &record;
+      if (!weakest || getClaim(record) < getClaim(*weakest)) weakest = &record;
     }
-    return oldest;
+    // Else a user could end the log-ins of others by keeping his own busy.
+    const bool isOfPoorer = weakest && weakest->state == Record::State::Live &&
+                            counts[weakest->session.userName] < counts[userName];
+    return isOfPoorer ? nullptr : weakest;
   }
 
   Hold Join(Connection& connection, const Record& record, pid_t process) const {
@@ -164,14 +172,19 @@ class VGlobalTokenCache::Access {
   }
 
  private:
-  uint32_t GetIndex(const Record& record) const {
-    return static_cast<uint32_t>(&record - data_->records.entries);
+  // By the records' indices.
+  std::vector<bool> FindBusy() const {
+    std::vector<bool> isBusy(kTokenLimit);
+    for (const Connection& connection : data_->connections.GetUsed()) {
+      if (connection.process != 0 && connection.isRequestRunning && GetRecord(connection)) {
+        isBusy[connection.record] = true;
+      }
+    }
+    return isBusy;
   }
 
-  // The lowest gives way.
-  static std::tuple<bool, time_t, uint64_t> GetClaim(const Record& record) {
-    const bool isLive = record.state == Record::State::Live;
-    return {isLive, isLive ? record.session.lastActivity : record.endTime, record.serial};
+  uint32_t GetIndex(const Record& record) const {
+    return static_cast<uint32_t>(&record - data_->records.entries);
   }
 
   VSharedMemoryCache& memory_;
@@ -203,7 +216,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
   const Access tables(*this);
   if (!tables || token.size() != kTokenLength || tables.FindToken(token)) return {};
   Connection* const connection = tables.FindFreeConnection();
-  Record* const record = connection ? tables.FindRoom() : nullptr;
+  Record* const record = connection ? tables.FindRoom(session.userName) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   tables.End(*record, TokenEnd::Idle, ended);
@@ -221,7 +234,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
 
 bool VGlobalTokenCache::IsFull() {
   const Access tables(*this);
-  return !tables || !tables.FindFreeConnection() || !tables.FindRoom();
+  return !tables || !tables.FindFreeConnection() || !tables.FindRoom(/*userName=*/{});
 }
 
 std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_view token,

@@ -33,8 +33,9 @@ class VGlobalTokenCache {
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // Without a free record the one that ended first gives way, then the log-in that is idle longest.
-  // Nothing when a request runs under each of them, and for a token that is listed.
+  // Without a free record the one that ended first gives way, then a log-in of the user who has
+  // most: the one that is idle longest. Nothing for a token that is listed, when a request runs
+  // under each log-in, and when only users who have fewer could give way.
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
   bool IsFull();

@@ -14,6 +14,16 @@ ErrorResponse::ErrorResponse(HttpStatus status, const IReportMessageParams& mess
                              std::string_view title, AfterError after)
     : status_(status), title_(title), text_(Str::ToUtf8(message.GetTextTrimmed())), after_(after) {}
 
+// As a quoted string.
+static std::string Quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char ch : text) {
+    if (ch == '"' || ch == '\\') quoted += '\\';
+    quoted += ch;
+  }
+  return quoted + '"';
+}
+
 ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                          const IReportMessageParams& message, AfterError after,
                                          Page page) {
@@ -24,12 +34,10 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
   ErrorResponse response(status, message, title, after);
 
   // For Basic a browser would put its own dialog before the client's page.
-  const std::string scheme = sink.IsBrowser() ? "Marvoss-Software-Tervox" : "Basic";
+  const std::string scheme = sink.HasOwnLogin() ? "Marvoss-Software-Tervox" : "Basic";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",
-                     scheme + " realm=\"" + Str::ToUtf8(realm) + "\"");
-  response.AddHeader(Group::Response, "Set-Cookie",
-                     BuildSetCookieValue(kTokenCookie, "", sink.IsSecure()));
+                     scheme + " realm=" + Quote(Str::ToUtf8(realm)));
   if (page == Page::ForBrowsers && sink.IsBrowser()) response.AttachIndexPage();
   return response;
 }

@@ -15,8 +15,7 @@ class ErrorResponse {
   ErrorResponse(HttpStatus status, const IReportMessageParams& message, std::string_view title,
                 AfterError after = AfterError::KeepOpen);
 
-  // With a challenge, and takes the token cookie away. The title is "Authorization Required" for
-  // 401, else the status's reason.
+  // With a challenge. The title is "Authorization Required" for 401, else the status's reason.
   enum class Page { ForBrowsers, Never };
   static ErrorResponse AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                    const IReportMessageParams& message,

@@ -39,7 +39,10 @@ void HttpData::MakeRoom(size_t count) {
   const std::string_view body(GetStorage() + begin_, bodyEnd_ - begin_), rest = GetUndecoded();
   const size_t left = body.size() + rest.size();
   const VUnknownPointer<IBuffer> old = storage_;
-  if (left + count > old->GetCapacity()) storage_ = MakeStorage(2 * left + count);
+  if (left + count > old->GetCapacity()) {
+    storage_ = MakeStorage(2 * left + count);
+    dirtyEnd_ = 0;
+  }
 
   if (body.data() != GetStorage()) memmove(GetStorage(), body.data(), body.size());
   if (rest.data() != GetStorage() + body.size()) {
@@ -48,6 +51,7 @@ void HttpData::MakeRoom(size_t count) {
   begin_ = 0;
   bodyEnd_ = undecoded_ = body.size();
   end_ = left;
+  dirtyEnd_ = std::max(dirtyEnd_, end_);
 }
 
 VUnknownPointer<IBuffer> HttpData::GetReadBuffer() {
@@ -70,6 +74,7 @@ void HttpData::AddData(std::string_view bytes) {
     memcpy(GetStorage() + end_, bytes.data(), bytes.size());
   }
   end_ += bytes.size();
+  dirtyEnd_ = std::max(dirtyEnd_, end_);
   Decode();
 }
 
@@ -230,4 +235,12 @@ void HttpData::Reset() {
   missing_ = 0;
   hasBody_ = isContinueAwaited_ = false;
   trailer_.Clear();
+  Wipe();
+}
+
+// All but what belongs to the next request. The connection may stay open for long.
+void HttpData::Wipe() {
+  explicit_bzero(GetStorage(), undecoded_);
+  explicit_bzero(GetStorage() + end_, dirtyEnd_ - end_);
+  dirtyEnd_ = end_;
 }

@@ -60,6 +60,7 @@ class HttpData {
   void TakeBodyBytes();
   bool ReadChunkSize();
   bool Refuse(const IReportMessageParams& message, std::string_view title);
+  void Wipe();
 
   IReportingSink& owner_;
   const HttpHeaders& headers_;
@@ -68,6 +69,7 @@ class HttpData {
   // The body that is ready lies from begin_ to bodyEnd_, what follows it from undecoded_ to end_.
   VUnknownPointer<IBuffer> storage_;
   size_t begin_ = 0, bodyEnd_ = 0, undecoded_ = 0, end_ = 0;
+  size_t dirtyEnd_ = 0;  // nothing has been written beyond it since the last Wipe
 
   State state_ = State::Head;
   uint64_t missing_ = 0;  // of a counted body, or of the present chunk

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 
 #include "Library/VUtils/text/Tokenize.h"
 #include "httpsd/message/ContentDisposition.h"
@@ -67,8 +68,13 @@ void HttpHeaders::ParseLine(std::string_view line) {
   if (framesRequest && Str::Trim(name) != name)
     return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   const auto [field, isNew] = fields_.try_emplace(std::string(name));
+  // A proxy before this server might go by the other one.
+  if (!isNew && kind_ == Kind::Request && Str::EqualsNoCase(name, "Host")) {
+    return Refuse(MakeMessage(msg::HostHeaderRepeated));
+  }
+  const char* const separator = Str::EqualsNoCase(name, "Cookie") ? "; " : ", ";
   lastValue_ = &field->second;
-  lastValue_->append(isNew ? "" : ", ").append(Str::Trim(*value));
+  lastValue_->append(isNew ? "" : separator).append(Str::Trim(*value));
 }
 
 static bool HasWeight(std::string_view parameters) {
@@ -105,6 +111,7 @@ void HttpHeaders::Validate() {
 void HttpHeaders::Clear() {
   state_ = State::Reading;
   size_ = 0;
+  for (auto& [name, value] : fields_) explicit_bzero(value.data(), value.size());
   fields_.clear();
   lastValue_ = nullptr;
 }

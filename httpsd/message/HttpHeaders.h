@@ -35,7 +35,7 @@ class HttpHeaders {
   size_t Read(std::string_view input);
   bool IsComplete() const { return state_ == State::Complete; }
   bool IsMalformed() const { return state_ == State::Malformed; }
-  void Clear();
+  void Clear();  // wipes the values: one may be a password
   void TraceReceived() const;
 
   const std::string* Find(std::string_view name) const;  // null when it is absent

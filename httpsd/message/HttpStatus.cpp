@@ -28,6 +28,8 @@ static constexpr struct {
     {msg::PropPatchHasNoBody, kBadRequest},
     {msg::PropertyUpdateMissing, kBadRequest},
     {msg::HostHeaderMissing, kBadRequest},
+    {msg::HostHeaderRepeated, kBadRequest},
+    {msg::ChunkMalformed, kBadRequest},
     {msg::PostContentTypeUnexpected, kBadRequest},
     {msg::PostMalformed, kBadRequest},
     {msg::MultipartMalformed, kBadRequest},

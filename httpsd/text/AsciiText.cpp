@@ -1,9 +1,9 @@
 #include "httpsd/text/AsciiText.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "Library/VUtils/text/Encoding.h"
-#include "Library/VUtils/text/NumberText.h"
 
 namespace Str {
 
@@ -46,10 +46,11 @@ Halves Cut(std::string_view text, char separator) {
 }
 
 std::optional<uint64_t> ToNumber(std::string_view text, int base) {
+  const std::string_view digits = Trim(text);
+  const char* const end = digits.data() + digits.size();
   uint64_t value;
-  const bool isNumber =
-      text.find('\0') == text.npos && VParseUInt64(std::string(text).c_str(), &value, base);
-  return isNumber ? std::optional(value) : std::nullopt;
+  const auto [rest, error] = std::from_chars(digits.data(), end, value, base);
+  return error == std::errc() && rest == end ? std::optional(value) : std::nullopt;
 }
 
 std::wstring ToText(std::string_view bytes) {

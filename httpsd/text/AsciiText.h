@@ -31,7 +31,8 @@ struct Halves {
 };
 Halves Cut(std::string_view text, char separator);
 
-// One unsigned number, with white space around it at most.
+// Digits alone, with white space around them at most: no sign and no "0x", which a proxy before
+// this server may read as another number.
 std::optional<uint64_t> ToNumber(std::string_view text, int base = 10);
 
 // For messages: UTF-8, and a byte that isn't as the character of its value.

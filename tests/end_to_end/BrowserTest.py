@@ -345,6 +345,17 @@ class BrowserTest(PagesTest):
         page.see("2 uploads failed")
         self.assertEqual(page.texts("dialog[open]"), [])
 
+    def test_link_on_another_site(self):
+        page = self.page
+        self.provide({"sub/a": b"a"})
+        self.enter("/docs/", text="1 item")
+        page.get(f"data:text/html,<a href='{self.daemon.url}/docs/sub/'>there</a>")
+        page.click("there")
+        self.expect_names(["a"])
+        page.back()
+        page.back()
+        self.expect_names(["sub"])
+
     def test_ended_login_leads_back_to_the_same_folder(self):
         page = self.page
         self.provide({"sub/a": b"old"})

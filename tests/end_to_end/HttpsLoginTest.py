@@ -8,7 +8,7 @@ import time
 import https
 import tervox
 from https import BROWSER, COOKIE, Client, basic
-from tervox import Account, run, wait_for
+from tervox import Account, memory_holds, run, wait_for
 
 HOME_ONLY = "RestrictSFTPToHome yes\nHTTPSEnablePUT yes\n"
 
@@ -108,6 +108,90 @@ class HttpsLoginTest(https.HttpsTest):
         self.assertEqual(thief.receive().status, 401)
         self.assertTrue(os.path.exists(f"{self.user.home}/name"))
 
+    def test_password_decides_beside_any_cookie(self):
+        other = Account()
+        run(f"echo {other.name} > {other.home}/name")
+        self.start()
+        jar = f"{tervox.FOLDER}/jar"
+        for user, password, expected in ((self.user, "secret", b"200"),) * 3 + (
+                (other, "secret", b"200"), (self.user, "wrong", b"401"), (other, "secret", b"200")):
+            answer = self.daemon.curl("-u", f"{user.name}:{password}", "-b", jar, "-c", jar,
+                                      "-w", "%{http_code}", f"{self.daemon.url}/name").stdout
+            self.assertEqual(answer[-3:], expected)
+            self.assertEqual(f"{user.name}\n".encode() in answer, expected == b"200")
+
+        # A client with several connections sends to each the cookie that another was given.
+        first = self.connect(self.daemon, basic(self.user))
+        cookie = {"Cookie": f"{COOKIE}={first.request('GET', '/name').cookies[COOKIE]}"}
+        for headers in basic(self.user) | cookie, basic(other, "wrong") | cookie:
+            with Client(self.daemon, headers) as second:
+                second.request("GET", "/name")
+        self.use(cookie)
+
+    def test_request_without_the_cookie_ends_no_log_in(self):
+        """A browser leaves it out when it follows a link on another site, and uses any connection
+        that it has."""
+        self.start()
+        cookie = self.log_in()
+        client = self.use(cookie)
+        for method, path, status in (("GET", "/name", 401), ("GET", "/.config/", 401),
+                                     ("GET", "/", 200)):
+            answer = client.request(method, path, headers={"Cookie": None})
+            self.assertEqual((answer.status, answer.cookies), (status, {}))
+            self.assertIn(b"<html", answer.body)
+            self.assertEqual(client.request("GET", "/name").status, 200)
+        self.assertIn(b">0<", client.post("auth-info", {"Cookie": None}).body)
+
+        # The page that finds no log-in offers one.
+        answer = client.post("login", {"Cookie": None}, username=self.user.name, password="secret")
+        self.assertEqual(answer.status, 200)
+        self.connect(self.daemon, BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}).post(
+            "logout", {"Cookie": None})
+        self.use(BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"})
+        self.use(cookie)
+
+    def test_only_browsers_are_not_asked_for_basic_credentials(self):
+        """They would put a dialog of their own before the page. Some file managers pretend to be
+        one."""
+        self.start()
+        basic_scheme, own_scheme = "Basic", "Marvoss-Software-Tervox"
+        fetched = {"Sec-Fetch-Mode": "cors"}  # which no browser sends without TLS
+        for method, tls, headers, scheme in (
+                ("GET", True, {}, basic_scheme), ("GET", True, fetched, own_scheme),
+                ("PROPFIND", True, {}, basic_scheme), ("PROPFIND", True, fetched, own_scheme),
+                ("GET", False, {}, own_scheme), ("PROPFIND", False, {}, basic_scheme),
+                ("PROPFIND", False, {"Origin": "http://localhost"}, own_scheme)):
+            with self.subTest(method=method, tls=tls, headers=headers), \
+                    Client(self.daemon, BROWSER | headers, tls=tls) as client:
+                answer = client.request(method, "/name")
+                self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
+                                 (401, f'{scheme} realm="Tervox"'))
+
+    def test_password_is_wiped_while_the_connection_stays(self):
+        self.user = Account(password=os.urandom(16).hex())
+        run(f"echo {self.user.name} > {self.user.home}/name")
+        self.start()
+        credentials = basic(self.user)
+        for request in (lambda client: client.post("login", username=self.user.name,
+                                                   password=self.user.password),
+                        lambda client: client.request("GET", "/name", headers=credentials)):
+            with Client(self.daemon, BROWSER) as client:
+                self.assertEqual(request(client).status, 200)
+                session, = self.daemon.sessions()
+                for secret in self.user.password, credentials["Authorization"].split()[1][-24:]:
+                    wait_for(lambda: not memory_holds(session, secret.encode()),
+                             "the end of the password")
+            wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+
+    def test_cookie_of_a_removed_account_is_not_that_of_the_next_one(self):
+        self.start()
+        cookie = self.log_in()
+        uid = os.stat(self.user.home).st_uid
+        run(f"""userdel {self.user.name}; useradd -u {uid} -d {self.user.home} {self.user.name}
+            echo {self.user.name}:secret | chpasswd""")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+        self.use(self.log_in())
+
     def test_cookie_of_a_removed_user_is_not_that_of_his_namesake_in_the_system(self):
         namesake = Account()
         self.start(f"""EnableUserDatabase yes
@@ -119,6 +203,13 @@ class HttpsLoginTest(https.HttpsTest):
         cookie = self.log_in(namesake)
         self.use(cookie)
         run(f"{userloom} rm -u {namesake.name}")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+
+        run(f"{userloom} add -u {namesake.name} -p {namesake.password}")
+        cookie = self.log_in(namesake)
+        self.use(cookie)
+        run(f"{userloom} rm -u {namesake.name}")
+        run(f"{userloom} add -u {namesake.name} -p {namesake.password}")
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
 
     def test_another_address_ends_the_token(self):

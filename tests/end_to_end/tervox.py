@@ -103,6 +103,19 @@ def wait_for(condition, what, seconds=20):
     return answer
 
 
+def memory_holds(pid, text):
+    """Whether the process's heap has the text, in use or freed."""
+    with open(f"/proc/{pid}/maps") as maps, open(f"/proc/{pid}/mem", "rb", 0) as memory:
+        for fields in map(str.split, maps):
+            start, end = (int(address, 16) for address in fields[0].split("-"))
+            # The larger ones are the sanitizers' own.
+            if fields[1] == "rw-p" and fields[5:] in ([], ["[heap]"]) and end - start < 64 << 20:
+                with contextlib.suppress(OSError):
+                    if text in os.pread(memory.fileno(), end - start, start):
+                        return True
+    return False
+
+
 def make_key(kind="ed25519", path=None):
     path = path or tempfile.mktemp(dir=FOLDER)
     run(f"ssh-keygen -q -N '' -t {kind} -f {path}")

@@ -21,10 +21,13 @@ TEST(HttpData, RequestsEndInTheSamePlaceHoweverTheyAreCut) {
   } cases[] = {
       {"\r\n", "A[]B[]"},
       {"content-length: 3\r\n\r\nx\r\n", "A[x\r\n]B[]"},
-      {chunked + "1;a=b\r\nx\r\n 0xA \r\n0123456789\r\n0\r\nT: 1\r\n\r\n", "A[x0123456789]B[]"},
-      {chunked + "1\r\nxy\r\n0\r\n\r\n", "<500 close>"},
-      {chunked + "-1\r\n", "<500 close>"},
-      {chunked + "10000000000000000\r\n\r\n", "<500 close>"},
+      {chunked + "1;a=b\r\nx\r\n A \r\n0123456789\r\n0\r\nT: 1\r\n\r\n", "A[x0123456789]B[]"},
+      {chunked + "1\r\nxy\r\n0\r\n\r\n", "<400 close>"},
+      {chunked + "-1\r\n", "<400 close>"},
+      {chunked + "+1\r\n", "<400 close>"},
+      {chunked + "0x1\r\n", "<400 close>"},
+      {chunked + "\r\n", "<400 close>"},
+      {chunked + "10000000000000000\r\n\r\n", "<400 close>"},
       {chunked + "0\r\nno colon\r\n\r\n", "<400 close>"},
       {chunked + huge, "<400 close>"},
       {chunked + "0\r\nT: " + huge, "<400 close>"},
@@ -35,9 +38,11 @@ TEST(HttpData, RequestsEndInTheSamePlaceHoweverTheyAreCut) {
       {"Content-Length : 14\r\n\r\n", "<400 close>"},
       {"X: y\nContent-Length: 14\r\n\r\n", "<400 close>"},
       {"Transfer-Encoding: \vchunked\r\n\r\n0\r\n\r\n", "<400 close>"},
-      {chunked + "1;a\nb\r\nx\r\n0\r\n\r\n", "<500 close>"},
+      {chunked + "1;a\nb\r\nx\r\n0\r\n\r\n", "<400 close>"},
       {chunked + "0\r\nT: 1\n\r\n\r\n", "<400 close>"},
       {"Content-Length: -1\r\n\r\n", "<400 close>"},
+      {"Content-Length: +1\r\n\r\nx", "<400 close>"},
+      {"HOST: h\r\n\r\n", "<400 close>"},
       {"Transfer-Encoding: gzip, chunked\r\n\r\n", "<501 close>"},
       {"Content-Encoding: gzip\r\n" + chunked + "1\r\nx\r\n0\r\n\r\n", "<415>A[x]B[]"},
       {"Accept-Encoding: *;q=0\r\n\r\n", "<406>A[]B[]"},
@@ -55,7 +60,7 @@ TEST(HttpData, RequestsEndInTheSamePlaceHoweverTheyAreCut) {
 
 TEST(HttpHeaders, LinesOfOneNameAreJoined) {
   EXPECT_EQ(*Fields("X-A: 1\r\nx-a:2 \r\n\t3").headers.Find("X-a"), "1, 2 3");
-  EXPECT_EQ(Fields("Cookie: a=1; junk; b = 2; a=3").headers.GetCookies(),
+  EXPECT_EQ(Fields("Cookie: a=1; junk\r\ncookie: b = 2\r\nCookie: a=3").headers.GetCookies(),
             (std::map<std::string, std::string>{{"a", "3"}, {"b ", " 2"}}));
   EXPECT_EQ(Fields("T: a/b; Boundary=\"x;y\"").headers.GetHeaderParameter("T", "boundary"), "x;y");
 }

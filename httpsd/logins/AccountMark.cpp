@@ -1,0 +1,32 @@
+#include "httpsd/logins/AccountMark.h"
+
+#include <shadow.h>
+
+#include "CommonCrypto/Hasher.h"
+#include "config/ServerConfig.h"
+
+// Empty where the system's own files don't hold it, or the daemon may not read them.
+static VString ReadPasswordHash(const VString& account) {
+  constexpr size_t kLongestLine = 16 * 1024;
+  VString line("", StringMode::Secure);
+  spwd storage;
+  spwd* entry = nullptr;
+  getspnam_r(account.c_str(), &storage, line.GetBuffer(kLongestLine), kLongestLine, &entry);
+  return VString(entry ? entry->sp_pwdp : "", StringMode::Secure);
+}
+
+AccountMark GetAccountMark(const IUser& user) {
+  VString text("", StringMode::Secure);
+  if (user.IsInternalUser()) {
+    const auto config = GetServerConfig();
+    const UserDatabase& database = config->UserDatabaseFile.GetUserDatabase();
+    text += VString(database.SecurityIdentifierFromName(user.GetUserName()).GetText());
+  } else {
+    text += VString(std::to_string(user.GetUid()).c_str());
+    text += ReadPasswordHash(VString(user.GetAccountName()));
+  }
+  AccountMark mark;
+  size_t size = mark.size();
+  ComputeDigest(text.c_str(), text.length(), "sha256", mark.data(), &size);
+  return mark;
+}
