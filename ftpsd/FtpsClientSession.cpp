@@ -95,7 +95,9 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     case LoginOutcome::NotConfigured:
       return deny(msg::FtpUserDenied);  // which ends the connection
     case LoginOutcome::LoginDenied:
-      return deny(msg::FtpLoginAccessDenied);
+      // The client hears no more than of a wrong password.
+      return RefuseLogin(
+          VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
     case LoginOutcome::ServiceDenied:
       return deny(msg::FtpAccessDenied);
     case LoginOutcome::WrongPassword:

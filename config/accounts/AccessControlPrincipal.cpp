@@ -3,6 +3,8 @@
 #include <grp.h>
 #include <pwd.h>
 
+#include <map>
+
 #include "Library/VUtils/system/Retry.h"
 #include "config/accounts/UserDatabaseFile.h"
 
@@ -11,14 +13,18 @@ static bool MeansNotFound(int error) {
   return error == 0 || error == ENOENT || error == ESRCH || error == EBADF || error == EPERM;
 }
 
-static PrincipalLookup FindUnixId(const char* name, bool isGroup, uint32_t& id) {
-  if (isGroup) {
-    const group* entry = Retry([&] { return getgrnam(name); }, IsInterrupted);
-    if (entry) return id = entry->gr_gid, PrincipalLookup::Found;
-  } else {
-    const passwd* entry = Retry([&] { return getpwnam(name); }, IsInterrupted);
-    if (entry) return id = entry->pw_uid, PrincipalLookup::Found;
-  }
+static PrincipalLookup FindUser(const VString& name, uint32_t& id) {
+  const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
+  if (entry) return id = entry->pw_uid, PrincipalLookup::Found;
+  return MeansNotFound(errno) ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
+}
+
+// The groups that were ever found; sessions have those of the master.
+static std::map<VString, uint32_t> knownGroups;
+
+static PrincipalLookup FindGroup(const VString& name, uint32_t& id) {
+  const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
+  if (entry) return id = knownGroups[name] = entry->gr_gid, PrincipalLookup::Found;
   return MeansNotFound(errno) ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
 }
 
@@ -33,10 +39,19 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
     if (entity->IsUser() == isGroup) return PrincipalLookup::NotFound;
     found.identifier_ = entity->GetSecurityIdentifier();
   } else {
-    const PrincipalLookup lookup = FindUnixId(name.c_str(), isGroup, found.id_);
+    const PrincipalLookup lookup = isGroup ? FindGroup(name, found.id_) : FindUser(name, found.id_);
     if (lookup != PrincipalLookup::Found) return lookup;
   }
   *this = found;
+  return PrincipalLookup::Found;
+}
+
+PrincipalLookup AccessControlPrincipal::ResolveKnownGroup(const VString& name) {
+  const auto known = knownGroups.find(name);
+  if (known == knownGroups.end()) return Resolve(name, /*isGroup=*/true, nullptr);
+  *this = AccessControlPrincipal();
+  isGroup_ = true;
+  id_ = known->second;
   return PrincipalLookup::Found;
 }
 

@@ -21,6 +21,10 @@ class AccessControlPrincipal {
   // never falls back to the Unix accounts. Only Found changes the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database);
 
+  // For a Unix group. One that was found before is not looked up again, so that a directory that
+  // fails meanwhile lets nobody out of his groups.
+  PrincipalLookup ResolveKnownGroup(const VString& name);
+
   bool Matches(const IUserInfo& user) const;
   bool IsGroup() const { return isGroup_; }
 

@@ -85,7 +85,7 @@ static bool EndsInsideLine(VFile& file) {
   return size > 0 && file.ReadAt(&last, 1, size - 1, &count) && count == 1 && last != '\n';
 }
 
-void DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path,
+bool DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path,
                                        uint32_t failureCount) const {
   if (!VFileStatus(path).Exists()) {
     Report(topic::kInformation, msg::DenyFileMissing, kind_.capitalizedName, path);
@@ -105,4 +105,5 @@ void DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path
     Report(topic::kInformation, msg::FileNotWritable, path,
            std::wstring(L"Deny ") + kind_.capitalizedName);
   }
+  return isWritten;
 }

@@ -28,7 +28,9 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
     const std::lock_guard lock(lock_);
     if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
   }
-  AppendBanLine(key, path, failureCount);
+  if (AppendBanLine(key, path, failureCount) || !*path) return;
+  // The process that bans ends with its client, and others know only the file and these.
+  temporaryBans_.Add(key, VTime::Now().GetTime());
 }
 
 void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {

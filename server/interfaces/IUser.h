@@ -62,6 +62,9 @@ class IUser : public IInsertSessionId {
   // These log each refusal, and also return it in `report` where they take one.
   virtual bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) = 0;
   virtual bool Authenticate(const VString& password, const wchar_t* service) = 0;
+  // Takes as long as PAM takes to refuse a wrong password. For refusals that have another reason,
+  // as their speed would tell that the password was right.
+  virtual void DelayRefusal(const wchar_t* service) = 0;
   // The account checks that follow a successful authentication method; then it opens the PAM
   // session and builds the environment. `partial`: more methods are required. `accountChecked`:
   // pam_acct_mgmt has already succeeded.

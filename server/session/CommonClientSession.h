@@ -102,7 +102,8 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   // For the named user, whom `method` has authenticated: his sub-configuration, the account checks,
   // the PAM session, the service's access right. After a refusal he is logged off.
   LoginResult LogIn(const char* method, const LoginService& service);
-  // NameUser, the password, LogIn.
+  // NameUser, the password, LogIn. Where "Deny Root" keeps root out, his password is always wrong.
+  // All refusals take as long as that of a wrong password.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
   // NameUser and LogIn for a user whom another process has authenticated, and found the umask of.

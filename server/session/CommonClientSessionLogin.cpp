@@ -44,7 +44,14 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const VString& password,
                                                    const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
-  if (user_->Authenticate(password, service.pamService)) return LogIn("password", service);
+  VReportMessageParams report;
+  if (!user_->CheckRootLogon(*this, report)) {
+    user_->DelayRefusal(service.pamService);
+  } else if (user_->Authenticate(password, service.pamService)) {
+    const LoginResult result = LogIn("password", service);
+    if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
+    return result;
+  }
   user_->LogAuthenticationRejected(*this, "password");
   LogOff();
   return {LoginOutcome::WrongPassword};

@@ -14,7 +14,8 @@ enum class LoginOutcome {
   WrongPassword,
   NotConfigured,   // the user's sub-configuration can't be read: the session must end
   AccountRefused,  // by PAM, "Deny Root" or /etc/nologin
-  LoginDenied,     // "Access Control" doesn't grant the log-in right
+  LoginDenied,     // "Access Control" doesn't grant the log-in right. Clients aren't told: it would
+                   // confirm the password
   ServiceDenied,   // nor the service's right
 };
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "config/ServerConfig.h"
 #include "server/users/UserMessages.h"
 
 PamSession::~PamSession() {
@@ -75,7 +76,9 @@ int PamSession::Check(int result, uint32_t error) {
 }
 
 int PamSession::Authenticate() {
-  const int result = pam_authenticate(handle_, 0);
+  // Rules may let in whoever has no password, and then ask nothing.
+  const int flags = GetServerConfig()->DisallowBlankPasswords ? PAM_DISALLOW_NULL_AUTHTOK : 0;
+  const int result = pam_authenticate(handle_, flags);
   return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);
 }
 

@@ -1,6 +1,8 @@
 #include "server/users/UmaskProbe.h"
 
 #include <poll.h>
+#include <sys/ioctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -40,10 +42,21 @@ static bool StartShell(IUser& user, const KovelConfig& sessionConfig, ProcessPip
   return user.StartProcess(pipes, shell.c_str(), arguments, user.GetEnvironment());
 }
 
-// The end of what the shell writes. False with the cause in the last error.
-static bool ReadOutput(const ProcessPipes& pipes, std::string& output) {
+// What the stream holds now.
+static bool ReadRest(int stream, std::string& output) {
+  int size = 0;
+  if (ioctl(stream, FIONREAD, &size) == -1) return false;
+  std::string rest(static_cast<size_t>(size), 0);
+  if (size > 0 && read(stream, rest.data(), rest.size()) != size) return false;
+  output += rest;
+  return true;
+}
+
+// The end of what the shell writes. Programs that its scripts leave behind may hold the streams
+// open when it has ended. False with the cause in the last error.
+static bool ReadOutput(const ProcessPipes& pipes, int shell, std::string& output) {
   const auto deadline = steady_clock::now() + kLongestRun;
-  pollfd streams[] = {{pipes.output, POLLIN, 0}, {pipes.error, POLLIN, 0}};
+  pollfd streams[] = {{pipes.output, POLLIN, 0}, {pipes.error, POLLIN, 0}, {shell, POLLIN, 0}};
   for (;;) {
     const auto left =
         std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now()).count();
@@ -56,6 +69,7 @@ static bool ReadOutput(const ProcessPipes& pipes, std::string& output) {
     if (ready <= 0) continue;
     for (pollfd& stream : streams) {
       if (!stream.revents) continue;
+      if (stream.fd == shell) return ReadRest(pipes.output, output);
       char block[1024];
       const ssize_t count = read(stream.fd, block, sizeof block);
       if (count == -1) return false;
@@ -92,8 +106,10 @@ mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
   }
   close(std::exchange(pipes.input, -1));  // a login script that asks something gets no answer
   std::string output;
-  const bool isRead = ReadOutput(pipes, output);
+  const int shell = static_cast<int>(syscall(SYS_pidfd_open, pipes.process, 0));
+  const bool isRead = ReadOutput(pipes, shell, output);
   const int error = VGetLastError();
+  if (shell != -1) close(shell);
   pipes.Close();
   if (!isRead) {
     kill(-pipes.process, SIGKILL);

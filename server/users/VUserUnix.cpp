@@ -13,6 +13,7 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/users/StrangerText.h"
 #include "server/users/UserLimits.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -36,52 +37,62 @@ void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) c
 void VUserUnix::Begin(const VUnicodeString& name) {
   LogOff();
   who_ = std::make_unique<Identity>();
-  who_->name = name;
+  who_->givenName = name;
+  who_->name = CutForLog(name);
 }
 
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
-  const bool isSame = who_->isLookedUp && name == who_->name;
-  if (!isSame) Begin(name);
-  if (checkDeniedUsers) {
-    VLogEvent refusal;
-    InsertSessionId(refusal);
-    refusal.SetUserName(name.c_str());
-    if (!GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal)) {
-      Begin(name);
-      return UserNameOutcome::Refused;
-    }
+  const bool isSame = who_->isLookedUp && name == who_->givenName;
+  if (!isSame) {
+    Begin(name);
+    LookUp();
   }
-  if (isSame) return UserNameOutcome::Same;
-  LookUp();
-  return UserNameOutcome::New;
+  if (checkDeniedUsers && (IsDenied(name) || IsDenied(GetUserName()))) {
+    Begin(name);
+    return UserNameOutcome::Refused;
+  }
+  return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
+}
+
+bool VUserUnix::IsDenied(const VUnicodeString& name) const {
+  VLogEvent refusal;
+  InsertSessionId(refusal);
+  refusal.SetUserName(name.c_str());
+  return !GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal);
 }
 
 void VUserUnix::LookUp() {
   const auto config = GetServerConfig();
   const auto& database = config->UserDatabaseFile.GetUserDatabase();
-  if (const UserDatabaseUser* user = database.GetUser(who_->name)) {
+  if (const UserDatabaseUser* user = database.GetUser(who_->givenName)) {
     who_->internal = *user;
   } else if (database.IsEnabled()) {
     VReportMessageParams message = MakeUserMessage(*this, msg::UserNotInDatabase, who_->name);
     message.AddMessageInsert(msg::InternalUserDatabase);
     Log(topic::kDebug, message);
   }
-  LookUpAccount(/*reportMissing=*/false);
+  if (LookUpAccount(/*reportMissing=*/false) && !IsInternalUser()) who_->name = GetAccountName();
   who_->isLookedUp = true;
 }
 
 bool VUserUnix::LookUpAccount(bool reportMissing) {
   const auto config = GetServerConfig();
   const VUnicodeString name =
-      IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->name;
+      IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->givenName;
   VReportMessageParams error;
   who_->account = UnixAccount::Find(name, error);
   if (!who_->account) {
     const bool lacksGroups = error == msg::GroupsNotFound;
     if (lacksGroups || reportMissing) {
-      LogAccount(topic::kConnection,
-                 MakeUserMessage(*this, lacksGroups ? msg::GroupsNotSet : msg::AccountNotFound,
-                                 name, error.GetSingleLineTextTrimmed()));
+      VReportMessageParams message =
+          MakeUserMessage(*this, lacksGroups ? msg::GroupsNotSet : msg::AccountNotFound);
+      if (IsInternalUser() && name.IsEmpty()) {
+        message.AddMessageInsert(msg::LocalUserNameMissing);
+      } else {
+        message.AddInsert(CutForLog(name));
+      }
+      message.AddInsert(error.GetSingleLineTextTrimmed());
+      LogAccount(topic::kConnection, message);
     }
     return false;
   }
@@ -155,17 +166,38 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
   return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
 }
 
-bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {
+std::optional<bool> VUserUnix::FindInLists(const VStringArray& users,
+                                           const VStringArray& groups) const {
   if (!Exists()) return false;
-  const auto isListed = [](const VStringArray& list, const char* name) {
-    return list.Find(VFileNameFromNative(name).c_str()) != VStringArray::npos;
+  const auto isListed = [&](const VUnicodeString& name) {
+    return users.Find(name.c_str()) != VStringArray::npos;
   };
-  if (isListed(users, "*") || isListed(users, who_->account->name.c_str())) return true;
-  if (groups.IsEmpty()) return false;
-  return std::ranges::any_of(who_->account->groups, [&](gid_t id) {
-    const group* const entry = getgrgid(id);
-    return entry && isListed(groups, entry->gr_name);
-  });
+  if (isListed(L"*") || isListed(GetAccountName())) return true;
+
+  int error = 0;
+  for (const VUnicodeString& name : groups) {
+    std::string native;
+    if (!VFileNameToNative(name, native)) continue;
+    AccessControlPrincipal group;
+    const PrincipalLookup lookup = group.ResolveKnownGroup(native.c_str());
+    if (lookup == PrincipalLookup::Found && group.Matches(*this)) return true;
+    if (lookup == PrincipalLookup::SystemError) error = VGetLastError();
+  }
+  if (error == 0) return false;
+  VSetLastError(error);
+  return {};
+}
+
+// He may be in a group that can't be looked up.
+bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {
+  return FindInLists(users, groups).value_or(true);
+}
+
+bool VUserUnix::IsConfinementKnown(const KovelConfig& config) const {
+  const auto isKnown = [this](const KovelConfig& one) {
+    return FindInLists(one.ChrootUsers, one.ChrootGroups).has_value();
+  };
+  return isKnown(config) && isKnown(*GetServerConfig());
 }
 
 bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {

@@ -41,6 +41,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   // Logging in.
   bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) override;
   bool Authenticate(const VString& password, const wchar_t* service) override;
+  void DelayRefusal(const wchar_t* service) override;
   LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                           const wchar_t* service, bool accountChecked,
                           IReportMessageParams& report) override;
@@ -87,6 +88,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   // All state that depends on the user name. SetUserName replaces it as a whole.
   struct Identity {
+    VUnicodeString givenName;  // by the client
+    // The account's own, as directories know one account by several. That of no account is cut.
     VUnicodeString name;
     bool isLookedUp = false;
     std::optional<UserDatabaseUser> internal;
@@ -108,9 +111,14 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
   void Begin(const VUnicodeString& name);
+  bool IsDenied(const VUnicodeString& name) const;
   void LookUp();
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
+
+  // Nothing, with the cause in the last error, when a group can't be looked up.
+  std::optional<bool> FindInLists(const VStringArray& users, const VStringArray& groups) const;
+  bool IsConfinementKnown(const KovelConfig& config) const;
 
   bool CheckInternalPassword(const VString& password);
   bool CheckPassword(const VString& password, const wchar_t* service);

@@ -4,10 +4,12 @@
 #include <cstring>
 #include <system_error>
 
+#include "CommonCrypto/AccountNames.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/users/LoginWatch.h"
 #include "server/users/UmaskProbe.h"
 #include "server/users/UserLimits.h"
 #include "server/users/UserLocale.h"
@@ -29,7 +31,21 @@ void VUserUnix::SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) {
 
 bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
-  return IsInternalUser() ? CheckInternalPassword(password) : CheckPassword(password, service);
+  const LoginWatch watch(*this);
+  if (!IsInternalUser()) return CheckPassword(password, service);
+  if (CheckInternalPassword(password)) return true;
+  DelayRefusal(service);
+  return false;
+}
+
+// PAM itself refuses a name that no account has. So its rules say how long that takes, and their
+// counts of failures are nobody's.
+void VUserUnix::DelayRefusal(const wchar_t* service) {
+  const LoginWatch watch(*this);
+  std::string nobody;
+  VFileNameToNative(JoinAccountName(UserDatabase::kDomain, GetUserName()), nobody);
+  PamSession pam;
+  if (pam.Start(VString(service), nobody.c_str(), clientHost_) == PAM_SUCCESS) pam.Authenticate();
 }
 
 bool VUserUnix::CheckInternalPassword(const VString& password) {
@@ -147,7 +163,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     report.Reset(msg::UnknownUserError);
     return LogonOutcome::UnknownError;
   };
-  if (!Exists()) return failUnknown();
+  const LoginWatch watch(*this);
+  if (!Exists()) {
+    if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
+    return failUnknown();
+  }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
   if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
   if (!IsRoot() && access(nologinFile, F_OK) == 0) {
@@ -164,6 +184,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     Log(topic::kAuthentication, refusal);
     LogMissingAudit();
     return LogonOutcome::AccessDenied;
+  }
+  if (!IsConfinementKnown(*session.GetConfig())) {
+    Log(topic::kAuthentication,
+        MakeUserMessage(*this, msg::ConfinementNotKnown, name, ErrorText()));
+    return failUnknown();
   }
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
 }

@@ -38,6 +38,9 @@ class BanTest(tervox.DaemonTest):
         # It holds for the next daemon too.
         self.assertFalse(self.is_served(self.start(OPTIONS + f"DenyHostsFile {path}"), "127.0.0.2"))
 
+    def test_by_a_file_that_cannot_be_written(self):
+        self.check(self.start(OPTIONS + "DenyHostsFile /missing/denied"))
+
 
 if __name__ == "__main__":
     tervox.main()

@@ -108,7 +108,7 @@ class UserRulesTest(tervox.DaemonTest):
 
     def test_login_shell_runs_only_for_who_is_let_in(self):
         user = Account()
-        write(f"{user.home}/.profile", "umask 057; touch ran\n")
+        write(f"{user.home}/.profile", "umask 057; sleep 1000 & touch ran\n")
         filtered = "ConnectionFilterTableV2 { { ip 127.0.0.1, access deny } }"
 
         def has_run(sub):

@@ -47,6 +47,7 @@ class FakeUser : public VUnknown<IUser> {
 
   bool CheckRootLogon(IClientSession&, IReportMessageParams&) override { return true; }
   bool Authenticate(const VString&, const wchar_t*) override { return true; }
+  void DelayRefusal(const wchar_t*) override {}
   LogonOutcome CheckLogon(IClientSession&, bool, const char*, const wchar_t*, bool,
                           IReportMessageParams&) override {
     return LogonOutcome::Allowed;

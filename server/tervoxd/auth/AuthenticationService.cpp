@@ -6,6 +6,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
+#include "server/users/StrangerText.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/UserauthMessages.h"
@@ -105,7 +106,8 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
   const bool isNone = methodName == "none";
   if (isNone || CanContinueWith(methodName)) method_ = CreateAuthenticator(methodName, *this);
   if (!method_) {
-    LogMessage(msg::MethodNotAvailable, SSH2::MakePrintable(methodName), user->GetDisplayName());
+    LogMessage(msg::MethodNotAvailable, SSH2::MakePrintable(CutForLog(methodName)),
+               user->GetDisplayName());
     return Refuse(/*countFailure=*/!isNone);
   }
   const AuthenticatorPointer method = method_;  // which a verdict drops

@@ -26,21 +26,28 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
   const VString name = method.GetMethodName();
+  const UserPointer user = session_->GetUser();
+  const bool isConfigured = session_->ApplyUserSubconfiguration();
+  // What he may use is known only now that we know who he is.
+  const bool isMethodAllowed =
+      isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
   DropMethod();
-  if (!session_->ApplyUserSubconfiguration()) {
+  if (!isConfigured) {
     return pump_.Disconnect(DisconnectReason::ByApplication,
                             VReportMessageParams(msg::ConnectionClosed));
   }
   succeeded_.Add(name);
   UpdateContinueList();
 
-  // What he may use is known only now that we know who he is.
-  const UserPointer user = session_->GetUser();
-  const bool isAllowed = IsMethodAllowed(name, *session_->GetConfig()) &&
-                         (!IsPasswordAwaited(*user) || CanContinueWith("password"));
-  if (isAllowed) return CheckLogon(name, accountChecked, *user);
+  const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
+  if (isMethodAllowed && canContinue) return CheckLogon(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
   RefuseAfterAll(name, *user);
+}
+
+// Neither the answer nor its time may tell that a guess was right.
+static bool IsGuessable(const VString& method) {
+  return method == "password" || method == "keyboard-interactive";
 }
 
 void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
@@ -60,7 +67,7 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
     case LogonOutcome::AccessDenied:
-      return LeaveNothingToTry();
+      return IsGuessable(method) ? RefuseAfterAll(method, user) : LeaveNothingToTry();
   }
 }
 
@@ -84,6 +91,7 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
+  if (IsGuessable(method)) user.DelayRefusal(kPamService);
   UpdateContinueList();
   Refuse(/*countFailure=*/true);
 }

@@ -17,6 +17,8 @@ class IAuthenticator : public VUnknown<IUnknown> {
   // Whether the client has sent a secret that is being checked. Timing can tell it the result, so
   // abandoning the request counts as a failure.
   virtual bool HasTakenGuess() const { return false; }
+  // Asked after its success, when the session's configuration has become that of the user.
+  virtual bool IsAllowedFor(IUser&) const { return true; }
   virtual const char* GetMethodName() const = 0;
 };
 

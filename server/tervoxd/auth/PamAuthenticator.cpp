@@ -8,6 +8,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/SecretText.h"
+#include "server/users/LoginWatch.h"
 #include "server/users/PamSession.h"
 #include "ssh/packet/UserauthMessages.h"
 
@@ -26,20 +27,25 @@ static bool IsText(const pam_message* message) {
 
 // ---- On PAM's thread. ----
 
-static int Transact(PamSession& pam) {
+static int Transact(PamSession& pam, IUser& user) {
   int result = pam.Authenticate();
   if (result != PAM_SUCCESS) return result;
   result = pam.AccountManagement();
   if (result == PAM_NEW_AUTHTOK_REQD) result = pam.ChangeAuthToken();
-  if (result == PAM_SUCCESS) pam.EstablishCredentials();  // not everybody has some
+  if (result == PAM_SUCCESS) {
+    pam.EstablishCredentials();  // not everybody has some
+  } else {
+    user.DelayRefusal(kPamService);  // the answers were right
+  }
   return result;
 }
 
-void PamAuthenticator::Run(PamSession& pam) {
+void PamAuthenticator::Run(PamSession& pam, IUser& user) {
+  const LoginWatch watch(user);  // Cancel waits for this thread
   pam.SetConversation([this](int count, const pam_message** messages, pam_response** responses) {
     return Converse(count, messages, responses);
   });
-  const int result = Transact(pam);
+  const int result = Transact(pam, user);
   pam.SetConversation({});
   GetDeferredProcedureDispatcher()->QueueCall(
       [self = VUnknownPointer<PamAuthenticator>::Retain(this), result] { self->Finish(result); });
@@ -107,7 +113,7 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
     LogError(error);
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
-  thread_ = std::thread([this, pam] { Run(*pam); });
+  thread_ = std::thread([this, pam, &user] { Run(*pam, user); });
 }
 
 void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {

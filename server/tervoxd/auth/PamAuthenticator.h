@@ -31,7 +31,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   using Answers = std::vector<VString>;  // one for each question
 
   // On PAM's thread.
-  void Run(PamSession& pam);
+  void Run(PamSession& pam, IUser& user);
   int Converse(int count, const pam_message** messages, pam_response** responses);
 
   // On the session's thread.

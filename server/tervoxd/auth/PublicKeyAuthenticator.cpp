@@ -6,6 +6,7 @@
 #include "server/tervoxd/auth/AutosavedKeys.h"
 #include "server/users/AuthorizedKeys.h"
 #include "server/users/KeyStrength.h"
+#include "server/users/StrangerText.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/SshMessages.h"
@@ -60,14 +61,35 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
   service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
 }
 
+bool PublicKeyAuthenticator::IsAllowedFor(IUser& user) const {
+  const PublicKey& key = *user.GetAuthenticatedKey();
+  const auto isAllowed = [&](const VString& algorithm) {
+    return IsTypeAllowed(algorithm, user) && IsTypeSupported(algorithm, key, user);
+  };
+  return isAllowed(announced_) && isAllowed(used_) && IsKeyStrongEnough(key, announced_, GetLogSession());
+}
+
+// ---- The key. ----
+
+bool PublicKeyAuthenticator::IsTypeAllowed(const VString& algorithm, IUser& user) const {
+  if (IsListed(algorithm, *GetLogSession().GetConfig())) return true;
+  LogMessage(msg::OfferedKeyTypeDisallowed, user.GetDisplayName(),
+             MakePrintable(CutForLog(algorithm)));
+  return false;
+}
+
+bool PublicKeyAuthenticator::IsTypeSupported(const VString& algorithm, const PublicKey& key,
+                                             IUser& user) const {
+  if (IsSupported(algorithm, *GetLogSession().GetConfig())) return true;
+  LogMessage(msg::OfferedKeyTypeNotSupported, user.GetDisplayName(), key.GetAlgorithmName());
+  return false;
+}
+
 PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString& algorithm,
                                                                    SSHPacket::Bytes blob,
                                                                    IUser& user) const {
+  if (!IsTypeAllowed(algorithm, user)) return nullptr;
   const VUnicodeString name = user.GetDisplayName();
-  if (!IsListed(algorithm, *GetLogSession().GetConfig())) {
-    LogMessage(msg::OfferedKeyTypeDisallowed, name, MakePrintable(algorithm));
-    return nullptr;
-  }
   KeyPointer key = SSH2::CreatePublicKey(algorithm.c_str());
   if (!key) {
     LogMessage(msg::OfferedKeyTypeNotSupported, name, MakePrintable(algorithm));
@@ -85,10 +107,7 @@ PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString
 bool PublicKeyAuthenticator::IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned,
                                           IUser& user) const {
   const auto config = GetLogSession().GetConfig();
-  if (!IsSupported(algorithm, *config)) {
-    LogMessage(msg::OfferedKeyTypeNotSupported, user.GetDisplayName(), key->GetAlgorithmName());
-    return false;
-  }
+  if (!IsTypeSupported(algorithm, *key, user)) return false;
   LogMessage(
       isSigned ? msg::SignedKeyReceived : msg::UnsignedKeyReceived,
       std::to_string(key->GetBitSize()), key->GetAlgorithmName(),
@@ -110,8 +129,7 @@ static bool IsSignedWith(const VString& algorithm, SSHPacket::Bytes signature) {
 }
 
 // The signature covers the session and all of the request that precedes it.
-bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm,
-                                    SSHPacket& request) const {
+bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm, SSHPacket& request) {
   SSHPacket data;
   data.PutString(service_.GetPacketPump().GetSessionId());
   data.PutBytes(request.GetView().first(request.GetReadPosition()));
@@ -124,7 +142,9 @@ bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm,
   const auto config = GetLogSession().GetConfig();
   const bool isOlder = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&
                        IsListed(kSshRsa, *config) && IsSupported(kSshRsa, *config);
-  key.SetSignatureAlgorithm(isOlder ? kSshRsa.c_str() : algorithm.c_str());
+  announced_ = algorithm;
+  used_ = isOlder ? kSshRsa : algorithm;
+  key.SetSignatureAlgorithm(used_.c_str());
 
   if (key.Verify(data.GetView(), signature)) return true;
   if (key.GetLastError() != msg::SignatureInvalid) return false;

@@ -10,12 +10,18 @@ class PublicKeyAuthenticator final : public AuthenticatorBase {
   using AuthenticatorBase::AuthenticatorBase;
 
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
+  bool IsAllowedFor(IUser& user) const override;
   const char* GetMethodName() const override { return "publickey"; }
 
  private:
   using KeyPointer = std::unique_ptr<SSH2::PublicKey>;
 
+  bool IsTypeAllowed(const VString& algorithm, IUser& user) const;
+  bool IsTypeSupported(const VString& algorithm, const SSH2::PublicKey& key, IUser& user) const;
   KeyPointer ReadKey(const VString& algorithm, SSH2::SSHPacket::Bytes blob, IUser& user) const;
   bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
-  bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request) const;
+  bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request);
+
+  // Of the good signature: the algorithm that the client announced, and the one that it used.
+  VString announced_, used_;
 };

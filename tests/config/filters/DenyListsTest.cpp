@@ -155,10 +155,19 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 }
 
 TEST_F(DenyListsTest, HoldsABanThatCannotBeWritten) {
-  hosts_.BanInFile(Address("10.1.2.3"), L"/proc/no/such/file", 50);
-  EXPECT_EQ(log_->texts.back(),
-            "2 The Deny Hosts file '/proc/no/such/file' could not be opened for writing\n");
-  EXPECT_EQ(GetRefusal("10.1.2.3"), msg::HostInDenyFile);
+  const std::pair<const char*, const char*> cases[] = {{"10.1.2.3", "/proc/no/such/file"},
+                                                       {"10.1.2.4", "/dev/full"}};
+  DenyHostsFilterList others(bans_);  // as the processes of later connections have it
+  for (const auto& [address, path] : cases) {
+    hosts_.BanInFile(Address(address), VUnicodeString(path).c_str(), 50);
+    EXPECT_EQ(log_->texts.back(), std::string("2 The Deny Hosts file '") + path +
+                                      "' could not be opened for writing\n");
+    VReportMessageParams report;
+    EXPECT_FALSE(others.IsHostAllowed({{}, {Address(address)}, {}}, kUnbanMinutes, report)) << path;
+  }
+  hosts_.BanInFile(Address("10.1.2.5"), L"", 50);
+  VReportMessageParams report;
+  EXPECT_TRUE(others.IsHostAllowed({{}, {Address("10.1.2.5")}, {}}, kUnbanMinutes, report));
 }
 
 TEST_F(DenyListsTest, TemporaryBansEndOnTheMinute) {

@@ -1,4 +1,29 @@
+#include <grp.h>
+#include <pwd.h>
+
+#include "Library/VUtils/log/Report.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/users/UserFixture.h"
+
+// These stand in for the C library's, as a directory answers them: it also knows
+// «BOB@corp.example», and its groups can fail.
+static int groupsError = 0;
+extern "C" passwd* getpwnam(const char* name) {
+  static passwd entry;
+  static char texts[4096];
+  passwd* found = nullptr;
+  std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
+  if (own != name) std::ranges::transform(own, own.begin(), tolower);
+  errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
+  return found;
+}
+extern "C" group* getgrnam(const char* name) {
+  static group entry;
+  static char texts[4096];
+  group* found = nullptr;
+  errno = groupsError ? groupsError : getgrnam_r(name, &entry, texts, sizeof texts, &found);
+  return found;
+}
 
 namespace {
 
@@ -20,6 +45,42 @@ TEST_F(Logon, PasswordsAreCheckedByPam) {
   EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("", GetService()));
   config->DisallowBlankPasswords.SetValue(false);
   EXPECT_TRUE(MakeUser(account.GetName())->Authenticate("", GetService()));
+}
+
+TEST_F(Logon, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {
+  const TestAccount account("", "-p ''");
+  SetPamService("", "pam_unix.so nodelay nullok");
+  const UserPointer user = MakeUser(account.GetName());
+  VReportMessageParams report;
+  PamSession* const pam = user->StartPam(GetService(), report);
+  ASSERT_TRUE(pam);
+  for (const bool isDisallowed : {true, false}) {
+    config->DisallowBlankPasswords.SetValue(isDisallowed);
+    EXPECT_EQ(pam->Authenticate() != PAM_SUCCESS, isDisallowed);
+  }
+}
+
+TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
+  const TestAccount account("secret");
+  const std::string& name = account.GetName();
+  VUnicodeString alias = Wide(name + "@corp.example");
+  alias.MakeUpper();
+  alias.Replace(L"@CORP.EXAMPLE", L"@corp.example");
+  const UserPointer user = CreateUser(7);
+  user->SetClientHost("192.0.2.7");
+  EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::New);
+  EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::Same);
+  EXPECT_EQ(user->GetUserName(), Wide(name));
+  EXPECT_EQ(user->GetDisplayName(), Wide(name));
+  EXPECT_TRUE(user->Authenticate("secret", GetService()));
+
+  for (const std::string& denied : {name, name + "@corp.example"}) {
+    WriteTestFile(folder / "denied", denied + "\n");
+    chmod((folder / "denied").c_str(), 0600);
+    config->ReloadDenyUsersList(Wide(folder / "denied").c_str());
+    EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::Refused) << denied;
+    EXPECT_FALSE(user->Exists());
+  }
 }
 
 TEST_F(Logon, ANewNameLeavesNothingBehind) {
@@ -121,6 +182,24 @@ TEST_F(Logon, RefusalsSayWhy) {
                L"00007: password for user root accepted, further authentication needed\n");
 }
 
+TEST_F(Logon, InternalUsersNeedTheirAccount) {
+  const auto log = MakeObject<RecordingDestination>();
+  log->AddTopic(topic::kConnection, L"conn");
+  GetReportRouter().AddDestination(log.Get());
+  AddInternalUser("Ann", L"secret");
+  const std::pair<const char*, const char*> cases[] = {
+      {"", "(UserDatabaseLocalUserName is not set)"}, {"tvx-nobody", "tvx-nobody"}};
+  for (const auto& [name, logged] : cases) {
+    config->UserDatabaseLocalUserName.SetValue(Wide(name));
+    VReportMessageParams report;
+    log->texts.clear();
+    EXPECT_EQ(LogIn(*MakeUser("Ann"), report), LogonOutcome::UnknownError);
+    EXPECT_EQ(log->texts, std::vector{std::string("100 00007: Username lookup failed for user ") +
+                                      logged + ": No such file or directory\n"});
+  }
+  GetReportRouter().RemoveDestination(log.Get());
+}
+
 TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   const TestAccount local;
   AddInternalUser("Ann", L"secret");
@@ -150,6 +229,22 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   EXPECT_EQ(user->GetEnvironment(), expected);
   EXPECT_STREQ(getenv("LOGNAME"), "<internal>\\Ann");
   EXPECT_STREQ(getenv("HOME"), "/root");  // for commands of root
+}
+
+TEST_F(Logon, GroupsConfineWhoeverMayBeInThem) {
+  const TestAccount account;
+  config->ChrootGroups.SetValue({Wide(account.GetName()).c_str()});
+  VReportMessageParams report;
+  groupsError = EIO;
+  EXPECT_EQ(LogIn(*MakeUser(account.GetName()), report), LogonOutcome::UnknownError);
+  EXPECT_EQ(LogIn(*MakeUser("root"), report), LogonOutcome::UnknownError);
+  groupsError = 0;
+  for (const int error : {0, EIO, ENOENT}) {  // what was found once holds
+    groupsError = error;
+    EXPECT_TRUE(LogInAs(account.GetName())->IsConfined(*config)) << error;
+    EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;
+  }
+  groupsError = 0;
 }
 
 TEST_F(Logon, ListsNameUsersAndTheirGroups) {

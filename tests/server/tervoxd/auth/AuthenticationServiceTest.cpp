@@ -101,19 +101,28 @@ TEST_F(AuthenticationServiceTest, EndsAfterTooManyFailures) {
 }
 
 TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
-  const std::pair<LogonOutcome, const char*> cases[] = {
-      {LogonOutcome::Allowed, "success, compression"},
-      {LogonOutcome::UnknownError, "failure [publickey,password,gssapi-with-mic]"},
-      {LogonOutcome::PamFailure, "failure [publickey,password,gssapi-with-mic]"},
-      {LogonOutcome::RootDenied, "disconnect 11 Connection closed."},
-      {LogonOutcome::LoginsDisabled, "disconnect 11 Connection closed."},
-      {LogonOutcome::AccessDenied, "failure [] partial"},
+  const std::string refused = "failure [publickey,password,gssapi-with-mic]";
+  const struct {
+    LogonOutcome outcome;
+    std::string answer;
+    int delays;  // for as long as a wrong password has, too
+  } cases[] = {
+      {LogonOutcome::Allowed, "success, compression", 0},
+      {LogonOutcome::UnknownError, refused, 1},
+      {LogonOutcome::PamFailure, refused, 1},
+      {LogonOutcome::RootDenied, "disconnect 11 Connection closed.", 0},
+      {LogonOutcome::LoginsDisabled, "disconnect 11 Connection closed.", 0},
+      {LogonOutcome::AccessDenied, refused, 1},
   };
-  for (const auto& [outcome, answer] : cases) {
+  for (const auto& [outcome, answer, delays] : cases) {
     LoginClient client;
     client.user.outcome = outcome;
     EXPECT_EQ(client.LogInByPassword("bob", "secret"), answer);
+    EXPECT_EQ(client.user.delayedRefusals, delays) << answer;
   }
+  LoginClient proved;
+  proved.user.outcome = LogonOutcome::AccessDenied;
+  EXPECT_EQ(LogInByGssapi(proved, "bob"), "failure [] partial");
   LoginClient client;
   client.user.deniedName = L"eve";
   EXPECT_EQ(client.LogInByPassword("eve", "secret"), "failure []");

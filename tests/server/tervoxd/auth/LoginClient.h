@@ -22,6 +22,7 @@ class LoginUser : public FakeUser {
   LogonOutcome outcome = LogonOutcome::Allowed;
   bool isKnown = true, isInternal = false;
   VUnicodeString deniedName;
+  int delayedRefusals = 0;
   std::function<PamSession*()> startPam;
   std::function<void()> onNewName = [] {};
 
@@ -40,6 +41,7 @@ class LoginUser : public FakeUser {
   bool Authenticate(const VString& given, const wchar_t*) override {
     return given == password.c_str();
   }
+  void DelayRefusal(const wchar_t*) override { ++delayedRefusals; }
   LogonOutcome CheckLogon(IClientSession&, bool partial, const char*, const wchar_t*, bool,
                           IReportMessageParams& report) override {
     report.Reset(msg::ConnectionClosed);

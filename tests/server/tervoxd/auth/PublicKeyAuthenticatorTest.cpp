@@ -161,6 +161,35 @@ TEST_F(PublicKeyAuthenticatorTest, HoldsSignaturesToTheAllowedAlgorithms) {
   }
 }
 
+// What they may log in with is known once they have.
+TEST_F(PublicKeyAuthenticatorTest, HoldsUsersToTheirOwnAlgorithms) {
+  const KeyPointer key = MakeKey("ssh-rsa", 1024);
+  Store(*key);
+  const struct {
+    const char* settings;
+    const char *announced, *used, *proof;
+  } cases[] = {
+      {"", "rsa-sha2-256", "ssh-rsa", kSuccess},
+      {"PublicKeyAlgorithms rsa-sha2-256", "rsa-sha2-256", "rsa-sha2-256", kSuccess},
+      {"PublicKeyAlgorithms rsa-sha2-256", "rsa-sha2-256", "ssh-rsa", kCounted},
+      {"PublicKeyAlgorithms ssh-ed25519", "rsa-sha2-256", "rsa-sha2-256", kCounted},
+      {"PublicKeyTypeRSAMinimumBitSize 1025", "rsa-sha2-256", "rsa-sha2-256", kCounted},
+      {"AllowSHA1AlgorithmsForRSAKeys no", "rsa-sha2-256", "rsa-sha2-256", kSuccess},
+      {"AllowSHA1AlgorithmsForRSAKeys no", "ssh-rsa", "ssh-rsa", kCounted},
+      {"AllowSHA1AlgorithmsForRSAKeys no", "rsa-sha2-256", "ssh-rsa", kCounted},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.settings) + " " + c.announced + " " + c.used);
+    WriteTestFile(folder / "sub", std::string(c.settings) + "\n");
+    LoginClient client;
+    client.session->userConfig = std::make_shared<KovelConfig>(*config);
+    VReportMessageParams error;
+    ASSERT_TRUE(client.session->userConfig->ApplySubconfiguration(
+        VUnicodeString((folder / "sub").c_str()).c_str(), error));
+    EXPECT_EQ(Prove(client, c.announced, *key, {.algorithm = c.used}), c.proof);
+  }
+}
+
 TEST_F(PublicKeyAuthenticatorTest, RefusesWeakAndBrokenKeys) {
   const KeyPointer key = MakeKey("ssh-rsa", 1024);
   Store(*key);
