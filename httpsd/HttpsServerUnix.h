@@ -25,7 +25,7 @@ class HttpsServerUnix final : public VServerUnix {
   void OnListening(const ListenEntry& entry, IInternetAddress& local) override;
 
   VUnknownPointer<CommonClientSession> CreateClientSession(const VReportMessageParams&) override;
-  void OnSessionProcessEnded(pid_t pid) override { tokens_.OnProcessEnded(pid); }
+  void OnSessionProcessEnded(pid_t pid) override;
 
   TokenManager tokens_;
   VTimerQueue::TimerEntry* sweepTimer_ = nullptr;

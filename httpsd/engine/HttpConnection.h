@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/loop/VTimerQueue.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/VCertificate.h"
 
@@ -33,6 +34,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Start();
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
   bool IsOpen() const { return state_ == State::Open; }
+  bool HasClientLeft() const { return HasPeerHungUp(*plain_); }
 
   // These do nothing unless it is open. There is one read at a time.
   bool IsReading() const { return isReading_; }

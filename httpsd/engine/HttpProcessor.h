@@ -61,6 +61,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
+  bool HasClientLeft() const { return connection_->HasClientLeft(); }
   void ResponseComplete();
   void BeginAsync() { ++holds_; }
   void EndAsync();

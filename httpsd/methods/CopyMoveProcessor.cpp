@@ -2,7 +2,6 @@
 
 #include <cerrno>
 
-#include "Library/VUtils/system/Paths.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
@@ -42,6 +41,7 @@ bool CopyMoveProcessor::CheckPaths() {
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
   path_ = std::string(StripTrailingSlashes(path_));
+  if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
 
   SSH2::SftpAttrib destination(6), source(6);
@@ -61,18 +61,7 @@ bool CopyMoveProcessor::CheckPaths() {
   return false;
 }
 
-// Where the links of a path lead, as far as the user may ask.
-static VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
-  if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
-  if (at.root) return at.GetTarget();
-  // Outside the roots the file system hasn't looked. The last name may be missing.
-  VString name, folder = at.path;
-  if (file_calls::Realpath(files, folder)) return folder;
-  folder = VSplitPath(at.path, name);
-  return file_calls::Realpath(files, folder) ? VCombinePath(folder, name) : at.path;
-}
-
-bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& directory) const {
+bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& directory) {
   if (IsPathWithin(path, directory)) return true;
   VirtualFileSystem& files = GetFiles();
   VirtualFileSystem::RealPath inner, outer;
@@ -83,8 +72,14 @@ bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& d
   const auto isLocal = [&](const auto& at) {
     return !at.root || files.GetRoots()[*at.root].isLocal;
   };
-  if (inner.root != outer.root && !(isLocal(inner) && isLocal(outer))) return false;
-  return IsPathWithin(FindTarget(files, inner), FindTarget(files, outer));
+  const bool areLocal = isLocal(inner) && isLocal(outer);
+  if (inner.root != outer.root && !areLocal) return false;
+  const VString target = file_calls::FindTarget(files, inner),
+                tree = file_calls::FindTarget(files, outer);
+  if (IsPathWithin(target, tree)) return true;
+  if (!areLocal) return false;
+  if (!mounts_) mounts_.emplace();
+  return mounts_->Reaches(target, tree);
 }
 
 // ---- Answers. ----

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "httpsd/methods/RequestProcessor.h"
+#include "server/vfs/MountTable.h"
 
 // What COPY and MOVE share: their headers, the checks of both paths, and their answers. The source
 // is the path of the request.
@@ -15,8 +16,8 @@ class CopyMoveProcessor : public RequestProcessor {
   // False was answered, by these and by all that fail or refuse.
   bool ReadHeaders();
   bool CheckPaths();
-  // By where the links lead; a path that can't be followed lies nowhere.
-  bool LiesWithin(const std::string& path, const std::string& directory) const;
+  // By where links and mounts lead; a path that can't be followed lies nowhere.
+  bool LiesWithin(const std::string& path, const std::string& directory);
 
   virtual void RefuseExistingDestination();
   void RefuseOverwrite();
@@ -33,4 +34,7 @@ class CopyMoveProcessor : public RequestProcessor {
   bool overwrite_ = true;
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
+
+ private:
+  std::optional<MountTable> mounts_;  // read when it is first needed
 };

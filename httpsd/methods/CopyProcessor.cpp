@@ -54,7 +54,7 @@ Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& 
   VirtualFileSystem& files = GetFiles();
   HandlePointer source;
   if (const Status opened = file_calls::OpenDirectory(files, from, source); !opened) return opened;
-  DirectoryReader reader(source, from);
+  DirectoryReader reader(files, source, from);
 
   if (depth == 0 && destinationExists_) {
     // The old tree goes only where all of it may go, and all of the new one may come.

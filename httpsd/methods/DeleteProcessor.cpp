@@ -14,6 +14,7 @@ static VReportMessageParams DescribeFailure(const Deletion& deletion, const std:
 }
 
 void DeleteProcessor::ProcessData(HttpData&) {
+  if (!CheckConditions()) return;
   if (file_calls::IsVirtualRootPath(GetFiles(), path_)) {
     const VReportMessageParams cause(msg::DeleteOfRoot);
     return Fail(MakeMessage(msg::HttpDeleteFailed, path_, cause), cause, "Unsupported DELETE");

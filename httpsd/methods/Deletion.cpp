@@ -22,7 +22,7 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};
   }
-  DirectoryReader reader(directory, path);
+  DirectoryReader reader(files, directory, path);
   while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);
     const Deletion deletion = IsDirectory(entry->attributes)

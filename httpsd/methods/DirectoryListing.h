@@ -4,10 +4,11 @@
 
 #include "server/vfs/SftpHandle.h"
 
-// The text of a directory's listing, piece by piece. `path` has no "/" at its end.
+// The text of a directory's listing, piece by piece. `path` has no "/" at its end. The list of the
+// user's roots can't be changed, and the browser client offers no changes there.
 struct DirectoryListing {
   const char* contentType;
-  std::string (*header)(std::string_view path);
+  std::string (*header)(std::string_view path, bool isListOfRoots);
   std::string (*entry)(std::string_view path, const DirectoryEntry& entry);
   const char* footer;
 };

@@ -1,17 +1,27 @@
 #include "httpsd/methods/DirectoryReader.h"
 
+#include <cerrno>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/FileCalls.h"
 
-DirectoryReader::DirectoryReader(HandlePointer directory, std::string_view path, Parent parent)
-    : directory_(std::move(directory)), isTop_(path == "/"), parent_(parent) {}
+DirectoryReader::DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
+                                 std::string_view path, Parent parent)
+    : session_(files.GetSession()),
+      directory_(std::move(directory)),
+      isTop_(path == "/"),
+      parent_(parent) {}
 
 DirectoryReader::~DirectoryReader() {
   (void)directory_->Close(0);
 }
 
 const DirectoryEntry* DirectoryReader::Next() {
+  if (session_.IsEnding()) {
+    status_ = Status(ECANCELED);
+    return nullptr;
+  }
   for (;;) {
     while (next_ < batch_.size()) {
       const DirectoryEntry& entry = batch_[next_++];

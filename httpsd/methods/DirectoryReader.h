@@ -2,14 +2,15 @@
 
 #include <string>
 
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/VirtualFileSystem.h"
 
 // The entries of an open directory, one by one, without "." and the name of the browser client's
-// folder in "/". It closes the handle.
+// folder in "/". It closes the handle. Trees may take hours: with the session the reading ends.
 class DirectoryReader {
  public:
   enum class Parent { Hidden, Shown };  // the entry ".."
-  DirectoryReader(HandlePointer directory, std::string_view path, Parent parent = Parent::Hidden);
+  DirectoryReader(const VirtualFileSystem& files, HandlePointer directory, std::string_view path,
+                  Parent parent = Parent::Hidden);
   ~DirectoryReader();
   DirectoryReader(const DirectoryReader&) = delete;
   DirectoryReader& operator=(const DirectoryReader&) = delete;
@@ -20,6 +21,7 @@ class DirectoryReader {
  private:
   bool IsHidden(std::string_view name) const;
 
+  const IClientSession& session_;
   const HandlePointer directory_;
   const bool isTop_;
   const Parent parent_;

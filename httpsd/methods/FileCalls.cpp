@@ -1,5 +1,6 @@
 #include "httpsd/methods/FileCalls.h"
 
+#include "Library/VUtils/system/Paths.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/CompletionWaiter.h"
@@ -92,6 +93,16 @@ Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& 
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path) {
   return WaitFor(
       [&](auto done) { files.CreateDirectory(VString(path), SSH2::SftpAttrib(6), done); });
+}
+
+VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
+  if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
+  if (at.root) return at.GetTarget();
+  // Outside the roots the file system hasn't looked. The last name may be missing.
+  VString name, folder = at.path;
+  if (Realpath(files, folder)) return folder;
+  folder = VSplitPath(at.path, name);
+  return Realpath(files, folder) ? VCombinePath(folder, name) : at.path;
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {

@@ -25,6 +25,9 @@ Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_
 Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path);
 
+// Where the links of a path lead, as far as the user may ask.
+VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at);
+
 // "/", or the top of a root.
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
 

@@ -58,6 +58,9 @@ void GetProcessor::BeginFile() {
 bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
+  // The client has a part of an older file, to which this one's bytes would not fit.
+  const std::string* const lastKnown = headers.Find("If-Range");
+  if (lastKnown && *lastKnown != FormatHttpDate(attributes_.modifyTime.seconds)) return true;
   const auto ranges = headers.GetRanges();
   if (ranges && ranges->empty()) return true;
 

@@ -6,6 +6,7 @@
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // Sending the listing of a directory, in chunks.
@@ -19,8 +20,11 @@ void GetProcessor::BeginListing() {
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHead(std::move(packet));
 
-  directory_.emplace(std::move(handle_), path_, DirectoryReader::Parent::Shown);
-  chunk_ = listing_->header(file_calls::ToClient(path_));
+  directory_.emplace(GetFiles(), std::move(handle_), path_, DirectoryReader::Parent::Shown);
+  VirtualFileSystem::RealPath at;
+  const bool isListOfRoots =
+      GetFiles().VirtualToRealPath(VString(path_), at).GetId() == msg::NoRealPath;
+  chunk_ = listing_->header(file_calls::ToClient(path_), isListOfRoots);
   sink_.SendResponseHeader(std::move(packet));
   SendEntries();
 }

@@ -19,7 +19,7 @@ static std::string MakeLinkTarget(std::string_view path) {
   return EscapeXml(target);
 }
 
-static std::string WriteHeader(std::string_view path) {
+static std::string WriteHeader(std::string_view path, bool) {
   const std::string title = EscapeXml(path);
   return "<html><head><title>" + title + "</title></head>\r\n<body><h2>" + title + "</h2><pre><br>";
 }

@@ -11,6 +11,7 @@ void MkcolProcessor::ProcessData(HttpData& data) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::MkcolHasBody),
                                       "Unsupported MKCOL request body.");
   }
+  if (!CheckConditions()) return;
   const Status status = file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_));
   if (status) {
     sink_.Log(topic::kHttps, msg::MkcolDone, GetUserName(), path_);

@@ -36,7 +36,7 @@ void MoveProcessor::ProcessData(HttpData&) {
 }
 
 void MoveProcessor::RefuseExistingDestination() {
-  isRename_ ? RefuseOverwrite() : CopyMoveProcessor::RefuseExistingDestination();
+  isRename_ ? Refuse(MakeMessage(msg::NameTaken)) : CopyMoveProcessor::RefuseExistingDestination();
 }
 
 HttpStatus MoveProcessor::GetSuccessStatus() const {

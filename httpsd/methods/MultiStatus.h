@@ -1,18 +1,16 @@
 #pragma once
 
 #include <functional>
-#include <map>
-#include <span>
 
 #include "httpsd/message/HttpStatus.h"
+#include "httpsd/methods/NamedProperties.h"
 #include "httpsd/methods/SpooledText.h"
-#include "httpsd/text/XmlDocument.h"
 #include "httpsd/text/XmlWriter.h"
 
 // Writes the answer to PROPFIND or PROPPATCH, where "DAV:" has the prefix "D".
 class MultiStatus : public XmlWriter {
  public:
-  using Properties = std::span<const XmlNode* const>;
+  static constexpr std::string_view kDavPrefix = "D", kDavUri = "DAV:";
 
   MultiStatus();
 
@@ -21,21 +19,21 @@ class MultiStatus : public XmlWriter {
   bool MakeRoom();
   SpooledText& Complete();
 
-  // Up to the address. The namespaces of `named` are declared here.
-  void OpenResponse(std::string_view path, bool isDirectory, Properties named = {});
+  // Up to the address.
+  void OpenResponse(std::string_view path, bool isDirectory,
+                    const NamedProperties::Namespaces& declared = {});
   // Both stay open.
-  void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties);
-  // Of properties that the client named, by his own prefixes and without values.
-  void OpenPropStat(HttpStatus status, Properties named);
+  void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties,
+                    const NamedProperties::Namespaces& declared = {});
+  // Their namespaces must be declared around them.
+  void OpenPropStat(HttpStatus status, const NamedProperties& named,
+                    const NamedProperties::Namespaces& declared = {});
 
  private:
   static constexpr size_t kLargest = 128 * 1024 * 1024;
-  using Namespaces = std::map<std::string_view, std::string_view>;
 
-  void Declare(std::string_view prefix, std::string_view uri);
-  void DeclareMissing(Properties named, Namespaces& declared);
-  void FinishPropStat(HttpStatus status, const std::function<void()>& writeProperties);
+  void Open(std::string_view name, const NamedProperties::Namespaces& declared);
 
-  Namespaces responseScope_;
+  bool isIncomplete_ = false;
   SpooledText text_;
 };

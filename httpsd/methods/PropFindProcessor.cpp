@@ -29,8 +29,10 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
 
 // A listing that breaks off is a failure: clients would delete what they don't find in it.
 Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
-  DirectoryReader reader(std::move(directory), path);
+  DirectoryReader reader(GetFiles(), std::move(directory), path);
   if (depth > kDeepestTree) return Status(ELOOP);
+  // Whoever closed only his side of the connection still gets what takes no time.
+  if (depth > 0 && sink_.HasClientLeft()) return Status(ECANCELED);
   while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
     const std::string member = JoinPath(path, entry->name);
     request_->AddResponse(answer_, file_calls::ToClient(member), entry->attributes);

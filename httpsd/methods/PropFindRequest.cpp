@@ -20,13 +20,15 @@ struct Property {
   std::string name;
   std::string (*getText)(const Resource&) = nullptr;  // null where it has none
   bool showsKind = false;
+  uint32_t source = 0;  // the attribute that a file may lack
 };
 
 const Property kProperties[] = {
     {"creationdate",
      [](const Resource& of) {
        return FormatUtcTime(of.attributes.createTime.seconds, "%Y-%m-%dT%H:%M:%SZ");
-     }},
+     },
+     false, SSH2::sftp_attr::kCreateTime},
     {"displayname", [](const Resource& of) { return std::string(GetLastComponent(of.path)); }},
     {"getcontentlanguage"},
     {"getcontentlength",
@@ -41,6 +43,10 @@ const Property kProperties[] = {
     {"resourcetype", nullptr, true},
 };
 constexpr uint32_t kAll = (1 << std::size(kProperties)) - 1;
+
+bool Has(const SSH2::SftpAttrib& attributes, const Property& property) {
+  return property.source == 0 || attributes.Has(property.source);
+}
 
 void AddValue(XmlWriter& answer, const Property& property, const Resource& resource) {
   const std::string name = "D:" + property.name;
@@ -63,6 +69,13 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
     if (!request.ParseChoice(choice)) return std::nullopt;
   }
   if (request.wanted_ == 0 && !request.wantsNamesOnly_) return std::nullopt;
+
+  std::vector<const XmlNode*>& named = request.unknown_;
+  request.missing_ = request.missingWithDate_ = NamedProperties(named);
+  if (request.creationDate_) {
+    named.push_back(request.creationDate_);
+    request.missingWithDate_ = NamedProperties(named);
+  }
   return request;
 }
 
@@ -82,6 +95,7 @@ bool PropFindRequest::ParsePropList(const XmlNode& list) {
       unknown_.push_back(&element);
     } else {
       wanted_ |= 1 << (known - kProperties);
+      if (known->source != 0) creationDate_ = &element;
     }
   }
   return true;
@@ -89,17 +103,21 @@ bool PropFindRequest::ParsePropList(const XmlNode& list) {
 
 void PropFindRequest::AddResponse(MultiStatus& answer, std::string_view path,
                                   const SSH2::SftpAttrib& attributes) const {
-  answer.OpenResponse(path, IsDirectory(attributes), unknown_);
+  const bool hasDate = attributes.Has(SSH2::sftp_attr::kCreateTime);
+  const NamedProperties& missing = hasDate ? missing_ : missingWithDate_;
+  answer.OpenResponse(path, IsDirectory(attributes), missing.GetNamespaces());
   answer.OpenPropStat(http_status::kOk, [&] {
     for (size_t i = 0; i < std::size(kProperties); ++i) {
       if (wantsNamesOnly_) answer.AddElement("D:" + kProperties[i].name);
-      if (wanted_ >> i & 1) AddValue(answer, kProperties[i], {path, attributes});
+      if ((wanted_ >> i & 1) && Has(attributes, kProperties[i])) {
+        AddValue(answer, kProperties[i], {path, attributes});
+      }
     }
   });
   answer.Close();
 
-  if (!unknown_.empty()) {
-    answer.OpenPropStat(http_status::kNotFound, unknown_);
+  if (!missing.GetElements().empty()) {
+    answer.OpenPropStat(http_status::kNotFound, missing);
     answer.AddElement("D:responsedescription",
                       Str::ToUtf8(VReportMessageParams(msg::PropertyMissing).GetSingleLineText()));
     answer.Close();

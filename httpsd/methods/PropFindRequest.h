@@ -1,10 +1,13 @@
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "httpsd/methods/MultiStatus.h"
 #include "ssh/sftp/SftpAttrib.h"
 
 // The properties that a PROPFIND asks for. The server has eight, all read from the file, and stores
-// none.
+// none. Most file systems don't tell when a file was created.
 class PropFindRequest {
  public:
   // Nothing for a request that breaks the rules, or asks for none of the eight. No element at all
@@ -21,4 +24,7 @@ class PropFindRequest {
   uint32_t wanted_ = 0;  // a bit for each of the eight
   bool wantsNamesOnly_ = false;
   std::vector<const XmlNode*> unknown_;
+  const XmlNode* creationDate_ = nullptr;  // where it is asked for by name
+  // What a file lacks of those that were named, whether its date is known or not.
+  NamedProperties missing_, missingWithDate_;
 };

@@ -1,6 +1,5 @@
 #include "httpsd/methods/PropPatchProcessor.h"
 
-#include <algorithm>
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
@@ -33,6 +32,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   if (root && !root->Is("DAV:propertyupdate")) return RefuseMalformed(msg::PropertyUpdateMissing);
   const auto properties = root ? ListProperties(*root) : std::nullopt;
   if (!properties) return RefuseMalformed(msg::XmlNotConforming);
+  if (!CheckConditions()) return;
 
   SSH2::SftpAttrib attributes(6);
   const Status opened =
@@ -48,10 +48,11 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   SendMultiStatus();
 }
 
-void PropPatchProcessor::Apply(MultiStatus::Properties properties) {
-  const auto report = [this](HttpStatus status, MultiStatus::Properties named) {
-    if (named.empty()) return;
-    answer_.OpenPropStat(status, named);
+void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {
+  const auto report = [this](HttpStatus status, const std::vector<const XmlNode*>& list) {
+    if (list.empty()) return;
+    const NamedProperties named(list);
+    answer_.OpenPropStat(status, named, named.GetNamespaces());
     answer_.Close();
   };
   std::vector<const XmlNode*> times, others;
@@ -62,14 +63,17 @@ void PropPatchProcessor::Apply(MultiStatus::Properties properties) {
     report(http_status::kForbidden, others);
     return report(http_status::kFailedDependency, times);
   }
-  const bool isSet = std::ranges::all_of(
-      times, [this](const XmlNode* time) { return SetLastModified(time->text); });
-  report(isSet ? http_status::kOk : http_status::kForbidden, times);
+  report(SetLastModified(times) ? http_status::kOk : http_status::kForbidden, times);
 }
 
-bool PropPatchProcessor::SetLastModified(std::string_view date) {
-  const auto time = ParseHttpDate(date);
-  if (!time) return false;
+// Of several dates the last one stays, and none counts beside one that can't be read.
+bool PropPatchProcessor::SetLastModified(const std::vector<const XmlNode*>& dates) {
+  std::optional<int64_t> time;
+  for (const XmlNode* date : dates) {
+    time = ParseHttpDate(date->text);
+    if (!time) return false;
+  }
+  if (!time) return true;
   SSH2::SftpAttrib attributes(6);
   attributes.SetModifyTime({.seconds = *time});
   CompletionWaiter waiter;

@@ -11,6 +11,6 @@ class PropPatchProcessor final : public PropertyProcessor {
  private:
   void ProcessData(HttpData& data) override;
   void ProcessRequest(const XmlNode* root) override;
-  void Apply(MultiStatus::Properties properties);
-  bool SetLastModified(std::string_view date);
+  void Apply(const std::vector<const XmlNode*>& properties);
+  bool SetLastModified(const std::vector<const XmlNode*>& dates);
 };

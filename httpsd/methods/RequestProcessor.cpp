@@ -1,10 +1,8 @@
 #include "httpsd/methods/RequestProcessor.h"
 
-#include <cerrno>
-
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/FileCalls.h"
-#include "server/vfs/CompletionWaiter.h"
 
 // ---- From the beginning of a request to its end. ----
 
@@ -41,9 +39,8 @@ bool RequestProcessor::CheckPath(const std::string& path) {
 
 void RequestProcessor::End() {
   hasEnded_ = true;
-  if (const HandlePointer handle = std::move(handle_)) {
-    (void)handle->Close(msg::HandleClosedAbnormally);
-  }
+  if (handle_) CloseUnfinished();
+  turn_.reset();
 }
 
 void RequestProcessor::Finish() {
@@ -112,30 +109,8 @@ void RequestProcessor::SendEmptyResponse(HttpStatus status) {
   SendResponse(std::move(packet));
 }
 
-// ---- The handle. ----
-
-Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
-  const Status status =
-      file_calls::CreateFile(GetFiles(), path, openFlags, file_access::kWriteData, handle_);
-  if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
-  handle_.Release();  // "/" above the roots
-  return Status(EISDIR);
-}
-
-Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
-  const std::string_view bytes = data.Peek().substr(0, count);
-  if (bytes.empty()) return {};
-  CompletionWaiter waiter;
-  static_cast<IFileHandle&>(*handle_).Write(
-      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, data.GetHolder(), offset,
-      waiter.GetCompletion());
-  const Status status = waiter.Wait();
-  data.Skip(bytes.size());
-  offset += bytes.size();
-  return status;
-}
-
-Status RequestProcessor::CloseHandle() {
-  const HandlePointer handle = std::move(handle_);
-  return handle ? handle->Close(0) : Status();
+bool RequestProcessor::CheckConditions() {
+  if (MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), path_)) return true;
+  sink_.LogSendErrorResponse(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
+  return false;
 }

@@ -12,9 +12,9 @@ static constexpr const char* kBitNames[] = {
     "readonly",   "system", "hidden",     "caseInsensitive", "archive", "encrypted",
     "compressed", "sparse", "appendOnly", "immutable",       "sync"};
 
-static std::string WriteHeader(std::string_view path) {
+static std::string WriteHeader(std::string_view path, bool isListOfRoots) {
   return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n<directory name='" + EscapeXml(path) +
-         "'>\r\n";
+         (isListOfRoots ? "' roots='True'>\r\n" : "'>\r\n");
 }
 
 template <class Number>

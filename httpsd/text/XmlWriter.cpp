@@ -53,6 +53,10 @@ void XmlWriter::AddAttribute(std::string_view name, std::string_view value) {
   document_.append(" ").append(name).append("=\"").append(EscapeXml(value)).append("\"");
 }
 
+void XmlWriter::AddNamespace(std::string_view prefix, std::string_view uri) {
+  AddAttribute(prefix.empty() ? "xmlns" : "xmlns:" + std::string(prefix), uri);
+}
+
 void XmlWriter::Close() {
   if (std::exchange(isInTag_, false)) {
     document_ += "/>";
@@ -69,6 +73,12 @@ void XmlWriter::AddElement(std::string_view name, std::string_view text) {
     document_ += EscapeXml(text);
   }
   Close();
+}
+
+void XmlWriter::AddWritten(std::string_view elements) {
+  if (elements.empty()) return;
+  BeginContent();
+  document_ += elements;
 }
 
 std::string XmlWriter::Finish() {

@@ -15,9 +15,12 @@ class XmlWriter {
   void AddDeclaration();
 
   void Open(std::string_view name);
-  void AddAttribute(std::string_view name, std::string_view value);  // right after Open
+  // Right after Open. The default namespace has no prefix.
+  void AddAttribute(std::string_view name, std::string_view value);
+  void AddNamespace(std::string_view prefix, std::string_view uri);
   void Close();
   void AddElement(std::string_view name, std::string_view text = {});
+  void AddWritten(std::string_view elements);  // whole ones, by another writer
 
   // Both answer what has not been taken before.
   std::string TakeWritten() { return std::exchange(document_, {}); }

@@ -6,7 +6,6 @@ import os
 import pathlib
 import re
 import shutil
-import time
 
 from selenium.webdriver.common.keys import Keys
 
@@ -137,6 +136,8 @@ class BrowserTest(PagesTest):
         self.expect_names(["deep"])
         page.click("Files")
         self.expect_names(["box", "docs", "fixed"])
+        self.assertFalse([each for each in page.find_elements("css selector", "#folder button")
+                          if each.is_displayed() and not each.get_dom_attribute("data-sort")])
         for path, text in (("/docs/shut/", "You may not look"), ("/docs/no", "There is nothing"),
                            ("/fixed", "This folder is empty")):
             page.get(self.daemon.url + path)
@@ -162,7 +163,7 @@ class BrowserTest(PagesTest):
         page.type(Keys.DOWN, Keys.TAB)
         self.assertEqual(page.focused(), "Rename a.txt")
         page.type(Keys.ENTER)
-        for name, words in ("b.txt", "forbidden overwrite"), ("../c", "can’t contain a slash"):
+        for name, words in ("b.txt", "The name is taken."), ("../c", "can’t contain a slash"):
             page.type(Keys.CONTROL, "a")
             page.type(name, Keys.ENTER)
             page.see(words, "dialog")
@@ -313,13 +314,13 @@ class BrowserTest(PagesTest):
         page, line = self.page, Line(self.daemon)
         self.provide({"gone": b"old"})
         self.enter(server=line, text="1 item")
+        page.execute_script("performance.now = () => 0")  # the page's own look comes too early
         page.choose(*write(self.local, {"large": bytes(LARGE), "gone": b"my", "late": b"my"}))
         page.see("Replace 1 file?")
         self.stall(line, lambda: page.click("Replace"))
         self.provide({"late": b"another's"})
         (self.local / "gone").unlink()
         os.utime(self.local / "large", (1e9, 1e9))
-        time.sleep(1)  # for so long the page may trust a listing
         line.allow()
         for words in "was changed on the way", "can’t be read", "has appeared meanwhile":
             page.see(words, "#uploads")

@@ -89,6 +89,7 @@ class BehindSshdTest(remote.RemoteTest):
                       part("upload", b"onetwo", "file"))
         self.assertEqual(client.post("create_dir", path="/far/new").status, 201)
         self.assertEqual(client.request("MKCOL", "/far/new").status, 405)
+        self.assertEqual(client.request("PUT", "/far/new", b"x").status, 409)
         self.assertLess(client.request("POST", "/", upload, MULTIPART).status, 300)
         self.assertEqual(client.post("rename", path="/far/new/file", new_name="b").status, 200)
         self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body, b"two")
@@ -108,6 +109,18 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(client.post("delete", path="/far/new").status, 200)
         self.assertEqual(client.request("GET", "/far/new").status, 404)
         self.assertEqual(os.listdir(self.far), ["large"])
+
+    def test_uploads_to_one_name(self):
+        self.front(https.Daemon)
+        early, late = self.open_https(), self.open_https()
+        new = {"If-None-Match": "*"}
+        early.send(early.format("PUT", "/far/a", None, new | {"Content-Length": 40_000_000})
+                   + b"a" * 30_000_000)
+        self.assertEqual(late.request("PUT", "/far/a", b"b" * 20_000_000, new).status, 204)
+        early.send(b"a" * 10_000_000)
+        self.assertEqual(early.receive().status, 409)
+        self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)
+        self.assertTrue(self.get_far("a") == b"b" * 20_000_000)
 
     def test_listing_longer_than_what_is_read_ahead(self):
         run("seq 2500 | xargs touch", cwd=self.far)

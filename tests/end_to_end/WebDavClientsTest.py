@@ -71,6 +71,12 @@ class ClientsTest(webdav.WebDavTest):
             mount.davfs {self.daemon.url}/ {self.here}/there >/dev/null""",
             cwd=self.here, input=f"{self.user.name}\n{self.user.password}\n", timeout=60)
         self.addCleanup(run, f"umount -i {self.here}/there")
+        # It takes for new what has appeared since it read the folder.
+        run("ls there", cwd=self.here)
+        self.shell("echo another\\'s > report")
+        run("echo mine > there/report || true", cwd=self.here)
+        self.daemon.wait_for_log("Failed to open for put '/report'")
+        self.assertEqual(self.shell("cat report; rm report"), "another's\n")
         run(MAKE_TREE, cwd=self.here)
         run("cp -r tree there/tree && mv there/tree there/moved", cwd=self.here)
         wait_for(lambda: subprocess.run(["diff", "-r", f"{self.here}/tree", f"{self.home}/moved"],

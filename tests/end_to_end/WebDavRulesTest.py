@@ -3,6 +3,7 @@
 import http.client
 import os
 import re
+import signal
 import time
 
 import https
@@ -83,6 +84,51 @@ class RulesTest(webdav.WebDavTest):
                              *(f"UploadFailed {name} {ABNORMAL}"
                                for name in ("counted", "chunked", "trailer")))
 
+    def begin_upload(self, path, **headers):
+        """Half of it. The client is left waiting, as one whose connection broke."""
+        client = self.connect_user()
+        client.send(client.format("PUT", path, None, {"Content-Length": 400_000} | headers)
+                    + b"a" * 200_000)
+        wait_for(lambda: os.path.exists(self.home + path) and len(self.read(path[1:])) == 200_000,
+                 "the first half")
+        return client
+
+    def test_uploads_to_one_name(self):
+        """The later one has the file, whole, and the earlier one learns that it hasn't."""
+        self.serve_with_triggers()
+        new = {"If-None-Match": "*"}
+        for name, first, second in [("a", {}, {}), ("b", new, new), ("c", new, {})]:
+            with self.begin_upload(f"/{name}", **first) as early:
+                body = name.encode() * 300_000
+                self.expect(204, "PUT", f"/{name}", body, **second)
+                early.send(b"a" * 200_000)
+                self.assertEqual(early.receive().status, 409)
+                self.assertTrue(self.read(name) == body)
+                self.assertEqual(early.request("PUT", "/d", b"next").status, 204)
+
+        # Whoever may not write the file, or wants a new one, breaks off nobody's upload.
+        other = tervox.Account()
+        with self.begin_upload("/e") as early, self.connect(self.daemon, https.basic(other)) as late:
+            self.expect(412, "PUT", "/e", b"x", If_Match='"x"')
+            self.expect(412, "PUT", "/e", b"x", **new)
+            run(f"usermod -d {self.home} {other.name}; chmod 755 {self.home}; chmod 644 {self.home}/e")
+            self.assertEqual(late.request("PUT", "/e", b"x").status, 403)
+            run(f"chmod 666 {self.home}/e")
+            self.assertEqual(late.request("PUT", "/e", b"x", new).status, 412)
+            early.send(b"a" * 200_000)
+            self.assertEqual(early.receive().status, 204)
+        self.assertEqual(len(self.read("e")), 400_000)
+
+    def test_what_is_left_of_a_new_file_keeps_nobody_from_trying_again(self):
+        self.serve()
+        self.begin_upload("/a", **{"If-None-Match": "*"}).close()
+        wait_for(lambda: not os.path.exists(f"{self.home}/a"), "the end of the part")
+        early = self.begin_upload("/b", **{"If-None-Match": "*"})
+        self.shell("echo theirs > c; mv c b")
+        early.close()
+        self.daemon.wait_for_log("/b': 200000 bytes uploaded")
+        self.assertEqual(self.read("b"), b"theirs\n")
+
     def test_full_disk(self):
         self.serve_with_triggers()
         run(f"mkdir {self.home}/small; mount -t tmpfs -o size=1M none {self.home}/small")
@@ -109,6 +155,22 @@ class RulesTest(webdav.WebDavTest):
                 self.expect(500, method, "/a", Destination="/copy")
         with self.failing("getdents64", "error=EIO:when=2", "a/b"):
             self.assertRaises(http.client.IncompleteRead, self.client.request, "GET", "/a/b")
+
+    def test_walks_through_trees_end_with_the_session(self):
+        self.serve()
+        self.shell("mkdir -p a/b/c; touch a/b/f a/b/g")
+        late = "openat2", "error=EINTR:delay_enter=1000000:when=1", "a"
+        with self.failing(*late):
+            self.client.send(self.client.format("PROPFIND", "/a"))
+            self.client.close()
+            self.daemon.wait_for_log("Failed to open '/a' for PROPFIND: Operation canceled")
+        self.client = self.connect_user()
+        with self.failing(*late):
+            self.client.send(self.client.format("DELETE", "/a"))
+            self.daemon.wait_for_log("DELETE /a")
+            os.kill(self.daemon.sessions()[-1], signal.SIGTERM)
+            self.daemon.wait_for_log("failing: Operation canceled")
+        self.assertCountEqual(os.listdir(f"{self.home}/a/b"), "cfg")
 
     def test_destination_that_appears_after_the_check(self):
         self.serve()

@@ -51,6 +51,42 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(self.expect(200, "GET", "/a%20b.txt").body, b"")
         self.expect(416, "GET", "/a%20b.txt", Range="bytes=-1")
 
+    def test_a_broken_download_is_resumed_only_from_the_same_file(self):
+        self.serve()
+        self.shell("echo old text > a")
+        date = self.expect(200, "GET", "/a").headers["Last-Modified"]
+        for condition, status, text in [(date, 206, b"text\n"), ('"tag"', 200, b"old text\n"),
+                                        (date.replace("GMT", "UTC"), 200, b"old text\n")]:
+            answer = self.expect(status, "GET", "/a", Range="bytes=4-", If_Range=condition)
+            self.assertEqual(answer.body, text)
+        self.shell("echo new text > a; touch -d 2001-01-01 a")
+        self.assertEqual(self.expect(200, "GET", "/a", Range="bytes=99-", If_Range=date).body,
+                         b"new text\n")
+
+    def test_conditions_of_changes(self):
+        self.serve()
+        self.shell(f"echo old > a; touch -d '{DATE}' a; mkdir d")
+        before = self.shell("ls -lR")
+        later, earlier = DATE.replace("1994", "1995"), DATE.replace("37", "36")
+        time = update(f"<getlastmodified>{later}</getlastmodified>")
+        changes = [("PUT", b"new"), ("DELETE", None), ("MKCOL", None), ("MOVE", None),
+                   ("COPY", None), ("PROPPATCH", time)]
+        for method, body in changes:
+            for condition in ({"If_None_Match": "*"}, {"If_Match": '"x", W/"y"'},
+                              {"If_Unmodified_Since": earlier}):
+                self.expect(412, method, "/a", body, Destination="/b", **condition)
+        self.expect(412, "PUT", "/new", b"x", If_Match="*")
+        self.assertEqual(self.shell("ls -lR"), before)
+
+        for path, condition in [
+                ("/new", {"If_None_Match": "*"}), ("/a", {"If_None_Match": '"x"'}),
+                ("/a", {"If_Match": " * ", "If_Unmodified_Since": earlier}),
+                ("/other", {"If_Unmodified_Since": earlier}), ("/a", {"If_Unmodified_Since": "x"})]:
+            self.expect(204, "PUT", path, path.encode(), **condition)
+            self.assertEqual(self.read(path[1:]), path.encode())
+        self.expect(200, "DELETE", "/a", If_Unmodified_Since=self.expect(200, "HEAD", "/a")
+                    .headers["Last-Modified"])
+
     def test_requests_sent_ahead(self):
         self.serve()
         client, data = self.client, os.urandom(700_000)
@@ -182,6 +218,27 @@ class TreesTest(webdav.WebDavTest):
                 self.expect(status, "DELETE", path)
             self.assertEqual(run("ls -lR", cwd=self.home), before)
 
+    def test_mounts_that_show_one_folder_twice(self):
+        """Making room for the copy must not destroy its source, by whatever name that is reached."""
+        self.serve()
+        self.shell("mkdir -p a/b/c same below 'ab ove/in'; echo 1 > a/b/c/f; echo 2 > a/b/g; mkdir far")
+        for source, place in [("a", "same"), ("a/b", "below"), ("a/b", "'ab ove/in'")]:
+            run(f"mount --bind {source} {place}", cwd=self.home)
+            self.addCleanup(run, f"umount {self.home}/{place}")
+        before = run("ls -lR a same below ab*", cwd=self.home)
+        for source, destination in [
+                ("/a", "/same"), ("/same/b", "/a"), ("/a/b", "/same"), ("/below", "/a"),
+                ("/below/c", "/a"), ("/a/b", "/ab%20ove"), ("/a/b/c", "/ab%20ove"),
+                ("/a/b/g", "/below/g")]:
+            for method in ("COPY", "MOVE"):
+                self.expect(403, method, source, Destination=destination)
+            self.assertEqual(run("ls -lR a same below ab*", cwd=self.home), before)
+
+        self.expect(204, "COPY", "/below", Destination="/far")
+        self.expect(201, "COPY", "/a", Destination="/below/c/copy")
+        self.assertEqual(self.shell("cd a/b/c/copy; find . | sort; cat /dev/null ../f"),
+                         ".\n./b\n./b/c\n./b/c/f\n./b/g\n1\n")
+
     def test_partial_failures_are_failures(self):
         self.serve()
         self.shell("mkdir -p a/closed; for f in 1 2 3; do echo $f > a/$f; done; chmod 0 a/2 a/closed")
@@ -218,6 +275,10 @@ class PropertiesTest(webdav.WebDavTest):
         self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 8)
         rivals = '<x:allprop/><x:prop><D:a xmlns:D="1"/><b xmlns="2"/><c/><d xmlns="3"/></x:prop>'
         self.assertEqual(statuses(ask(207, rivals))["404"], ["{1}a", "{2}b", "c", "{3}d"])
+        # The file system doesn't tell when a file was created.
+        self.assertEqual(len(statuses(ask(207, "<x:allprop/>"))["200"]), 7)
+        self.assertEqual(statuses(ask(207, "<x:prop><x:creationdate/><x:getetag/><a/></x:prop>")),
+                         {"200": ["{DAV:}getetag"], "404": ["a", "{DAV:}creationdate"]})
         for content in ("", "<", "<x:prop><a/></x:prop>", "<x:allprop/><x:propname/>",
                         "<x:prop><x:getetag>1</x:getetag></x:prop>"):
             ask(400, content)
@@ -229,6 +290,7 @@ class PropertiesTest(webdav.WebDavTest):
         modified, name = ["{DAV:}getlastmodified"], ["{DAV:}displayname"]
         for properties, expected in [(time + "<displayname/>", {"403": name, "424": modified}),
                                      (time.replace("GMT", "UTC"), {"403": modified}),
+                                     (time + time.replace("GMT", "UTC"), {"403": modified * 2}),
                                      (time, {"200": modified})]:
             for path in ("/a", "/folder"):
                 answer = self.expect(207, "PROPPATCH", path, update(properties))

@@ -25,6 +25,7 @@ let visit = new AbortController();
 export const currentFolder = () => fromAddress(location.pathname);
 // Aborted when another folder is shown, or none.
 export const visitSignal = () => visit.signal;
+export const takesFiles = () => !view.hidden && view.dataset.state !== "roots";
 const titleOf = (path) => (path === top || path === ROOT ? "Files" : nameOf(path));
 
 function showPath(folder) {
@@ -57,7 +58,7 @@ export async function refresh(focusPath) {
   try {
     const entries = await listFolder(currentFolder(), signal);
     if (signal.aborted) return;
-    if (entries.length) showState("listed", "", entries);
+    if (entries.length) showState(entries[0].isRoot ? "roots" : "listed", "", entries);
     else showState("empty", "Upload files, or drop them here.");
   } catch (error) {
     if (signal.aborted) return;

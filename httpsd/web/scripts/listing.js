@@ -1,5 +1,5 @@
-// Reading a folder. An entry is {path, name, kind, size, modified}; its kind is "folder", "link" or
-// "file", and a number that is unknown is NaN.
+// Reading a folder. An entry is {path, name, kind, size, modified, isRoot}; its kind is "folder",
+// "link" or "file", and a number that is unknown is NaN. Nobody can change the list of his roots.
 
 import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
 import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }
@@ -20,13 +20,14 @@ function readListing(folder, text) {
   // XML would read tabs and line ends in a name as blanks, which is another file's name.
   const exact = text.replace(/<entry name="[^"]*"/g, (tag) =>
     tag.replace(/[\t\n\r]/g, (ch) => `&#${ch.charCodeAt(0)};`));
-  return [...parseWhole(exact).querySelectorAll("entry")]
+  const xml = parseWhole(exact), isRoot = xml.documentElement.hasAttribute("roots");
+  return [...xml.querySelectorAll("entry")]
     .filter((entry) => entry.getAttribute("name") !== "..")
-    .map((entry) => makeEntry(
+    .map((entry) => ({ isRoot, ...makeEntry(
       join(folder, encodeName(entry.getAttribute("name"))),
       KINDS[entry.getAttribute("type")] ?? "file",
       entry.querySelector("size")?.getAttribute("infile") ?? NaN,
-      (entry.querySelector("time")?.getAttribute("modified") ?? NaN) * 1000));
+      (entry.querySelector("time")?.getAttribute("modified") ?? NaN) * 1000) }));
 }
 
 // WebDAV's listing has the bytes of each name.

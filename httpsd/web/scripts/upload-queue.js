@@ -8,6 +8,11 @@ import { sendFile, sendFolder } from "./upload-request.js";
 import { findKind } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
+const HAS_APPEARED = "A file of this name has appeared meanwhile.";
+// So the server answers before it opens the file, or when another upload has it by now. A full disk
+// keeps a part.
+const STATUSES_WITHOUT_PART =
+  [Status.forbidden, Status.notFound, Status.conflict, Status.conditionNotMet];
 
 export const uploads = new Set();
 // "progress", with the upload as its detail, "change" and "idle".
@@ -25,11 +30,12 @@ function setState(upload, state, note = "") {
   tell("change");
 }
 
-// The question was asked when the file was chosen, which may be hours ago.
+// The question was asked when the file was chosen, which may be hours ago. The server looks again, but
+// tells only once the whole file has been sent.
 async function checkTarget(upload, signal) {
   const kind = !upload.mayReplace && await findKind(upload, signal);
   if (kind === "folder") throw new Error("A folder has this name.");
-  if (kind) throw new Error("A file of this name has appeared meanwhile.");
+  if (kind) throw new Error(HAS_APPEARED);
 }
 
 async function send(upload, signal) {
@@ -37,7 +43,7 @@ async function send(upload, signal) {
   try {
     if (upload.file) {
       await checkTarget(upload, signal);
-      await sendFile(upload.path, upload.file, signal, (sent) => {
+      await sendFile(upload, signal, (sent) => {
         upload.sent = sent;
         tell("progress", upload);
       });
@@ -46,10 +52,8 @@ async function send(upload, signal) {
     }
     setState(upload, "done");
   } catch (error) {
-    // What is refused for want of a right or a folder was never opened; a full disk keeps a part.
-    if (error.endsLogin || [Status.forbidden, Status.notFound].includes(error.status)) {
-      upload.sent = 0;
-    }
+    if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) upload.sent = 0;
+    if (error.status === Status.conditionNotMet) error.message = HAS_APPEARED;
     const remains = upload.sent ? PART_REMAINS : "";
     if (signal.aborted) setState(upload, "cancelled", remains);
     else setState(upload, "failed", `${error.message} ${remains}`);

@@ -28,7 +28,7 @@ async function explainBreak(file) {
   return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
 
-function postFile(path, file, signal, onProgress) {
+function postFile({ path, file, mayReplace }, signal, onProgress) {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const request = new XMLHttpRequest();  // fetch tells no progress
@@ -42,16 +42,17 @@ function postFile(path, file, signal, onProgress) {
     request.onabort = () => reject(connectionLost());
     signal.addEventListener("abort", () => request.abort());
     request.open("POST", "/");
+    if (!mayReplace) request.setRequestHeader("If-None-Match", "*");
     request.send(makeBody(path, file));
   });
 }
 
 // Always whole and in one request: each request that ends well fires the Upload trigger, and
 // nothing short of a download could show that what the server holds is this file's beginning.
-export async function sendFile(path, file, signal, onProgress) {
-  await postFile(path, file, signal, onProgress);
+export async function sendFile(upload, signal, onProgress) {
+  await postFile(upload, signal, onProgress);
   // The browser looks only before it begins, and would send half the old and half the new.
-  if ((await findReadError(file))?.name === "NotReadableError") {
+  if ((await findReadError(upload.file))?.name === "NotReadableError") {
     throw new Error("The file was changed on the way. Choose it again.");
   }
 }

@@ -1,7 +1,7 @@
 // Where uploads come from: the two buttons, and what is dropped on the page.
 
 import { byId } from "./elements.js";
-import { currentFolder } from "./folder-view.js";
+import { currentFolder, takesFiles } from "./folder-view.js";
 import { showProblem } from "./notices.js";
 import { encodeName, fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
@@ -56,15 +56,15 @@ for (const kind of ["files", "folder"]) {
 }
 
 const hasFiles = (event) => event.dataTransfer.types.includes("Files");
-const takesFiles = () => !byId("folder").hidden && !byId("dialog").open;
+const mayDrop = () => takesFiles() && !byId("dialog").open;
 
 // Left to itself, the browser would show the file in place of this page.
 function onDrag(event) {
   if (!hasFiles(event)) return;
   event.preventDefault();
-  event.dataTransfer.dropEffect = takesFiles() ? "copy" : "none";
+  event.dataTransfer.dropEffect = mayDrop() ? "copy" : "none";
   byId("drop-hint").textContent = `Drop to upload to “${byId("folder-name").textContent}”`;
-  byId("drop-hint").hidden = !takesFiles();
+  byId("drop-hint").hidden = !mayDrop();
 }
 
 addEventListener("dragenter", onDrag);
@@ -76,7 +76,7 @@ addEventListener("drop", (event) => {
   byId("drop-hint").hidden = true;
   const entries = [...event.dataTransfer.items].filter(({ kind }) => kind === "file")
     .map((item) => item.webkitGetAsEntry() ?? item.getAsFile());
-  if (takesFiles()) upload((base) => walkAll(entries, base));
+  if (mayDrop()) upload((base) => walkAll(entries, base));
 });
 
 addEventListener("beforeunload", (event) => {

@@ -3,6 +3,7 @@
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/ContentRange.h"
 #include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/NamedProperties.h"
 
 // The methods themselves are tried against the daemon, in tests/end_to_end.
 
@@ -15,6 +16,31 @@ TEST(ContentRange, TellsWhatABodyMayHold) {
                             "bytes 0-9/9", "bytes 0-1/x", "bytes 0-18446744073709551615/*"}) {
     EXPECT_FALSE(ContentRange::Parse(value)) << value;
   }
+}
+
+TEST(NamedProperties, KeepTheirNamespacesAndALimit) {
+  const auto name = [](const std::string& lists, auto check) {
+    XmlDocument document;
+    ASSERT_TRUE(document.Load("<x>" + lists + "</x>"));
+    std::vector<const XmlNode*> properties;
+    for (const XmlNode& list : document.GetRootElement()->children) {
+      for (const XmlNode& property : list.children) properties.push_back(&property);
+    }
+    check(NamedProperties(properties));
+  };
+  name(R"(<p xmlns:n="1"><n:a/></p><p xmlns:n="2"><n:a/></p><p xmlns:n="1"><n:b/><c/></p>)",
+       [](const NamedProperties& properties) {
+         EXPECT_EQ(properties.GetElements(), R"(<n:a/><n:a xmlns:n="2"/><n:b/><c/>)");
+         EXPECT_EQ(properties.GetNamespaces(), (NamedProperties::Namespaces{{"n", "1"}}));
+       });
+
+  std::string many;
+  for (int i = 0; i < 1000; ++i) many += "<n:a/>";
+  name("<p xmlns:n='1'><n:a/></p><p xmlns:n='" + std::string(100'000, '2') + "'>" + many + "</p>",
+       [](const NamedProperties& properties) {
+         EXPECT_TRUE(properties.AreTooMany());
+         EXPECT_LT(properties.GetElements().size(), 10'000'000);
+       });
 }
 
 TEST(AnonymousFileSystem, ServesOnlyWhatLiesInItsFolders) {

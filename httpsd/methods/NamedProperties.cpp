@@ -1,0 +1,36 @@
+#include "httpsd/methods/NamedProperties.h"
+
+#include "httpsd/methods/MultiStatus.h"
+
+// Those that one declaration rules point to one text, which may be long.
+static bool IsSame(std::string_view a, std::string_view b) {
+  return (a.data() == b.data() && a.size() == b.size()) || a == b;
+}
+
+NamedProperties::NamedProperties(std::span<const XmlNode* const> properties) {
+  const Namespaces around = {{MultiStatus::kDavPrefix, MultiStatus::kDavUri}};
+  Namespaces scope = around;
+  for (const XmlNode* property : properties) {
+    if (property->uri) scope.emplace(property->prefix, *property->uri);
+  }
+  for (const auto& [prefix, uri] : scope) {
+    if (!around.contains(prefix)) namespaces_.emplace(prefix, uri);
+  }
+
+  XmlWriter writer;
+  for (const XmlNode* property : properties) {
+    if (AreTooMany()) return;
+    const std::string prefix(property->prefix);
+    writer.Open(prefix + (prefix.empty() ? "" : ":") + std::string(property->localName));
+    // The client may have used one prefix for several namespaces.
+    const std::string_view uri = property->uri.value_or("");
+    std::string_view& declared = scope[property->prefix];
+    if (IsSame(declared, uri)) {
+      declared = uri;
+    } else {
+      writer.AddNamespace(prefix, uri);
+    }
+    writer.Close();
+    elements_ += writer.TakeWritten();
+  }
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string>
+
+#include "httpsd/text/XmlDocument.h"
+
+// Properties that the client named, as an answer names them: by his own prefixes and without
+// values. They are written once, for a listing repeats them with each file, and a request may name
+// a quarter of a million.
+class NamedProperties {
+ public:
+  explicit NamedProperties(std::span<const XmlNode* const> properties = {});
+
+  // The URI of each prefix that has to be declared around them.
+  using Namespaces = std::map<std::string_view, std::string_view>;
+  const Namespaces& GetNamespaces() const { return namespaces_; }
+  const std::string& GetElements() const { return elements_; }
+  // A short request can ask for any amount. Then some are missing here.
+  bool AreTooMany() const { return elements_.size() > kLargest; }
+
+ private:
+  static constexpr size_t kLargest = 8 * 1024 * 1024;
+
+  Namespaces namespaces_;
+  std::string elements_;
+};

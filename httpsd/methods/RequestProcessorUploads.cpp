@@ -1,0 +1,115 @@
+#include <cerrno>
+
+#include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Conditions.h"
+#include "httpsd/methods/FileCalls.h"
+#include "httpsd/methods/RequestProcessor.h"
+#include "server/vfs/CompletionWaiter.h"
+
+// The file that a request writes.
+
+// Of a folder, other servers say only that it can't be opened.
+static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
+  VirtualFileSystem::RealPath at;
+  SSH2::SftpAttrib attributes(6);
+  return files.VirtualToRealPath(VString(path), at) && files.IsRemoteRoot(at.root) &&
+         file_calls::Stat(files, path, attributes) && IsDirectory(attributes);
+}
+
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  const bool isWhole = openFlags == open_flag::kCreateTruncate;
+  const bool isForNewFile = isWhole && IsForNewFile(headers);
+  const auto meetsConditions = [&] { return MeetsConditions(headers, GetFiles(), path); };
+  // What the same client has made of a new file in an earlier try goes with that.
+  if (!isForNewFile && !meetsConditions()) return Status(msg::ConditionNotMet);
+  if (isWhole) {
+    if (const Status turn = TakeTurn(path, isForNewFile); !turn) return turn;
+  }
+  if (isForNewFile && !meetsConditions()) return Status(msg::ConditionNotMet);
+
+  const Status status =
+      file_calls::CreateFile(GetFiles(), path, isForNewFile ? +open_flag::kCreateNew : openFlags,
+                             file_access::kWriteData, handle_);
+  if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
+  if (isForNewFile && status) createdPath_ = path;
+  if (!status && status.GetId() != EACCES && IsRemoteFolder(GetFiles(), path)) {
+    return Status(msg::UploadOntoFolder);
+  }
+  if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
+  handle_.Release();  // "/" above the roots
+  return Status(EISDIR);
+}
+
+// Two users may reach one remote file by roots of their own.
+static std::string GetUploadTarget(VirtualFileSystem& files, const std::string& path) {
+  VirtualFileSystem::RealPath at;
+  if (!files.VirtualToRealPath(VString(path), at)) return path;
+  if (!files.IsRemoteRoot(at.root)) return file_calls::FindTarget(files, at).c_str();
+  const VirtualRoot::Remote& server = files.GetRoots()[*at.root].remote;
+  return Str::ToUtf8(server.host) + ':' + std::to_string(server.port) + at.path.c_str();
+}
+
+Status RequestProcessor::TakeTurn(const std::string& path, bool isForNewFile) {
+  VirtualFileSystem& files = GetFiles();
+  const VString user(files.GetSession().GetUser()->GetUserName());
+  turn_.emplace(GetUploadTarget(files, path), user, isForNewFile, [this] { LetGo(); });
+  if (!turn_->HasRivals()) return {};
+
+  // Nobody may break off an upload to a file that he can't write.
+  HandlePointer existing;
+  const Status opened = file_calls::CreateFile(files, path, open_flag::kOpenExisting,
+                                               file_access::kWriteData, existing);
+  if (opened) {
+    existing->SuppressAccessLog();
+    (void)existing->Close(0);
+  } else if (opened.GetId() != ENOENT) {
+    return opened;
+  }
+  return turn_->Take();
+}
+
+void RequestProcessor::LetGo() {
+  const auto self = ProcessorPointer::Retain(this);
+  sink_.HoldInput();
+  sink_.LogSendErrorResponse(MakeMessage(msg::UploadReplaced), "Replaced Upload");
+  sink_.ReleaseInput();
+}
+
+// A part of a file that was to be new would keep its client from trying again. Another file may
+// have its name by now.
+void RequestProcessor::CloseUnfinished() {
+  const HandlePointer handle = std::move(handle_);
+  SSH2::SftpAttrib written(6), found(6);
+  const bool isOwnPart =
+      !createdPath_.empty() &&
+      WaitFor(written, [&](auto done) { handle->Stat(SSH2::sftp_attr::kSize, done); }) &&
+      file_calls::LStat(GetFiles(), createdPath_, found) && found.size == written.size &&
+      found.modifyTime == written.modifyTime;
+  (void)handle->Close(msg::HandleClosedAbnormally);
+  if (!isOwnPart) return;
+  CompletionWaiter waiter;
+  std::optional<std::wstring> reason;
+  GetFiles().DeleteFile(VString(createdPath_), waiter.GetCompletion(reason));
+  (void)waiter.Wait();
+}
+
+Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
+  const std::string_view bytes = data.Peek().substr(0, count);
+  if (bytes.empty()) return {};
+  CompletionWaiter waiter;
+  static_cast<IFileHandle&>(*handle_).Write(
+      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, data.GetHolder(), offset,
+      waiter.GetCompletion());
+  const Status status = waiter.Wait();
+  data.Skip(bytes.size());
+  offset += bytes.size();
+  return status;
+}
+
+Status RequestProcessor::CloseHandle() {
+  const HandlePointer handle = std::move(handle_);
+  const Status status = handle ? handle->Close(0) : Status();
+  turn_.reset();
+  return status;
+}

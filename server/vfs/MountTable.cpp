@@ -1,0 +1,59 @@
+#include "server/vfs/MountTable.h"
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/SystemPath.h"
+
+// Blanks, line ends and backslashes stand there as octal numbers.
+static std::string Unescape(std::string_view field) {
+  const auto isOctal = [](char ch) { return ch >= '0' && ch <= '7'; };
+  std::string text;
+  for (size_t i = 0; i < field.size(); ++i) {
+    const std::string_view digits = field.substr(i + 1, 3);
+    if (field[i] != '\\' || digits.size() < 3 || !std::ranges::all_of(digits, isOctal)) {
+      text += field[i];
+      continue;
+    }
+    text += static_cast<char>((digits[0] - '0') * 64 + (digits[1] - '0') * 8 + digits[2] - '0');
+    i += digits.size();
+  }
+  return text;
+}
+
+// Without the "/" of a top directory, so that a path can follow.
+static std::string ReadDirectory(std::string_view field) {
+  return field == "/" ? "" : Unescape(field);
+}
+
+MountTable::MountTable() {
+  std::ifstream table("/proc/self/mountinfo");
+  for (std::string line; std::getline(table, line);) {
+    std::istringstream fields(line);
+    std::string id, parent, volume, root, point;
+    if (!(fields >> id >> parent >> volume >> root >> point)) continue;
+    mounts_.push_back({volume + ReadDirectory(root), ReadDirectory(point)});
+  }
+}
+
+std::string MountTable::Locate(std::string_view path) const {
+  const Mount* holder = nullptr;
+  for (const Mount& mount : mounts_) {
+    if (IsPathWithin(path, mount.point)) holder = &mount;
+  }
+  if (!holder) return std::string(path);
+  return holder->source + std::string(path.substr(holder->point.size()));
+}
+
+bool MountTable::Reaches(const VString& path, const VString& directory) const {
+  std::string nativePath, nativeDirectory;
+  if (!ToSystemPath(path, nativePath) || !ToSystemPath(directory, nativeDirectory)) return false;
+  const std::string location = Locate(nativePath);
+  return IsPathWithin(location, Locate(nativeDirectory)) ||
+         std::ranges::any_of(mounts_, [&](const Mount& mount) {
+           return IsPathWithin(mount.point, nativeDirectory) &&
+                  IsPathWithin(location, mount.source);
+         });
+}

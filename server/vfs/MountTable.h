@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// The mounts that the process sees. A bind mount shows a directory in a second place, where neither
+// the names nor the folders above it tell that it is the same one.
+class MountTable {
+ public:
+  MountTable();
+
+  // Whether a walk through `directory` reaches `path` by whatever mounts. Both are local paths with
+  // their links resolved.
+  bool Reaches(const VString& path, const VString& directory) const;
+
+ private:
+  struct Mount {
+    std::string source;  // the volume, and the path in it that is shown
+    std::string point;
+  };
+  std::string Locate(std::string_view path) const;
+
+  std::vector<Mount> mounts_;  // a later one covers an earlier one
+};
