@@ -66,7 +66,8 @@ bool PublicKeyAuthenticator::IsAllowedFor(IUser& user) const {
   const auto isAllowed = [&](const VString& algorithm) {
     return IsTypeAllowed(algorithm, user) && IsTypeSupported(algorithm, key, user);
   };
-  return isAllowed(announced_) && isAllowed(used_) && IsKeyStrongEnough(key, announced_, GetLogSession());
+  return isAllowed(announced_) && isAllowed(used_) &&
+         IsKeyStrongEnough(key, announced_, GetLogSession());
 }
 
 // ---- The key. ----
