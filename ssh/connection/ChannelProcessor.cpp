@@ -20,7 +20,12 @@ ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
 
 ChannelProcessor::ChannelProcessor(ConnectionService* service)
     : service_(VUnknownPointer<ConnectionService>::Retain(service)),
+      windows_(service ? service->windows_ : nullptr),
       creationTime_(VGetSystemTimeAsFileTime()) {}
+
+ChannelProcessor::~ChannelProcessor() {
+  if (windows_) windows_->GiveBack(share_);
+}
 
 uint32_t ChannelProcessor::End::GetMaxData() const {
   return maxPacket - std::min(maxPacket, kDataOverhead);
@@ -54,7 +59,14 @@ void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
   remote_.maxPacket = service_->GetPacketPump().ClampMaxPacketSize(remote_.maxPacket);
 }
 
+uint32_t ChannelProcessor::TakeWindow(uint32_t wanted) {
+  const uint32_t granted = windows_ ? windows_->Take(wanted) : wanted;
+  share_ += granted;
+  return granted;
+}
+
 void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
+  window = TakeWindow(window);
   local_.window = window;
   local_.initialWindow = window;
   local_.maxPacket = maxPacket;
@@ -73,7 +85,7 @@ SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint3
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_CHANNEL_OPEN);
   packet->PutString(type);
   packet->PutUInt32(local_.channel);
-  packet->PutUInt32(window);
+  packet->PutUInt32(local_.window);
   packet->PutUInt32(maxPacket);
   return packet;
 }
@@ -100,7 +112,7 @@ void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
   BecomeOpen();
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);
   packet->PutUInt32(local_.channel);
-  packet->PutUInt32(window);
+  packet->PutUInt32(local_.window);
   packet->PutUInt32(maxPacket);
   SendPacket(packet);
   Trace(kLevelDetails, L"SEND[%1!u!]: Send_channel_open_success()", local_.channel);
@@ -146,9 +158,15 @@ void ChannelProcessor::Refuse(OpenFailure reason, const VReportMessageParams& te
 
 // ---- Receiving. ----
 
+bool MayComeAfterClose(uint8_t messageNumber) {
+  return messageNumber == SSH_MSG_CHANNEL_WINDOW_ADJUST ||
+         messageNumber == SSH_MSG_CHANNEL_SUCCESS || messageNumber == SSH_MSG_CHANNEL_FAILURE;
+}
+
 bool ChannelProcessor::OnPacket(SSHPacket& packet) {
   const uint8_t number = packet.GetMessageNumber();
   if (number < SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number > SSH_MSG_CHANNEL_FAILURE) return false;
+  if (state_ == State::PeerClosed && MayComeAfterClose(number)) return true;
   const bool isAnswer =
       number == SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number == SSH_MSG_CHANNEL_OPEN_FAILURE;
   const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
@@ -260,6 +278,7 @@ SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
   data = data.first(data.size() - dropped);
   local_.window -= static_cast<uint32_t>(data.size());
   bytesReceived_ += data.size();
+  unacknowledged_ += data.size();
   if (dropped == 0) return data;
 
   Trace(kLevelEvents,
@@ -306,19 +325,19 @@ void ChannelProcessor::OnRequest(SSHPacket& packet) {
 
 // ---- Sending. ----
 
-uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data, bool hidden) {
-  return Send(0, data, hidden);
+uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data) {
+  return Send(0, data);
 }
 
 uint32_t ChannelProcessor::SendExtendedData(uint32_t type, SSHPacket::Bytes data) {
-  return Send(type, data, /*hidden=*/false);
+  return Send(type, data);
 }
 
-uint32_t ChannelProcessor::Send(uint32_t type, SSHPacket::Bytes data, bool hidden) {
+uint32_t ChannelProcessor::Send(uint32_t type, SSHPacket::Bytes data) {
   uint32_t sent = 0;
   while (!data.empty()) {
     auto length = static_cast<uint32_t>(std::min<size_t>(data.size(), UINT32_MAX));
-    const SSHPacketPointer packet = CreateDataPacket(&length, type, hidden);
+    const SSHPacketPointer packet = CreateDataPacket(&length, type);
     if (!packet) break;
     packet->PutString(data.first(length));
     data = data.subspan(length);
@@ -328,7 +347,7 @@ uint32_t ChannelProcessor::Send(uint32_t type, SSHPacket::Bytes data, bool hidde
   return sent;
 }
 
-SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) {
+SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t type) {
   *length = std::min({*length, remote_.window, remote_.GetMaxData()});
   if (*length == 0 || state_ != State::Open || isEofSent_) return {};
   ConsumeRemoteWindow(*length);
@@ -336,7 +355,7 @@ SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t t
   packet->PutByte(type == 0 ? SSH_MSG_CHANNEL_DATA : SSH_MSG_CHANNEL_EXTENDED_DATA);
   packet->PutUInt32(remote_.channel);
   if (type != 0) packet->PutUInt32(type);
-  if (hidden) packet->HideChannelData();
+  packet->HideChannelData();
   return packet;
 }
 
@@ -364,9 +383,14 @@ void ChannelProcessor::SendReply(uint8_t number, bool wantReply) {
   if (wantReply && state_ == State::Open) SendPacket(CreateMessage(number));
 }
 
+// What goes beyond the bytes that were received enlarges the window.
 void ChannelProcessor::AdjustWindow(uint32_t bytes) {
+  if (state_ != State::Open) return;
   bytes = std::min(bytes, UINT32_MAX - local_.window);
-  if (bytes == 0 || state_ != State::Open) return;
+  const auto acknowledged = static_cast<uint32_t>(std::min<uint64_t>(bytes, unacknowledged_));
+  unacknowledged_ -= acknowledged;
+  bytes = acknowledged + TakeWindow(bytes - acknowledged);
+  if (bytes == 0) return;
   local_.window += bytes;
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_WINDOW_ADJUST);
   packet->PutUInt32(bytes);

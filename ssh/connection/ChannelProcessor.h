@@ -4,11 +4,17 @@
 
 namespace SSH2 {
 
+// What some clients' threads still send when another one has closed the channel. It changes
+// nothing.
+bool MayComeAfterClose(uint8_t messageNumber);
+
 // One channel: its state, both windows and its messages. The connection holds it from the open
 // until the peer can send nothing more for it, even when its sink has detached.
 class ChannelProcessor final : public VUnknown<IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
+  // Whoever keeps data that the peer has sent keeps a reference too: it counts until then.
+  ~ChannelProcessor() override;
 
   // ---- The peer's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);   // from after the type
@@ -25,9 +31,9 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   void ConfirmOpen(uint32_t window, uint32_t maxPacket) override;
   void RejectOpen(OpenFailure reason, const VReportMessageParams& text) override;
 
-  uint32_t SendData(SSHPacket::Bytes data, bool hidden) override;
+  uint32_t SendData(SSHPacket::Bytes data) override;
   uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) override;
-  SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) override;
+  SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type) override;
   void ConsumeRemoteWindow(uint32_t bytes) override;
   void SendPacket(const PacketPointer& packet) override;
   void SendEof() override;
@@ -81,6 +87,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   bool IsUnanswered() const;
   void ReadRemoteEnd(SSHPacket& packet);
   void SetLocalEnd(uint32_t window, uint32_t maxPacket);
+  uint32_t TakeWindow(uint32_t wanted);
   void BecomeOpen();
 
   void OnOpenConfirmation(SSHPacket& packet);
@@ -93,7 +100,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   SSHPacket::Bytes TakeFromLocalWindow(SSHPacket::Bytes data);
 
   SSHPacketPointer CreateMessage(uint8_t number) const;
-  uint32_t Send(uint32_t type, SSHPacket::Bytes data, bool hidden);
+  uint32_t Send(uint32_t type, SSHPacket::Bytes data);
   void SendReply(uint8_t number, bool wantReply);
   void SendClose(bool sendExitStatus);
   void Finish();
@@ -105,6 +112,9 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   }
 
   VUnknownPointer<ConnectionService> service_;
+  const std::shared_ptr<WindowBudget> windows_;  // of the connection
+  uint64_t share_ = 0;                           // of them
+  uint64_t unacknowledged_ = 0;                  // bytes that were received
   VUnknownPointer<IChannelSink> sink_;
   State state_ = State::Created;
   End local_, remote_;

@@ -14,6 +14,9 @@ namespace SSH2 {
 // What a peer may pile up before its connection is allowed: some thousand ordinary requests.
 static constexpr size_t kLargestHeldSize = 1 << 20;
 
+// Each takes memory before it carries anything, and few users ever need a hundred.
+static constexpr size_t kMostPeerChannels = 1024;
+
 static size_t GetHeldSize(const SSHPacket& packet) {
   constexpr size_t kOverhead = 256;
   return packet.GetLength() + kOverhead;
@@ -140,7 +143,8 @@ static VReportMessageParams GetLimitMessage(size_t channels) {
 void ConnectionService::OnChannelOpen(SSHPacket& open) {
   const size_t channels = CountPeerChannels();
   ITransportConfig* config = pump_.GetConfig();
-  const int limit = config ? config->GetChannelLimit() : 0;
+  const auto limit = static_cast<size_t>(config ? std::max(config->GetChannelLimit(), 0) : 0);
+  const size_t most = limit > 0 ? limit : kMostPeerChannels;
 
   VString type;
   open.GetString(type);
@@ -160,7 +164,7 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
     return channel->RejectOpen(OpenFailure::UnknownChannelType,
                                VReportMessageParams(msg::ChannelTypeUnsupported).With(shown));
   }
-  if (limit > 0 && channels >= static_cast<size_t>(limit)) {
+  if (channels >= most) {
     pump_.Trace(kLevelDetails,
                 L"Failing Remote channel open request due to maximum channel limitation");
     return channel->Refuse(OpenFailure::ConnectFailed, GetLimitMessage(channels));
@@ -176,6 +180,7 @@ void ConnectionService::OnChannelMessage(SSHPacket& packet) {
     channel->OnPacket(packet);
     return;
   }
+  if (MayComeAfterClose(packet.GetMessageNumber())) return;
   VReportMessageParams error(msg::ChannelInvalid);
   error.AddFormattedInsert(L"%1!d!", number);
   pump_.Disconnect(DisconnectReason::ProtocolError, error);

@@ -34,19 +34,21 @@ class IChannel : public IUnknown {
 
   // ---- Sending. ----
   // Sends as much as the peer's window allows and answers how much that was; the rest is to be sent
-  // after OnWindowAdjust. `hidden` data doesn't appear in traces.
-  virtual uint32_t SendData(SSHPacket::Bytes data, bool hidden = false) = 0;
+  // after OnWindowAdjust. No data of channels appears in traces.
+  virtual uint32_t SendData(SSHPacket::Bytes data) = 0;
   virtual uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) = 0;
   // Begins a data message (extended when `type` isn't 0). Lowers `*length` to what the peer's
   // window and packet size allow and deducts it from the window. The caller appends exactly that
   // many bytes as a string and calls SendPacket. Null when nothing may be sent.
-  virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) = 0;
+  virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type) = 0;
   virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for self-made data messages
   virtual void SendPacket(const PacketPointer& packet) = 0;
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
   virtual void SendFailure(bool wantReply) = 0;
-  virtual void AdjustWindow(uint32_t bytes) = 0;  // lets the peer send that many more bytes
+  // Gives received bytes back to the window. More than that enlarges it, perhaps by less than what
+  // is asked for, as the window of an opening channel may be smaller: GetLocalWindow tells.
+  virtual void AdjustWindow(uint32_t bytes) = 0;
 
   // ---- Ending. ----
   // Sends CLOSE, as the first side or in answer to the peer's. With `detach` the sink is released

@@ -18,6 +18,9 @@ class IChannelSink : public IUnknown {
   virtual void OnOpenConfirmation() = 0;
   virtual void OnOpenFailure(uint32_t message, const wchar_t* description,
                              const char* language) = 0;
+  // The peer has left the channel. OnClose follows: at once, or when a sink that stands between has
+  // dealt with what came before. Whatever leads to the peer must end now.
+  virtual void OnPeerLeft() {}
   // The channel has ended. Message 0 as the reason is an orderly close.
   virtual void OnClose(const IReportMessageParams& reason) = 0;
   // Asked before OnClose when the peer closes first. True: the peer's CLOSE is answered only when

@@ -321,6 +321,7 @@ void PacketChannel::OnEof() {
 }
 
 void PacketChannel::OnClose(const IReportMessageParams& reason) {
+  if (const auto sink = sink_) sink->OnPeerLeft();
   if (!reason_) reason_ = reason.GetImplementation();
   isClosed_ = true;
   workTime_ = 0;

@@ -156,6 +156,7 @@ void TcpChannel::OnConnect(void*, SocketStatus status) {
   }
   sink_.Release();
   channel_->ConfirmOpen(window_, maxPacket_);
+  window_ = channel_->GetLocalWindow();
   StartReading();
 }
 
@@ -167,7 +168,9 @@ SSHPacketPointer TcpChannel::BeginOpen(const char* type, ISocket& socket) {
   socket.SetSink(this);
   channel_ = CreateChannelProcessor(pump_);
   channel_->SetSink(this);
-  return channel_->Open(type, window_, maxPacket_);
+  const SSHPacketPointer open = channel_->Open(type, window_, maxPacket_);
+  if (open) window_ = channel_->GetLocalWindow();
+  return open;
 }
 
 static void PutHost(SSHPacket& packet, const VString& host, uint16_t port) {

@@ -88,6 +88,10 @@ void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
 
   ProcessReceived();
   if (state_ == Closed) return;
+  // Health checks send nothing and half-close, but want to hear that somebody is there. OnWrite
+  // reads on, and comes back here.
+  const bool isIdentifying = bytesSent_ == 0 && !output_.IsIdle();
+  if (status == 0 && writeError_ == 0 && isIdentifying) return;
   if (status == 0 && size == 0 && writeError_ == 0) {
     Trace(kLevelEvents, L"RECV: TCP/IP close");
     kex_.OnConnectionLost();
@@ -271,7 +275,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   NoteEnd(CloseInitiator::ThisSide, localError != 0 ? localError : description);
   if (state_ <= Closing) return;
   Trace(kLevelEvents, L"SEND: Disconnect packet: %1", description.GetText());
-  if (!remote_ && !force) return CloseQuietly();
+  if (!remote_ && !force) return CloseUnidentified();
 
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DISCONNECT);
   packet->PutUInt32(static_cast<uint32_t>(reason));
@@ -284,6 +288,14 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   } else {
     output_.SendServicePacket(packet.Get(), PacketOutput::Kind::Own);
   }
+}
+
+// A peer that doesn't speak SSH-2 can read no message, but our identification.
+void Transport::CloseUnidentified() {
+  if (state_ < ExpectKexInit) return CloseQuietly();
+  if (!ChangeState(SendDisconnect)) return;
+  OnDisconnecting();
+  if (output_.IsIdle()) OnDisconnectSent();  // else OnWrite does it
 }
 
 void Transport::Close(bool force) {

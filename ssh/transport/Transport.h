@@ -138,6 +138,7 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   bool ReadIdentification();
   bool TakeIdentificationLine(VString& line);
   void OnIdentification();
+  void CloseUnidentified();
   void OnUnreadable(PacketReader::Result result, std::span<const uint8_t> received);
 
   void Dispatch(std::span<uint8_t> payload);

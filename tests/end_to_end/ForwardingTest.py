@@ -5,11 +5,13 @@ import contextlib
 import glob
 import os
 import queue
+import signal
 import socket
 import subprocess
 import threading
 
 import paramiko
+import remote
 import tervox
 from tervox import FOLDER, run, wait_for
 
@@ -113,6 +115,28 @@ class ForwardingTest(tervox.DaemonTest):
             self.assertEqual(list(answers), [each[::-1] for each in data])
             single = self.ask_client("-W", f"127.0.0.1:{host.port}", input=data[0])
             self.assertEqual(single.stdout, data[0][::-1])
+
+    def test_connections_belong_to_the_user(self):
+        """As firewalls and ident see them."""
+        self.connect("""AccessControl {
+            Login { AllowUsers{*} }
+            PortForwarding { AllowUsers{*} }
+            RemotePortForwarding { AllowUsers{*} } }""")
+        user = int(run(f"id -u {self.user.name}"))
+        owners = queue.Queue()
+
+        def tell_owner(connection):
+            with connection:
+                owners.put(get_owners(connection.getpeername()[1]))
+
+        with Host(tell_owner) as host:
+            self.ask_client("-W", f"127.0.0.1:{host.port}", input=b"")
+            self.assertEqual(owners.get(timeout=20), {user})
+        with Host(reverse) as host:
+            forward = ("-O", "forward", "-R", f"0:127.0.0.1:{host.port}")
+            port = int(self.ask_client(*forward).stdout)
+            with socket.create_connection(("127.0.0.1", port)):
+                wait_for(lambda: get_owners(port) == {user}, "its acceptance as the user")
 
     def test_host_that_has_said_all_still_listens(self):
         self.connect()
@@ -277,6 +301,40 @@ class ForwardingTest(tervox.DaemonTest):
             self.assertRegex(output, f"\ndrwx------ .* {self.user.name} ")
             folder = output.split()[-1]
             wait_for(lambda: not os.path.exists(folder), "the end of the folder")
+
+
+class ForwardingBesideRemoteRootTest(remote.RemoteTest):
+    def test_agent_ends_with_the_connection(self):
+        """Also while a remote root owes the client an answer."""
+        self.front(options="LogoutCommand /bin/sleep 3")  # the session's process lives on
+        client = self.open_sftp().sock.get_transport()
+        sockets = f"/tmp/tervox-*/agent.{self.daemon.sessions()[0]}"
+        others = set(glob.glob(sockets))
+        channel = client.open_session()
+        channel.request_forward_agent(lambda _: None)
+        channel.invoke_subsystem("sftp")
+        agent, = set(glob.glob(sockets)) - others
+        files = paramiko.SFTPClient(channel)
+        files.stat("/far")
+        remote.signal_sessions(self.server, signal.SIGSTOP)
+        self.addCleanup(remote.signal_sessions, self.server, signal.SIGKILL)
+        files._async_request(files, paramiko.sftp.CMD_STAT, b"/far/file")
+        client.global_request("has-all-arrived")
+        client.close()
+
+        def is_gone():
+            with contextlib.suppress(OSError), socket.socket(socket.AF_UNIX) as program:
+                program.connect(agent)
+            return not os.path.exists(os.path.dirname(agent))
+        wait_for(is_gone, "the end of the folder")
+
+
+def get_owners(port):
+    """Of the connections that have this port on their own end."""
+    listening = "0A"
+    lines = map(str.split, run("cat /proc/net/tcp").split("\n")[1:-1])
+    return {int(line[7]) for line in lines
+            if line[1].endswith(f":{port:04X}") and line[3] != listening}
 
 
 def is_open(address):

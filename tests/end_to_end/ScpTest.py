@@ -1,6 +1,7 @@
 """Files over scp's own protocol, with OpenSSH's client and with one that breaks its rules."""
 
 import os
+import re
 import subprocess
 
 import paramiko
@@ -54,6 +55,10 @@ class ScpTest(tervox.DaemonTest):
                 ("scp -vt ''", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
                 ("scp -pf a", b"\0\0\0", 0, b"C0644 2 a\na\n\0"),
                 ("scp -f big", b"\0\0", 0, bytes(5 << 20)),
+                ("scp -t two\\ words", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
+                ("scp -t ~", b"C0644 1 in-home\nx\0", 0, b"\0\0\0"),
+                ("scp -t '~'", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
+                ("scp -f ~/a ./~ two\\ words", bytes(7), 0, b"C0644 1 two words\nx\0"),
                 ("scp -f a", b"\0", 255, b"C0644 2 a\n"),
                 ("scp -f a a", b"\0\0", 255, b"C0644 2 a\na\n\0"),
                 ("scp -fx a", b"\0", 255, b"invalid \n")):
@@ -61,7 +66,7 @@ class ScpTest(tervox.DaemonTest):
                 answer = self.speak(command, said)
                 self.assertEqual((answer[0], answer[1].endswith(heard)), (status, True),
                                  answer[1][-99:])
-        self.assertEqual(run("cat new x", cwd=self.home), "xx")
+        self.assertEqual(run("cat new x 'two words' in-home ./~", cwd=self.home), "xxxxx")
 
     def test_trees_with_times(self):
         run(f"""mkdir -p tree/empty tree/locked; cd tree
@@ -124,6 +129,26 @@ class ScpTest(tervox.DaemonTest):
         run(f": > {self.home}/small/a-big")
         self.copy("b", "127.0.0.1:small")
         self.assertEqual(run(f"cat {self.home}/small/b"), "fits\n")
+
+    def test_patterns_are_expanded_one_after_the_other(self):
+        """All their matches at once would take gigabytes."""
+        self.run_as_user("seq -f %0200g 2000 | xargs touch")
+        with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
+            client.connect(username=self.user.name, password=self.user.password)
+            session, = self.daemon.sessions()
+            scp = client.open_session(timeout=60)
+            scp.settimeout(60)
+            scp.exec_command("scp -f" + " *" * 10_000)
+            scp.sendall(bytes(1))
+            self.assertEqual(scp.recv(5), b"C0644")
+            peak = re.search(r"VmHWM:\s*(\d+) kB", run(f"cat /proc/{session}/status"))[1]
+            self.assertLess(int(peak), 200_000)
+            scp = client.open_session(timeout=60)
+            busy = tervox.processor_time(session) + 1
+            scp.exec_command("scp -f" + " *x" * 10_000)  # nothing matches
+            scp.sendall(bytes(1))
+            tervox.wait_for(lambda: tervox.processor_time(session) > busy, "the search")
+        tervox.wait_for(lambda: not self.daemon.sessions(), "the end of the session")
 
     def test_pattern_whose_listing_breaks_off(self):
         self.run_as_user("mkdir d; echo a > d/a")

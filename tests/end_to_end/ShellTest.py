@@ -44,6 +44,15 @@ class ShellTest(tervox.DaemonTest):
         self.check(host, "cat", input=data, output=data)
         self.check(host, input=b"exit 5\n", status=5)
 
+    def test_what_is_typed_and_printed_is_not_logged(self):
+        self.log_in("LogTopicDebugLevel 99")
+        for options in ([], ["-tt"]):
+            self.run_there(*options, "127.0.0.1", "head -c 99 | tr a-z A-Z | tee /dev/stderr",
+                           input=b"typed qzx secret\n" * 9)
+        traces = self.daemon.log()
+        self.assertIn("XXXXXX", traces)
+        self.assertNotRegex(traces, "(?i)qzx|71 7a 78|51 5a 58")
+
     def test_programs_belong_to_the_user(self):
         self.log_in("EnvironmentVariableFilter { TVX_* }", "-G daemon")
         uid = run(f"id -u {self.user.name}").strip()

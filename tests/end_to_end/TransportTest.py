@@ -2,6 +2,7 @@
 
 import ctypes
 import os
+import socket
 
 import paramiko
 import tervox
@@ -26,6 +27,21 @@ class TransportTest(tervox.DaemonTest):
             self.assertEqual(libssh.ssh_options_set(session, option, value.encode()), 0)
         self.assertEqual(libssh.ssh_connect(session), 0)
         self.assertEqual(libssh.ssh_userauth_publickey_auto(session, None, None), 0)
+
+    def test_everybody_hears_the_identification(self):
+        """Health checks that half-close at once take a silent server for a dead one."""
+        daemon = self.start()
+        for said in (b"", b"GET / HTTP/1.1\r\n" + b"Header: x\r\n" * 10_000, b"SSH-1.5-old\r\n"):
+            for ends in (True, False):
+                if not said and not ends:
+                    continue
+                with self.subTest(said[:20], ends=ends), \
+                        socket.create_connection(("127.0.0.1", daemon.port), 20) as client:
+                    client.sendall(said)
+                    if ends:
+                        client.shutdown(socket.SHUT_WR)
+                    heard = b"".join(iter(lambda: client.recv(1 << 16), b""))
+                    self.assertRegex(heard, rb"^SSH-2\.0-[^\r\n]+\r\n$")
 
     def test_compression_leaves_no_password_in_freed_memory(self):
         daemon = self.start("Compressions { zlib }")

@@ -116,6 +116,12 @@ def memory_holds(pid, text):
     return False
 
 
+def processor_time(pid):
+    """The seconds that the process has had."""
+    with open(f"/proc/{pid}/stat") as file:
+        return sum(map(int, file.read().split()[13:15])) / os.sysconf("SC_CLK_TCK")
+
+
 def make_key(kind="ed25519", path=None):
     path = path or tempfile.mktemp(dir=FOLDER)
     run(f"ssh-keygen -q -N '' -t {kind} -f {path}")

@@ -91,13 +91,26 @@ void VSelectSocket::SetListenSink(IListenSocketSink* sink) {
 
 // ---- Setting up. ----
 
+int VSelectSocket::MakeDescriptor(const std::function<int()>& make) const {
+  if (!runAsMaker_) return make();
+  int descriptor = -1, error = 0;
+  runAsMaker_([&] {
+    descriptor = make();
+    error = errno;
+  });
+  errno = error;
+  return descriptor;
+}
+
 SocketStatus VSelectSocket::Create(IInternetAddress* address) {
   if (closed_) return EBADF;
   const int type = address->GetSocketType();
   // Non-blocking from birth: the flag is shared with forked processes, so that one which switched
   // it on and off again would make the others block.
-  descriptor_ =
-      socket(address->GetFamily(), type | SOCK_NONBLOCK | SOCK_CLOEXEC, address->GetProtocol());
+  descriptor_ = MakeDescriptor([&] {
+    return socket(address->GetFamily(), type | SOCK_NONBLOCK | SOCK_CLOEXEC,
+                  address->GetProtocol());
+  });
   if (descriptor_ == -1) return Outcome(-1);
   if (oobInline_) {
     const int on = 1;
@@ -241,8 +254,10 @@ void VSelectSocket::AcceptNext() {
   if (accepts_.empty()) return SetReadInterest(false);
   sockaddr_storage name;
   socklen_t size = sizeof name;
-  const int descriptor =
-      accept4(descriptor_, reinterpret_cast<sockaddr*>(&name), &size, SOCK_NONBLOCK | SOCK_CLOEXEC);
+  const int descriptor = MakeDescriptor([&] {
+    return accept4(descriptor_, reinterpret_cast<sockaddr*>(&name), &size,
+                   SOCK_NONBLOCK | SOCK_CLOEXEC);
+  });
   SocketStatus status = Outcome(descriptor);
   if (MustComeAgain(status)) return;
 

@@ -44,6 +44,11 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
 
+  // Before Create. A socket belongs to whoever makes it or accepts it, which `run` can change: it
+  // is called for that step, and must call its argument.
+  void SetMaker(std::function<void(const std::function<void()>& step)> run) {
+    runAsMaker_ = std::move(run);
+  }
   // Takes over a connected descriptor.
   bool Adopt(int descriptor);
   int GetDescriptor() const { return descriptor_; }
@@ -71,6 +76,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   SocketStatus StartConnecting(IInternetAddress* address);
   bool FinishConnecting();
 
+  int MakeDescriptor(const std::function<int()>& make) const;
   void Finish();
   void FailLater(std::function<void(ISocketSink& sink)> report);
   SocketStatus Watch();
@@ -90,6 +96,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   // Set by Close, without a reference; used only while their owner makes a request.
   ISocketSink* closedSink_ = nullptr;
   IListenSocketSink* closedListenSink_ = nullptr;
+  std::function<void(const std::function<void()>&)> runAsMaker_;
   int descriptor_ = -1;
   bool closed_ = false;
   bool watched_ = false;

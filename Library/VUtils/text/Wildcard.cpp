@@ -73,6 +73,9 @@ static bool Match(std::wstring_view pattern, std::wstring_view name) {
 }
 
 bool VMatchWildcard(std::wstring_view pattern, std::wstring_view name, bool caseSensitive) {
+  // Four times the longest name: enough for a set or an escape in place of each character.
+  constexpr size_t kLongestPattern = 1024;
+  if (pattern.size() > kLongestPattern) return false;
   if (name.starts_with(L'.') && !pattern.starts_with(L'.')) return false;
   if (caseSensitive) return Match(pattern, name);
 

@@ -9,6 +9,7 @@
 
 // A name that begins with '.' needs a pattern that does. A name that is the pattern itself,
 // character for character, matches too. The time is at most the product of the two lengths.
+// Patterns of more than 1024 characters match nothing.
 bool VMatchWildcard(std::wstring_view pattern, std::wstring_view name, bool caseSensitive);
 
 // Where the first '*', '?' or '[' without a '\' before it stands; npos when there is none.

@@ -223,11 +223,11 @@ void ChannelProcessor::DropKept() {
 
 // ---- Sending. ----
 
-uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data, bool hidden) {
+uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data) {
   uint32_t sent = 0;
   for (;;) {
     auto length = static_cast<uint32_t>(std::min<size_t>(data.size() - sent, remoteWindow_));
-    const SSHPacketPointer packet = CreateDataPacket(&length, 0, hidden);
+    const SSHPacketPointer packet = CreateDataPacket(&length, 0);
     if (!packet) return sent;
     packet->PutString(data.subspan(sent, length));
     sent += length;
@@ -235,8 +235,8 @@ uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data, bool hidden) {
   }
 }
 
-// The transport's traces never show data, hidden or not.
-SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t, bool) {
+// The transport's traces never show data.
+SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t) {
   *length = std::min({*length, remoteWindow_, GetRemoteMaxData()});
   if (*length == 0 || !IsOpen()) return {};
   ConsumeRemoteWindow(*length);

@@ -30,11 +30,9 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
   void ConfirmOpen(uint32_t window, uint32_t maxPacket) override;
   void RejectOpen(SSH2::OpenFailure reason, const VReportMessageParams& text) override;
 
-  uint32_t SendData(SSHPacket::Bytes data, bool hidden) override;
-  uint32_t SendExtendedData(uint32_t, SSHPacket::Bytes data) override {
-    return SendData(data, /*hidden=*/false);
-  }
-  SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type, bool hidden) override;
+  uint32_t SendData(SSHPacket::Bytes data) override;
+  uint32_t SendExtendedData(uint32_t, SSHPacket::Bytes data) override { return SendData(data); }
+  SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type) override;
   void ConsumeRemoteWindow(uint32_t bytes) override;
   // Takes messages of SSH-1, and two that sinks make for SSH-2: data is sent in the form of SSH-1,
   // and a channel request fails.

@@ -2,14 +2,14 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "server/interfaces/ITervox.h"
 #include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
+#include "server/tervoxd/channels/UserSockets.h"
 
 bool ClientListener::Listen(IInternetAddress& address) {
   constexpr int kBacklog = 5;
-  const auto socket =
-      MakeObject<VListenSocket>(this, &address, GetServer()->GetSocketFactory(), GetTimerQueue());
+  const auto socket = MakeObject<VListenSocket>(this, &address, GetUserSockets(session_->GetUser()),
+                                                GetTimerQueue());
   if (socket->Listen(kBacklog)) {
     sockets_.push_back(socket);
     return true;

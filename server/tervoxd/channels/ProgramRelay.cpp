@@ -21,8 +21,7 @@ ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
     : session_(SessionPointer::Retain(&session)),
       pump_(pump),
       channel_(VUnknownPointer<SSH2::IChannel>::Retain(&channel)),
-      streams_(streams),
-      window_(GetInputWindow(*session.GetConfig())) {
+      streams_(streams) {
   for (const int stream : {streams_.input, streams_.output, streams_.error}) {
     if (stream == -1) continue;
     GetSelector()->Register(stream, this);
@@ -30,7 +29,8 @@ ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
     GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
     fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // a terminal has its own
   }
-  channel_->AdjustWindow(window_);
+  channel_->AdjustWindow(GetInputWindow(*session.GetConfig()));
+  window_ = channel_->GetLocalWindow();
 }
 
 void ProgramRelay::CloseStream(int stream) {
@@ -78,6 +78,7 @@ void ProgramRelay::OnCanWrite(int stream) {
   written_ = 0;
   if (!waiting_.empty()) return;
   waiting_.shrink_to_fit();
+  closed_.Release();
   GetSelector()->SetWriteInterest(stream, false);
   if (hasEof_) EndInput();
 }
@@ -132,7 +133,7 @@ void ProgramRelay::Send(uint32_t type, Bytes data) {
   const SSH2::OutputHold hold(pump_);
   while (!data.empty()) {
     auto size = static_cast<uint32_t>(data.size());
-    const SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(&size, type, /*hidden=*/false);
+    const SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(&size, type);
     if (!packet) return;  // the channel is closing
     packet->PutString(data.first(size));
     packet->SetSender(this, size);
@@ -197,6 +198,7 @@ void ProgramRelay::FinishIfDone() {
 }
 
 void ProgramRelay::Close() {
+  if (!waiting_.empty() && channel_) closed_ = channel_;
   channel_.Release();
   onFinished_ = {};
   for (const int stream : {streams_.output, streams_.error}) {

@@ -63,10 +63,11 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   ProcessPipes streams_;
 
   // Input.
-  const uint32_t window_;
-  uint32_t consumed_ = 0;         // and not acknowledged
-  std::vector<uint8_t> waiting_;  // for the program to read
-  size_t written_ = 0;            // of waiting_
+  uint32_t window_;
+  uint32_t consumed_ = 0;                   // and not acknowledged
+  std::vector<uint8_t> waiting_;            // for the program to read
+  size_t written_ = 0;                      // of waiting_
+  VUnknownPointer<SSH2::IChannel> closed_;  // counts what still waits after the channel's end
   bool hasEof_ = false;
 
   // Output.

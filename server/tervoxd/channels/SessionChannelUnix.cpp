@@ -77,6 +77,13 @@ void SessionChannelUnix::OnEof() {
   if (relay_) relay_->EndInput();
 }
 
+// A subsystem may keep the channel until a remote root has answered, longer than there is a
+// connection on which the user's programs could reach his client.
+void SessionChannelUnix::OnPeerLeft() {
+  x11_.reset();
+  agent_.reset();
+}
+
 void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
   channel_.Release();
   if (reason.GetMessageId() != 0) {
@@ -143,7 +150,7 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   VReportMessageParams error;
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
-  environment_["TERM"] = type;
+  if (!SetVariable("TERM", type)) return terminal_.reset();
   environment_["SSH_TTY"] = terminal_->GetName();
   reply.Succeed();
 }
@@ -159,6 +166,16 @@ static bool IsMisleading(std::wstring_view variable) {
   return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
 }
 
+bool SessionChannelUnix::SetVariable(const VString& name, const VString& value) {
+  constexpr size_t kMostVariables = 128, kMostBytes = 32 * 1024;
+  const size_t size = clientVariablesSize_ + name.length() + value.length();
+  if (clientVariables_ == kMostVariables || size > kMostBytes) return false;
+  ++clientVariables_;
+  clientVariablesSize_ = size;
+  environment_[name] = value;
+  return true;
+}
+
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
@@ -166,8 +183,8 @@ void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& rep
   if (!isText || IsMisleading(name)) return;
   for (const VUnicodeString& pattern : GetServerConfig()->EnvironmentVariableFilter.GetValue()) {
     if (pattern.IsEmpty() || !VMatchWildcard(pattern, name, /*caseSensitive=*/true)) continue;
-    environment_[VUnicodeToUTF8(name)] = VUnicodeToUTF8(value);
-    return reply.Succeed();
+    if (SetVariable(VUnicodeToUTF8(name), VUnicodeToUTF8(value))) reply.Succeed();
+    return;
   }
 }
 

@@ -46,6 +46,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void OnOpenRequest(SSHPacket& open) override;
   void OnOpenConfirmation() override {}  // only the client opens such channels
   void OnOpenFailure(uint32_t message, const wchar_t* description, const char* language) override;
+  void OnPeerLeft() override;
   void OnClose(const IReportMessageParams& reason) override;
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
   void OnRequestFailure() override {}
@@ -65,6 +66,8 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void AnswerCommand(SSHPacket& request, RequestReply& reply);
   void AnswerSubsystem(SSHPacket& request, RequestReply& reply);
 
+  // False when the client has set more than a channel may hold.
+  bool SetVariable(const VString& name, const VString& value);
   bool IsBusy() const { return program_ != 0 || subsystem_; }
   std::optional<VString> GetKeyAttribute(const wchar_t* name) const;
   void DenyByKey(const VString& what, bool tellsUser, RequestReply& reply);
@@ -90,6 +93,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   SSH2::IPacketPump& pump_;
   VUnknownPointer<SSH2::IChannelProcessor> channel_;  // null once it is closed
   EnvironmentTable environment_;
+  size_t clientVariables_ = 0, clientVariablesSize_ = 0;  // that he has set in it
   std::unique_ptr<Terminal> terminal_;
   std::unique_ptr<X11Forwarding> x11_;
   std::unique_ptr<AgentForwarding> agent_;

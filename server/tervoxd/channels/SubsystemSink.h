@@ -5,7 +5,7 @@
 #include "ssh/connection/IChannelSink.h"
 
 // The base of a built-in subsystem that replaces a session channel's sink. Channel requests and the
-// close are forwarded to the previous sink. Face is IChannelSink or derives from it.
+// channel's end are forwarded to the previous sink. Face is IChannelSink or derives from it.
 template <class Face>
 class SubsystemSink : public VUnknown<Face> {
  protected:
@@ -21,6 +21,7 @@ class SubsystemSink : public VUnknown<Face> {
   void OnOpenRequest(SSHPacket&) override {}
   void OnOpenConfirmation() override {}
   void OnOpenFailure(uint32_t, const wchar_t*, const char*) override {}
+  void OnPeerLeft() override { previousSink_->OnPeerLeft(); }
   void OnClose(const IReportMessageParams& reason) override { previousSink_->OnClose(reason); }
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override {
     previousSink_->OnRequest(name, wantReply, packet);

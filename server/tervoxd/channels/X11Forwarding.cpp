@@ -25,13 +25,16 @@ X11Forwarding::X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump,
   listener_ = MakeObject<ClientListener>(session, pump, offer);
 }
 
-// Anything else could be more commands to xauth.
+// Anything else could be more commands to xauth. Longer ones than any display has might not fit
+// into its pipe, and hold the session while it doesn't read.
 static bool IsSafeForXAuth(const X11Forwarding::Request& request) {
   constexpr std::string_view kHexadecimal = "0123456789ABCDEFabcdef";
   constexpr std::string_view kPlain =
       "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.";
+  constexpr size_t kLongest = 1024;
   const std::string_view protocol = request.protocol, cookie = request.cookie;
-  return protocol.find_first_not_of(kPlain) == protocol.npos &&
+  return protocol.size() <= kLongest && cookie.size() <= kLongest &&
+         protocol.find_first_not_of(kPlain) == protocol.npos &&
          cookie.find_first_not_of(kHexadecimal) == cookie.npos;
 }
 
@@ -120,6 +123,6 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   // It ends at once, unless somebody else keeps the user's file locked.
   constexpr int kPatienceMs = 2000;
   pollfd end = {xauth.output, 0, 0};
-  if (isTold) poll(&end, 1, kPatienceMs);
+  if (isTold && !session_.IsEnding()) poll(&end, 1, kPatienceMs);
   xauth.Close();
 }

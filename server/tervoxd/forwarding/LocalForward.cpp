@@ -8,6 +8,7 @@
 #include "server/interfaces/LogTopics.h"
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
@@ -123,7 +124,7 @@ void LocalForward::ConnectToNext() {
   const AddressPointer address = std::move(addresses_.front());
   addresses_.pop_front();
   const auto channel = channel_;
-  channel->Connect(GetServer()->GetSocketFactory()(), address);
+  channel->Connect(GetUserSockets(session_->GetUser())(), address);
 }
 
 void LocalForward::OnConnectFailed(SSH2::TcpChannel&, SocketStatus status) {

@@ -2,10 +2,10 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "server/interfaces/ITervox.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/tervoxd/channels/ChannelLog.h"
+#include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
@@ -35,8 +35,8 @@ void RemoteForward::LogAddresses() const {
 bool RemoteForward::ListenAt(IInternetAddress& address) {
   constexpr int kBacklog = 5;
   address.SetPort(port_);
-  const auto listener =
-      MakeObject<VListenSocket>(this, &address, GetServer()->GetSocketFactory(), GetTimerQueue());
+  const auto listener = MakeObject<VListenSocket>(
+      this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
   // For an empty host "0.0.0.0" has a listener of its own.
   listener->SetServesIPv4Too(!host_.IsEmpty());
   AddressPointer local;

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/VFileStatus.h"
@@ -42,6 +43,7 @@ PublicKeyChannel::PublicKeyChannel(IClientSession& session, SSH2::IPacketPump& p
       packets_(MakeObject<SSH2::PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)) {
   constexpr uint32_t kVersion = 2;
   packets_->SetSink(this);
+  packets_->EnableYielding(GetTimerQueue());
   channel.SendSuccess(wantReply);
   Log(msg::PublicKeyChannelOpened);
   const SSH2::SSHPacketPointer version = MakeReply("version");

@@ -14,7 +14,9 @@ ScpClient::ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPa
 // ---- Input. ----
 
 void ScpClient::WidenWindow(uint32_t size) {
-  if (size > window_) channel_->AdjustWindow(size - std::exchange(window_, size));
+  if (size <= window_) return;
+  channel_->AdjustWindow(size - window_);
+  window_ = channel_->GetLocalWindow();
 }
 
 void ScpClient::Acknowledge(size_t size) {
@@ -46,7 +48,7 @@ void ScpClient::OnWindowAdjust() {
 
 SSH2::SSHPacketPointer ScpClient::CreateDataPacket(uint32_t* length) {
   if (!HasRoom()) return {};
-  SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(length, /*type=*/0, /*hidden=*/false);
+  SSH2::SSHPacketPointer packet = channel_->CreateDataPacket(length, /*type=*/0);
   if (!packet) return {};
   packet->SetSender(&sender_, *length);
   unsent_ += *length;

@@ -16,7 +16,7 @@ class ScpClient {
   ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPacketSender& sender);
 
   // ---- Input. ----
-  void WidenWindow(uint32_t size);  // to this size in all
+  void WidenWindow(uint32_t size);  // to this size in all, before any input
   void Acknowledge(size_t size);    // gives consumed bytes back to the window
 
   // ---- Output. ----

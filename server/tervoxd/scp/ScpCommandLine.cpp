@@ -3,22 +3,43 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Encoding.h"
-#include "Library/VUtils/text/Tokenize.h"
 
-// Blanks separate words, however many there are; only quotes make an empty one.
-static std::vector<std::wstring> SplitWords(std::wstring_view text) {
-  const auto split = [&](bool stripsQuotes) {
-    std::vector<std::wstring> fields;
-    VTokenizeStdString(text, fields, {L" ", L"\t"}, {L"\"\"", L"''"}, /*skipEmpty=*/false,
-                       stripsQuotes);
-    return fields;
-  };
-  const std::vector<std::wstring> written = split(false), meant = split(true);
-  std::vector<std::wstring> words;
-  for (size_t i = 0; i < meant.size(); ++i) {
-    if (i >= written.size() || !written[i].empty()) words.push_back(meant[i]);
+static bool IsBlank(wchar_t ch) {
+  return ch == L' ' || ch == L'\t';
+}
+
+// Without a shell, «~» is only known as the folder where relative paths begin.
+static std::wstring ExpandHome(const std::wstring& word) {
+  return word == L"~" || word.starts_with(L"~/") ? L"." + word.substr(1) : word;
+}
+
+// Blanks in quotes or behind a backslash belong to the word. Other backslashes do, too: patterns
+// may need them.
+static std::wstring TakeWord(std::wstring_view& text) {
+  const bool isPlainTilde = text[0] == L'~';
+  std::wstring word;
+  wchar_t quote = 0;  // that is open
+  for (; !text.empty() && (quote != 0 || !IsBlank(text[0])); text.remove_prefix(1)) {
+    const wchar_t ch = text[0];
+    if (quote != 0 ? ch == quote : ch == L'"' || ch == L'\'') {
+      quote = quote != 0 ? 0 : ch;
+      continue;
+    }
+    const bool isEscape = quote == 0 && ch == L'\\' && text.size() > 1 && IsBlank(text[1]);
+    if (isEscape) text.remove_prefix(1);
+    word += text[0];
   }
-  return words;
+  return isPlainTilde ? ExpandHome(word) : word;
+}
+
+// However many blanks are between them. Only quotes make an empty word.
+static std::vector<std::wstring> SplitWords(std::wstring_view text) {
+  std::vector<std::wstring> words;
+  for (;;) {
+    while (!text.empty() && IsBlank(text[0])) text.remove_prefix(1);
+    if (text.empty()) return words;
+    words.push_back(TakeWord(text));
+  }
 }
 
 std::optional<ScpCommandLine> ScpCommandLine::Parse(const VUnicodeString& text) {

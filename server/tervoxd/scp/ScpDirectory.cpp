@@ -1,5 +1,7 @@
 #include "server/tervoxd/scp/ScpDirectory.h"
 
+#include <cerrno>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Wildcard.h"
@@ -7,6 +9,7 @@
 #include "server/vfs/SystemPath.h"
 
 Status ScpDirectory::Open(VirtualFileSystem& files, const VString& path) {
+  session_ = &files.GetSession();
   path_ = path;
   return WaitFor(handle_, [&](auto done) { files.OpenDirectory(path, done); });
 }
@@ -23,6 +26,10 @@ const DirectoryEntry* ScpDirectory::Next(Status& failure) {
 }
 
 Status ScpDirectory::ReadEntries() {
+  if (session_->IsEnding()) {
+    isLast_ = true;
+    return Status(ECANCELED);
+  }
   CompletionWaiter waiter;
   std::optional<std::vector<DirectoryEntry>> entries;
   handle_->GetNextEntries(

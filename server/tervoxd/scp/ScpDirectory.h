@@ -14,6 +14,7 @@ class ScpDirectory {
  private:
   Status ReadEntries();
 
+  const IClientSession* session_ = nullptr;
   VString path_;
   VUnknownPointer<IDirectoryHandle> handle_;
   std::vector<DirectoryEntry> entries_;  // the latest that were read

@@ -9,17 +9,6 @@
 
 using SSH2::SftpAttrib;
 
-void ScpDownload::Start() {
-  // Clients check the names that they are sent: one that matches only when case is ignored may end
-  // the transfer, so it must be all there is.
-  for (const VString& path : command_.paths) {
-    std::vector<VString> matches = FindMatches(files_, path, Case::Matters);
-    if (matches.empty()) matches = FindMatches(files_, path, Case::IsIgnored);
-    if (matches.empty()) matches = {path};
-    paths_.insert(paths_.end(), matches.begin(), matches.end());
-  }
-}
-
 // ---- Steps. ----
 
 // A client may answer ahead. What isn't read yet isn't acknowledged either.
@@ -46,7 +35,7 @@ void ScpDownload::Continue() {
 bool ScpDownload::MakeStep() {
   if (step_ == Step::SendData) return SendData();
   if (step_ != Step::ChooseItem) return TakeKeptAnswer();
-  if (!client_.HasRoom()) return false;
+  if (!client_.HasRoom() || files_.GetSession().IsEnding()) return false;
   directories_.empty() ? ChooseItem() : ChooseFromDirectory();
   return true;
 }
@@ -81,8 +70,8 @@ bool ScpDownload::TakeKeptAnswer() {
 
 // libssh2 sends EOF in place of its last answer.
 void ScpDownload::EndWithoutAnswer() {
-  const bool isAllSent = step_ == Step::AnswerToEnd && nextPath_ == paths_.size() &&
-                         directories_.empty() && line_.empty();
+  const bool isAllSent =
+      step_ == Step::AnswerToEnd && IsLastPath() && directories_.empty() && line_.empty();
   isAllSent ? CloseItem(0) : Abandon();
   client_.End();
 }
@@ -99,9 +88,21 @@ void ScpDownload::Abandon() {
 
 // ---- What is sent. ----
 
+// Finds the next argument's matches once those of the last one are sent.
+void ScpDownload::ExpandNextPath() {
+  const VString& path = command_.paths[nextPath_++];
+  // Clients check the names that they are sent: one that matches only when case is ignored may end
+  // the transfer, so it must be all there is.
+  matches_ = FindMatches(files_, path, Case::Matters);
+  if (matches_.empty()) matches_ = FindMatches(files_, path, Case::IsIgnored);
+  if (matches_.empty()) matches_ = {path};
+  nextMatch_ = 0;
+}
+
 void ScpDownload::ChooseItem() {
-  if (nextPath_ == paths_.size()) return client_.End();
-  VString path = paths_[nextPath_++];
+  if (IsLastPath()) return client_.End();
+  if (nextMatch_ == matches_.size()) ExpandNextPath();
+  VString path = matches_[nextMatch_++];
   path.TrimRight('/');  // also a file may be called «file/»
   if (path.IsEmpty()) path = "/";
   SftpAttrib attributes(6);

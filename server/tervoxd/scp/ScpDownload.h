@@ -11,7 +11,7 @@ class ScpDownload final : public ScpTransfer {
   ScpDownload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command)
       : ScpTransfer(client, files), command_(command) {}
 
-  void Start() override;
+  void Start() override {}  // the client begins
   void Receive(Bytes data, SSH2::SSHPacket& holder) override;
   void Continue() override;
   void OnEof() override;
@@ -33,6 +33,10 @@ class ScpDownload final : public ScpTransfer {
 
   bool MakeStep();
 
+  bool IsLastPath() const {
+    return nextPath_ == command_.paths.size() && nextMatch_ == matches_.size();
+  }
+  void ExpandNextPath();
   void ChooseItem();
   void ChooseFromDirectory();
   void Offer(const VString& path, SSH2::SftpAttrib attributes);
@@ -47,8 +51,9 @@ class ScpDownload final : public ScpTransfer {
   void Read(const SSH2::SSHPacketPointer& packet, std::span<uint8_t> room);
 
   const ScpCommandLine command_;
-  std::vector<VString> paths_;
-  size_t nextPath_ = 0;
+  size_t nextPath_ = 0;           // of the command
+  std::vector<VString> matches_;  // of the one before that
+  size_t nextMatch_ = 0;
   std::vector<ScpDirectory> directories_;  // that are being sent, the innermost last
   std::optional<Item> item_;
 

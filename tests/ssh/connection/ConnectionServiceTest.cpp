@@ -37,6 +37,7 @@ class User final : public VUnknown<IChannelSink> {
     error = reason.GetMessageId();
     onClose(*channel);
   }
+  bool DelaysClose() const override { return delaysClose; }
   void OnRequest(const char* name, bool wantReply, SSHPacket&) override {
     heard.push_back(std::string("request ") + name);
     channel->SendSuccess(wantReply);
@@ -50,6 +51,7 @@ class User final : public VUnknown<IChannelSink> {
     opened.ConfirmOpen(kWindow, kMaxPacket);
   };
   std::function<void(IChannel&)> onClose = [](IChannel& closed) { closed.Close(false, false); };
+  bool delaysClose = false;
   Lines heard;
   uint32_t error = 0;
 };
@@ -213,7 +215,7 @@ TEST(ConnectionService, KeepsToBothWindows) {
   EXPECT_EQ(channel.SendData(much), 0u);
   EXPECT_EQ(connection.TakeSent(), (Lines{"data 7 [32718]", "data 7 [50]"}));
   connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 10);
-  EXPECT_EQ(channel.SendData(much, /*hidden=*/true), 10u);
+  EXPECT_EQ(channel.SendData(much), 10u);
   EXPECT_EQ(channel.GetBytesSent(), 32'778u);
   connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 0xFFFFFFFF);
   connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 0xFFFFFFFF);
@@ -230,6 +232,26 @@ TEST(ConnectionService, KeepsToBothWindows) {
   connection.Receive(SSH_MSG_CHANNEL_DATA, 0, "567");
   EXPECT_EQ(opened->heard.back(), "data 567");
   EXPECT_EQ(connection.TakeSent(), (Lines{"adjust 7 3"}));
+}
+
+TEST(ConnectionService, BoundsWhatAllChannelsMayHold) {
+  constexpr uint32_t kWanted = 16 << 20, kUseful = 64 << 10;
+  Session session;
+  session.onOpen = [](IChannel& channel) { channel.ConfirmOpen(kWanted, kMaxPacket); };
+  uint64_t total = 0;
+  std::vector<UserPointer> opened;
+  while (opened.size() < 100'000 && session.OpenFromPeer()->channel->IsOpen()) {
+    opened.push_back(session.user);
+    total += session.user->channel->GetLocalWindow();
+    EXPECT_GE(session.user->channel->GetLocalWindow(), kUseful);
+  }
+  EXPECT_EQ(opened[4]->channel->GetLocalWindow(), kWanted);
+  EXPECT_LT(total, 512u << 20);
+
+  for (size_t i = 0; i < opened.size(); ++i) session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, i);
+  EXPECT_LT(session.OpenFromPeer()->channel->GetLocalWindow(), kWanted);  // their users hold them
+  opened.clear();
+  EXPECT_EQ(session.OpenFromPeer()->channel->GetLocalWindow(), kWanted);
 }
 
 // Whoever begins: each side closes once, and a number is used again only when nothing more can come
@@ -255,6 +277,10 @@ TEST(ConnectionService, ClosesInEveryOrder) {
   const Step sendLate = [](Session& session) {
     session.connection.Receive(SSH_MSG_CHANNEL_DATA, 0, "late");
   };
+  const Step adjustLate = [](Session& session) {
+    session.connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 10);
+  };
+  const Step delayClose = [](Session& session) { session.user->delaysClose = true; };
   const struct {
     std::vector<Step> steps;
     Lines heard;
@@ -263,6 +289,8 @@ TEST(ConnectionService, ClosesInEveryOrder) {
       {{openByPeer, closeByPeer}, {"closed"}, 0},
       {{openByPeer, ignoreClose, closeByPeer}, {"closed"}, 0},
       {{openByPeer, closeByUs, closeByUs, sendLate, closeByPeer}, {"data late", "closed"}, 0},
+      {{openByPeer, closeByPeer, adjustLate}, {"closed"}, 0},
+      {{openByPeer, ignoreClose, delayClose, closeByPeer, adjustLate, closeByUs}, {"closed"}, 0},
       {{openByPeer, leave, sendLate}, {}, 1},
       {{openByPeer, leave, sendLate, closeByPeer}, {}, 0},
       {{openByUs, closeByUs, confirmByPeer, closeByPeer}, {"confirmed", "closed"}, 0},

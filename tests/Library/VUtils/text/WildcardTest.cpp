@@ -39,8 +39,10 @@ TEST(Wildcard, Matches) {
 
 TEST(Wildcard, HostilePatternEndsAtOnce) {
   std::wstring pattern;
-  for (int i = 0; i < 1000; ++i) pattern += L"*a";
+  for (int i = 0; i < 500; ++i) pattern += L"*a";
   EXPECT_FALSE(VMatchWildcard(pattern + L"b", std::wstring(5000, L'a'), true));
+  // Each character of each name would be looked up in all of the set.
+  EXPECT_FALSE(VMatchWildcard(L"*[" + std::wstring(32'000, L'b') + L"a]", L"a", true));
 }
 
 TEST(Wildcard, Escapes) {
