@@ -24,6 +24,6 @@ void SpeedTestHandle::Stat(uint32_t, AttribCompletion done) {
   done(Status(msg::CallNotImplemented), std::nullopt);
 }
 
-void SpeedTestHandle::SetStat(const SSH2::SftpAttrib&, StatusCompletion done) {
+void SpeedTestHandle::ApplyAttributes(const SSH2::SftpAttrib&, StatusCompletion done) {
   done(Status(msg::CallNotImplemented));
 }

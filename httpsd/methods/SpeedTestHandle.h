@@ -15,7 +15,7 @@ class SpeedTestHandle final : public IFileHandle {
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
              StatusCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
-  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t) override { return {}; }
 
  private:

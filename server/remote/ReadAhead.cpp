@@ -16,89 +16,126 @@ struct ReadAhead::Block {
   ~Block() { traffic->readAhead -= length; }
 
   uint64_t GetEnd() const { return offset + length; }
+  bool IsShort() const { return answer && data.size() < length; }
+  void EndWithData() {
+    traffic->readAhead -= length - data.size();
+    length = static_cast<uint32_t>(data.size());
+  }
 
   const RemoteTrafficPointer traffic;
   const uint64_t offset;
-  const uint32_t length;
+  uint32_t length;
+  bool isEarly = false;  // asked for before the read that gets to it
   std::optional<Status> answer;
   std::vector<uint8_t> data;
+  VFileTime arrived = 0;
 };
 
+ReadAhead::ReadAhead(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic, uint64_t size)
+    : file_(std::move(file)), traffic_(std::move(traffic)), size_(size) {
+  traffic_->readers.insert(this);
+}
+
+ReadAhead::~ReadAhead() {
+  traffic_->readers.erase(this);
+}
+
+void ReadAhead::OnChange(const RemoteTraffic& traffic, uint64_t start, uint64_t end) {
+  for (ReadAhead* const reader : traffic.readers) reader->Drop(start, end);
+}
+
+void ReadAhead::Drop(uint64_t start, uint64_t end) {
+  const auto first = std::ranges::find_if(
+      blocks_, [&](const auto& block) { return block->offset < end && block->GetEnd() > start; });
+  if (first == blocks_.end()) return;
+  blocks_.erase(first, blocks_.end());
+  if (reader_) Ask();
+}
+
 void ReadAhead::Read(std::span<uint8_t> buffer, uint64_t offset, Completion<size_t> done) {
+  constexpr uint64_t kLongestUse = kFileTimeSecond, kSoon = kFileTimeSecond / 10;
   Cancel();
   if (offset > INT64_MAX) return done(Status(EINVAL), {});
   if (buffer.empty()) return done({}, 0);
-  DropUseless(offset);
-  const bool isInSequence = offset == next_ || !blocks_.empty();
-  ahead_ = isInSequence
-               ? std::min(std::max(2 * ahead_, buffer.size()), RemoteTraffic::kMostReadAheadOfFile)
-               : 0;
   reader_ = {buffer, offset, std::move(done)};
+
+  for (const auto& block : blocks_) block->isEarly = true;
+  if (offset < next_) blocks_.clear();
+  DropUseless();
+  const bool isInSequence = offset == next_ || !blocks_.empty();
+  const uint64_t age = GetAge();
+  if (age > kLongestUse) blocks_.clear();
+  if (!isInSequence || age > kLongestUse) {
+    ahead_ = 0;
+  } else if (age < kSoon) {  // else the reader is the slower one
+    ahead_ = std::min(std::max(2 * ahead_, buffer.size()), RemoteTraffic::kMostReadAheadOfFile);
+  }
   Serve();
+}
+
+// How long the bytes that are wanted next have been here.
+uint64_t ReadAhead::GetAge() const {
+  const bool isHere = !blocks_.empty() && blocks_.front()->answer;
+  return isHere ? VGetElapsedSince(blocks_.front()->arrived) : 0;
 }
 
 void ReadAhead::Cancel() {
   if (reader_) Later(std::exchange(reader_, {})->done)(Status(ECANCELED), {});
 }
 
-void ReadAhead::Forget() {
+void ReadAhead::Close() {
+  Cancel();
   blocks_.clear();
-  ahead_ = 0;
-  size_ = kUnknownSize;
-  if (reader_) AskFor(reader_->offset, reader_->buffer.size());
 }
 
 void ReadAhead::Serve() {
-  const uint64_t offset = reader_->offset;
-  DropUseless(offset);
-  AskFor(offset, reader_->buffer.size());
-  if (!IsAnswered(offset + reader_->buffer.size())) return;
+  DropUseless();
+  Ask();
+  if (!IsAnswered()) return;
 
   const Reader reader = *std::exchange(reader_, {});
   const Status status = *blocks_.front()->answer;
-  if (!status) {
-    blocks_.pop_front();  // whoever asks again may find that the file has grown
-    return reader.done(status, {});
-  }
-  const size_t count = CopyOut(reader.buffer, offset);
-  next_ = offset + count;
+  if (!status) return reader.done(status, {});
+  const size_t count = CopyOut(reader);
+  next_ = reader.offset + count;
   reader.done(status, count);
 }
 
-// Leaves either nothing, or first the block with the answer for `offset`.
-void ReadAhead::DropUseless(uint64_t offset) {
-  while (!blocks_.empty() && blocks_.front()->GetEnd() <= offset) blocks_.pop_front();
-  if (blocks_.empty()) return;
-  const Block& first = *blocks_.front();
-  const bool endsBefore = !first.data.empty() && first.offset + first.data.size() <= offset;
-  if (first.offset <= offset && !endsBefore) return;
-  blocks_.clear();
-  ahead_ = 0;
+// Leaves either nothing, or first the block with the answer for the reader.
+void ReadAhead::DropUseless() {
+  // Where an early request met the end of the file, there may be more by now.
+  const auto last = std::ranges::find_if(blocks_, [&](const auto& block) {
+    return block->isEarly && block->IsShort() && block->offset < reader_->GetEnd();
+  });
+  if (last != blocks_.end()) {
+    (*last)->EndWithData();
+    blocks_.erase(last + 1, blocks_.end());
+  }
+  while (!blocks_.empty() && blocks_.front()->GetEnd() <= reader_->offset) blocks_.pop_front();
+  if (!blocks_.empty() && blocks_.front()->offset > reader_->offset) blocks_.clear();
 }
 
-void ReadAhead::AskFor(uint64_t offset, size_t length) {
+void ReadAhead::Ask() {
   constexpr uint32_t kLongestBlock = 128 << 10;
   constexpr size_t kMostBlocks = 256;
   SSH2::SftpChannel& channel = file_->GetChannel();
   const uint64_t longest = std::min(channel.GetMaxReadLength(), kLongestBlock);
-  const uint64_t needed = offset + length, wanted = needed + ahead_;
+  const uint64_t needed = reader_->GetEnd();
+  const uint64_t last = ahead_ == 0 ? needed : std::max(needed, size_);
+  const uint64_t wanted = std::min(needed + ahead_, last);
 
-  uint64_t start = blocks_.empty() ? offset : blocks_.back()->GetEnd();
+  uint64_t start = blocks_.empty() ? reader_->offset : blocks_.back()->GetEnd();
   while (start < wanted && blocks_.size() < kMostBlocks) {
     if (start >= needed && traffic_->readAhead >= RemoteTraffic::kMostReadAhead) return;
-    // One block begins right at the end of the file, to learn whether it still is the end.
-    if (start > size_ && !blocks_.empty()) return;
-    uint64_t size = ahead_ == 0 ? std::min(longest, needed - start) : longest;
-    if (start < size_) size = std::min(size, size_ - start);
-
-    const auto block = std::make_shared<Block>(traffic_, start, static_cast<uint32_t>(size));
+    const auto block = std::make_shared<Block>(
+        traffic_, start, static_cast<uint32_t>(std::min(longest, last - start)));
     blocks_.push_back(block);
     traffic_->Flush();
     channel.Read(*file_, start, block->length,
                  [self = shared_from_this(), block](const auto& report, auto data) {
                    self->OnAnswer(*block, report, data);
                  });
-    start += size;
+    start = block->GetEnd();
   }
 }
 
@@ -106,6 +143,7 @@ void ReadAhead::OnAnswer(Block& block, const SSH2::SftpReport& report,
                          SSH2::SSHPacket::Bytes data) {
   block.answer.emplace(report);
   block.data.assign(data.begin(), data.end());
+  block.arrived = VGetSystemTimeAsFileTime();
   if (report == msg::EndOfFile) size_ = std::min(size_, block.offset);
   if (!data.empty() && block.offset >= size_) size_ = kUnknownSize;
 
@@ -116,23 +154,23 @@ void ReadAhead::OnAnswer(Block& block, const SSH2::SftpReport& report,
   });
 }
 
-// Up to `end`, or to where a block ends the reading.
-bool ReadAhead::IsAnswered(uint64_t end) const {
+// Up to the reader's end, or to where a block ends the reading.
+bool ReadAhead::IsAnswered() const {
   for (const auto& block : blocks_) {
     if (!block->answer) return false;
-    if (block->GetEnd() >= end || block->data.size() < block->length) break;
+    if (block->GetEnd() >= reader_->GetEnd() || block->IsShort()) break;
   }
   return true;
 }
 
-size_t ReadAhead::CopyOut(std::span<uint8_t> buffer, uint64_t offset) const {
+size_t ReadAhead::CopyOut(const Reader& reader) const {
   size_t count = 0;
   for (const auto& block : blocks_) {
-    const std::span data = std::span(block->data).subspan(offset + count - block->offset);
-    const size_t size = std::min(data.size(), buffer.size() - count);
-    std::ranges::copy(data.first(size), buffer.data() + count);
+    const std::span data = std::span(block->data).subspan(reader.offset + count - block->offset);
+    const size_t size = std::min(data.size(), reader.buffer.size() - count);
+    std::ranges::copy(data.first(size), reader.buffer.data() + count);
     count += size;
-    if (count == buffer.size() || block->data.size() < block->length) break;
+    if (count == reader.buffer.size() || block->IsShort()) break;
   }
   return count;
 }

@@ -7,18 +7,23 @@
 #include "ssh/sftp/client/SftpChannel.h"
 
 // Reads a remote file. While it is read in sequence, ever more of what follows is asked for early.
+//
+// What was read ahead is handed out once, and within a second. It never tells where the file ends.
 class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
  public:
   static constexpr uint64_t kUnknownSize = UINT64_MAX;
 
   // `size` only says where reading ahead is of no use.
-  ReadAhead(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic, uint64_t size)
-      : file_(std::move(file)), traffic_(std::move(traffic)), size_(size) {}
+  ReadAhead(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic, uint64_t size);
+  ~ReadAhead();
+
+  // Call before a request that changes these bytes of a file. Other handles may have the same file
+  // open, under any name: what they have read ahead of those bytes is dropped.
+  static void OnChange(const RemoteTraffic& traffic, uint64_t start, uint64_t end = UINT64_MAX);
 
   // Completes at once when the bytes are here. A read that is still waiting is cancelled.
   void Read(std::span<uint8_t> buffer, uint64_t offset, Completion<size_t> done);
-  void Cancel();  // the buffer of a waiting read isn't touched any more
-  void Forget();  // what was read ahead, because the file changes
+  void Close();  // the buffer of a waiting read isn't touched any more
 
  private:
   struct Block;
@@ -26,14 +31,19 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
     std::span<uint8_t> buffer;
     uint64_t offset;
     Completion<size_t> done;
+
+    uint64_t GetEnd() const { return offset + buffer.size(); }
   };
 
+  void Cancel();
+  void Drop(uint64_t start, uint64_t end);
+  uint64_t GetAge() const;
   void Serve();
-  void DropUseless(uint64_t offset);
-  void AskFor(uint64_t offset, size_t length);
+  void DropUseless();
+  void Ask();
   void OnAnswer(Block& block, const SSH2::SftpReport& report, SSH2::SSHPacket::Bytes data);
-  bool IsAnswered(uint64_t end) const;
-  size_t CopyOut(std::span<uint8_t> buffer, uint64_t offset) const;
+  bool IsAnswered() const;
+  size_t CopyOut(const Reader& reader) const;
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;

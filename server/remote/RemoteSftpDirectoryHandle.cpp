@@ -34,6 +34,7 @@ void RemoteSftpDirectoryHandle::Open(StatusCompletion done) {
 Status RemoteSftpDirectoryHandle::Close(uint32_t) {
   directory_.Release();
   entries_.clear();
+  kept_ = 0;
   Proceed();
   return {};
 }
@@ -45,19 +46,31 @@ void RemoteSftpDirectoryHandle::GetNextEntries(size_t count, EntriesCompletion d
   Proceed();
 }
 
+// About what an entry takes: any of its texts may be as long as the server likes.
+static size_t GetSize(const DirectoryEntry& entry) {
+  constexpr size_t kFixedPart = 32;
+  const SftpAttrib& attributes = entry.attributes;
+  size_t size = kFixedPart + entry.name.length() + attributes.owner.length() +
+                attributes.group.length() + attributes.mimeType.length() +
+                attributes.untranslatedName.length();
+  for (const SftpAce& rule : attributes.acl) size += kFixedPart + rule.who.length();
+  return size;
+}
+
 // Hands out what is there, and asks for more.
 void RemoteSftpDirectoryHandle::Proceed() {
-  constexpr size_t kMostKept = 2000;
+  constexpr size_t kMostKept = 128 << 10;
   if (!directory_) end_ = Status(EBADF);
   while (!pending_.empty() && (!entries_.empty() || !end_)) {
     const PendingEntriesRequest request = std::move(pending_.front());
     pending_.pop_front();
     const auto last = entries_.begin() + std::min(request.count, entries_.size());
+    std::for_each(entries_.begin(), last, [this](const auto& entry) { kept_ -= GetSize(entry); });
     std::vector batch(std::move_iterator(entries_.begin()), std::move_iterator(last));
     entries_.erase(entries_.begin(), last);
     request.done(entries_.empty() ? end_ : Status(), std::move(batch));
   }
-  if (!end_ || entries_.size() >= kMostKept || std::exchange(isReading_, true)) return;
+  if (!end_ || kept_ >= kMostKept || std::exchange(isReading_, true)) return;
   channel_->ReadDir(*directory_, [self = Self::Retain(this)](const SftpReport& report, auto names) {
     self->OnNames(report, std::move(names));
   });
@@ -71,16 +84,17 @@ static bool IsName(std::string_view name) {
 
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
   // Some callers keep all names, or don't return before the end: a listing must have one.
-  constexpr size_t kLongestListing = 256 << 20, kSizeOfEntry = 32, kSizeOfBarrenBatch = 1 << 20;
+  constexpr size_t kLongestListing = 256 << 20, kSizeOfBarrenBatch = 1 << 20;
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
   for (SftpName& found : names) {
     if (!IsName(found.name)) continue;
-    listed_ += kSizeOfEntry + found.name.length();
     entries_.push_back(
         {FromServerPath(*channel_, found.name),
          ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
+    kept_ += GetSize(entries_.back());
+    listed_ += GetSize(entries_.back());
   }
   if (entries_.size() == before) listed_ += kSizeOfBarrenBatch;
   end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : Status(report);
@@ -95,7 +109,8 @@ void RemoteSftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done)
   backEnd_->StatR(path_, attributes, std::move(done));
 }
 
-void RemoteSftpDirectoryHandle::SetStat(const SftpAttrib& attributes, StatusCompletion done) {
+void RemoteSftpDirectoryHandle::ApplyAttributes(const SftpAttrib& attributes,
+                                                StatusCompletion done) {
   if (!MayChangeAttributes()) return done(Status(EACCES));
   backEnd_->SetStatR(path_, attributes, std::move(done));
 }

@@ -16,7 +16,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   void Open(StatusCompletion done) override;
   void GetNextEntries(size_t count, EntriesCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
-  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // doesn't wait
 
  private:
@@ -34,6 +34,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
   size_t listed_ = 0;  // about the bytes so far
+  size_t kept_ = 0;    // those of `entries_`
   Status end_;         // why there are no further entries
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;

@@ -57,8 +57,15 @@ void RemoteSftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_
   }
   if (position_) offset = std::exchange(*position_, *position_ + data.size());
   hasWritten_ = true;
-  reads_->Forget();
+  ReadAhead::OnChange(*traffic_, offset, offset + data.size());
   writes_->Write(data, offset, std::move(done));
+}
+
+void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
+  writes_->Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
+    self->transfer_.KeepLoss(status.GetId());
+    done(status);
+  });
 }
 
 // ---- Attributes. ----
@@ -70,12 +77,13 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
                             ToStatSink(Later(std::move(done)), owner_->GetAttributeVersion()));
 }
 
-void RemoteSftpFileHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
+                                           StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
   if (!MayChangeAttributes()) return done(Status(EACCES));
   traffic_->Flush();
+  if (attributes.Has(SSH2::sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
   file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
-  reads_->Forget();  // the size may change
 }
 
 // ---- The end. ----
@@ -83,8 +91,7 @@ void RemoteSftpFileHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCom
 Status RemoteSftpFileHandle::Close(uint32_t reason) {
   if (file_->IsClosed()) return Status(EBADF);
   const auto self = Self::Retain(this);
-  reads_->Cancel();
-  reads_->Forget();
+  reads_->Close();
   const Status status = CloseOnServer();
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
@@ -101,7 +108,7 @@ Status RemoteSftpFileHandle::CloseOnServer() {
   const bool isLost = channel.IsClosed();
   CompletionWaiter closing(kLongestWait), writing(kLongestWait);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));
-  writes_->WhenSettled(writing.GetCompletion());
+  writes_->Confirm(writing.GetCompletion());
   const Status closed = closing.Wait(), written = writing.Wait();
   if (!written) return written;
   // Only the answer to the close says that the server keeps what it was sent.

@@ -4,8 +4,8 @@
 #include "server/remote/WriteBehind.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// An open file of a remote root. A write that has completed may still fail: later reads and
-// writes and Close then do. When the connection is lost, the handle stays dead.
+// An open file of a remote root. A write that has completed may still fail: later reads and writes
+// then do, until Confirm or Close has told. When the connection is lost, the handle stays dead.
 class RemoteSftpFileHandle final : public IFileHandle {
  public:
   // `file` was opened as `request` says, and had `size` bytes then.
@@ -16,8 +16,9 @@ class RemoteSftpFileHandle final : public IFileHandle {
             Completion<size_t> done) override;
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
              StatusCompletion done) override;
+  void Confirm(StatusCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
-  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers
 
  private:

@@ -2,7 +2,10 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <utility>
+
+class ReadAhead;
 
 // What the open files of one connection have under way. The limits are the connection's, so that a
 // client can't multiply them by opening many files.
@@ -18,6 +21,7 @@ struct RemoteTraffic {
   size_t writtenBehind = 0;  // sent and not confirmed
   size_t readAhead = 0;      // asked for and not handed out
   std::function<void()> sendGathered;
+  std::set<ReadAhead*> readers;  // of open files
 };
 
 using RemoteTrafficPointer = std::shared_ptr<RemoteTraffic>;

@@ -26,6 +26,7 @@ SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
 
 void SftpVirtualRootConnection::Submit(QueuedRequest request) {
   if (!files_) return request(Status(msg::SftpChannelClosed));
+  if (IsProbeDue()) Probe();
   if (state_ == RemoteRootState::Ready) {
     traffic_->Flush();
     return request({});
@@ -42,6 +43,11 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
 
 void SftpVirtualRootConnection::CompleteQueued(const Status& status) {
   for (const QueuedRequest& request : std::exchange(queue_, {})) request(status);
+}
+
+void SftpVirtualRootConnection::EndQueued(bool wasProbing, const Status& failure) {
+  if (!wasProbing) return CompleteQueued(failure);
+  for (const QueuedRequest& request : std::exchange(queue_, {})) Submit(request);
 }
 
 static Status ToFailure(const VReportMessageParams& reason) {
@@ -73,6 +79,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   state_ = RemoteRootState::OpeningFileSystem;
   // In an SFTP client's own version nothing is lost in translation.
   SSH2::SftpChannelOptions options;
+  options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than that would be unasked for
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
     options.requestedVersion =
         VString(std::to_string(std::max(files_->GetAttributeVersion(), kOldestVersion)));
@@ -85,35 +92,65 @@ void SftpVirtualRootConnection::StartFileSystem() {
 
 void SftpVirtualRootConnection::OnReady() {
   log_.Log(topic::kSftp, msg::RemoteFilesStarted);
+  BeReady();
+}
+
+void SftpVirtualRootConnection::BeReady() {
   state_ = RemoteRootState::Ready;
   secondsWaited_ = 0;
+  heard_ = VGetSystemTimeAsFileTime();
   CompleteQueued({});
+}
+
+// ---- Keeping it. ----
+
+bool SftpVirtualRootConnection::IsProbeDue() const {
+  constexpr uint64_t kLongestPause = 30 * kFileTimeSecond;
+  return state_ == RemoteRootState::Ready && !channel_->HasOutstandingRequests() &&
+         VGetElapsedSince(heard_) > kLongestPause;
+}
+
+// Firewalls forget a connection that is idle, and then drop what it sends without a word.
+void SftpVirtualRootConnection::Probe() {
+  state_ = RemoteRootState::Probing;
+  secondsWaited_ = 0;
+  channel_->ResolveLinks(".", [self = Self::Retain(this)](const auto&, const auto&) {
+    const bool isAlive = self->channel_ && !self->channel_->IsClosed();
+    if (isAlive && self->state_ == RemoteRootState::Probing) self->BeReady();
+  });
 }
 
 // ---- Losing it. ----
 
 // Only answers count as signs of life: a server whose disk hangs still sends keep-alives.
 void SftpVirtualRootConnection::OnTick() {
-  constexpr int kPatienceInSeconds = 60, kPatienceAtTheEnd = 5;
+  constexpr int kPatienceInSeconds = 60, kPatienceWithProbe = 10, kPatienceAtTheEnd = 5;
   const auto self = Self::Retain(this);
   bool isWaiting = state_ != RemoteRootState::FileSystemClosed;
-  if (state_ == RemoteRootState::Ready) {
+  if (state_ == RemoteRootState::Ready || state_ == RemoteRootState::Probing) {
     const uint64_t replies = channel_->GetReplyCount();
-    isWaiting =
-        std::exchange(repliesSeen_, replies) == replies && channel_->HasOutstandingRequests();
+    const bool isSilent = std::exchange(repliesSeen_, replies) == replies;
+    if (!isSilent) heard_ = VGetSystemTimeAsFileTime();
+    isWaiting = isSilent && channel_->HasOutstandingRequests();
   }
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
-  const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd : kPatienceInSeconds;
-  if (secondsWaited_ >= patience) OnTransportClosed(VReportMessageParams(ETIMEDOUT));
+  // A new connection is soon there for what waits behind a probe.
+  const bool isHeldUp = state_ == RemoteRootState::Probing && !queue_.empty();
+  const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd
+                       : isHeldUp                      ? kPatienceWithProbe
+                                                       : kPatienceInSeconds;
+  if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
+  if (IsProbeDue()) Probe();
 }
 
 void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& error) {
   if (!channel_) return;  // dropped on purpose
   channel_.Release();
-  state_ = RemoteRootState::FileSystemClosed;
+  const bool wasProbing =
+      std::exchange(state_, RemoteRootState::FileSystemClosed) == RemoteRootState::Probing;
   log_.Log(topic::kSftp, error == 0 ? msg::RemoteFilesClosed : msg::RemoteFilesFailed,
            error.GetSingleLineTextTrimmed());
-  CompleteQueued(ToFailure(error));
+  EndQueued(wasProbing, ToFailure(error));
 }
 
 void SftpVirtualRootConnection::OnTransportClosed(const VReportMessageParams& reason) {
@@ -130,9 +167,9 @@ void SftpVirtualRootConnection::Disconnect() {
 void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   const auto self = Self::Retain(this);
   const Status failure = ToFailure(reason);
-  state_ = RemoteRootState::Idle;
+  const bool wasProbing = std::exchange(state_, RemoteRootState::Idle) == RemoteRootState::Probing;
   ticker_->Stop();
   if (const auto channel = std::move(channel_)) channel->Close();
   if (const auto login = std::move(login_)) login->Close();
-  CompleteQueued(failure);
+  EndQueued(wasProbing, failure);
 }

@@ -16,7 +16,8 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 // The back end of a root that lies on another SFTP server. It connects at the first request, and
 // anew at the first one after a failure; requests wait for that in their order. A server that
 // doesn't connect or answer within a minute loses its connection, which fails all requests;
-// once the session is ending, it has a few seconds and isn't connected again.
+// once the session is ending, it has a few seconds and isn't connected again. An idle connection is
+// probed twice a minute, and what is asked for meanwhile goes through a new one if it is dead.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
@@ -52,7 +53,14 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
                  const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 
  private:
-  enum class RemoteRootState { Idle, Connecting, OpeningFileSystem, Ready, FileSystemClosed };
+  enum class RemoteRootState {
+    Idle,
+    Connecting,
+    OpeningFileSystem,
+    Ready,
+    Probing,
+    FileSystemClosed
+  };
   // Called once: with success when the channel is ready, or with why it won't be.
   using QueuedRequest = std::function<void(const Status&)>;
 
@@ -73,8 +81,13 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
               Send send);  // the same for a further path, when the channel is ready
   void CompleteQueued(const Status& status);
+  // After a loss. What waited for a probe was never sent, and is submitted again.
+  void EndQueued(bool wasProbing, const Status& failure);
   void StartTransport();
   void StartFileSystem();
+  void BeReady();
+  bool IsProbeDue() const;
+  void Probe();
   void OnTick();
   void Drop(const VReportMessageParams& reason);
   VString Describe(const VString& path) const;
@@ -92,4 +105,5 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   const VUnknownPointer<Ticker> ticker_ = MakeObject<Ticker>([this] { OnTick(); });
   int secondsWaited_ = 0;
   uint64_t repliesSeen_ = 0;  // at the last tick
+  VFileTime heard_ = 0;       // when the last reply was seen
 };

@@ -72,6 +72,9 @@ void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest req
           files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
       if (!allowed) return opened(allowed, {});
     }
+    if (disposition == open_flag::kCreateTruncate || disposition == open_flag::kTruncateExisting) {
+      ReadAhead::OnChange(*traffic_, 0);
+    }
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
                          shown = Describe(path),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
@@ -128,6 +131,7 @@ void SftpVirtualRootConnection::LStatR(const VString& path, uint32_t attributes,
 void SftpVirtualRootConnection::SetStatR(const VString& path, const SftpAttrib& attributes,
                                          StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
+    if (attributes.Has(sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
     channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
   });
 }

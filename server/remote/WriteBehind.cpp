@@ -24,7 +24,7 @@ void WriteBehind::Gather(Bytes data, uint64_t offset) {
   if (gathered_.empty()) {
     gatheredOffset_ = offset;
     traffic_->sendGathered = [self = shared_from_this()] {
-      if (self->failure_.Succeeded()) self->Send(self->gathered_, self->gatheredOffset_);
+      self->Send(self->gathered_, self->gatheredOffset_);
       self->gathered_.clear();
     };
   }
@@ -37,22 +37,26 @@ void WriteBehind::Gather(Bytes data, uint64_t offset) {
 }
 
 void WriteBehind::Send(Bytes data, uint64_t offset) {
-  ++unanswered_;
+  const uint64_t request = settled_ + isAnswered_.size();
+  isAnswered_.push_back(false);
   traffic_->writtenBehind += data.size();
-  file_->GetChannel().Write(*file_, offset, data,
-                            [self = shared_from_this(), size = data.size()](
-                                const SSH2::SftpReport& report) { self->OnAnswer(report, size); });
+  file_->GetChannel().Write(
+      *file_, offset, data,
+      [self = shared_from_this(), request, size = data.size()](const SSH2::SftpReport& report) {
+        self->OnAnswer(request, report, size);
+      });
 }
 
 // A file that waited for the answers to others would never hear of them.
 bool WriteBehind::HasRoom() const {
-  return !failure_ || unanswered_ == 0 ||
+  return !failure_ || isAnswered_.empty() ||
          traffic_->writtenBehind <= RemoteTraffic::kMostWrittenBehind;
 }
 
-void WriteBehind::OnAnswer(const SSH2::SftpReport& report, size_t size) {
-  --unanswered_;
+void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, size_t size) {
   traffic_->writtenBehind -= size;
+  isAnswered_[request - settled_] = true;
+  for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
   if (report == 0) {
     confirmed_ += size;
   } else if (failure_.Succeeded()) {
@@ -62,10 +66,26 @@ void WriteBehind::OnAnswer(const SSH2::SftpReport& report, size_t size) {
   if (HasRoom()) {
     for (const StatusCompletion& done : std::exchange(waitingForRoom_, {})) done(failure_);
   }
-  if (unanswered_ == 0 && waitingForAll_) std::exchange(waitingForAll_, {})(failure_);
+  const bool isDue = !waiting_.empty() && waiting_.front().requests <= settled_;
+  if (!isDue || std::exchange(isAnswerQueued_, true)) return;
+  GetRemoteLoop().QueueCall([self = shared_from_this()] {
+    self->isAnswerQueued_ = false;
+    self->AnswerWaiting();
+  });
 }
 
-void WriteBehind::WhenSettled(StatusCompletion done) {
-  if (unanswered_ == 0) return done(failure_);
-  waitingForAll_ = Later(std::move(done));
+void WriteBehind::Confirm(StatusCompletion done) {
+  const uint64_t sent = settled_ + isAnswered_.size();
+  waiting_.push_back({gathered_.empty() ? sent : sent + 1, std::move(done)});
+  AnswerWaiting();
+}
+
+void WriteBehind::AnswerWaiting() {
+  while (!waiting_.empty() && waiting_.front().requests <= settled_) {
+    const StatusCompletion done = std::move(waiting_.front().done);
+    waiting_.pop_front();
+    // Once everybody knows of a failure, writing may go on: the disk may have room again.
+    const bool isOver = waiting_.empty() && isAnswered_.empty();
+    done(isOver ? std::exchange(failure_, {}) : failure_);
+  }
 }

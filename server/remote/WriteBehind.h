@@ -1,11 +1,13 @@
 #pragma once
 
+#include <deque>
+
 #include "server/remote/RemoteTraffic.h"
 #include "server/vfs/Status.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// Writes to a remote file without waiting for each answer. The first failure stays: it ends all
-// later writes, and whoever closes the file must ask for it.
+// Writes to a remote file without waiting for each answer. The first failure ends all later writes
+// until somebody has been told of it.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
   WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
@@ -13,16 +15,23 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   // Copies the bytes. Completes at once unless too much is unconfirmed.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
-  // Completes, with the first failure, once all that was sent has been answered.
-  void WhenSettled(StatusCompletion done);
+  // Completes once all that was written has been answered, with the first failure. That may also be
+  // one of a later write that was under way.
+  void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
 
  private:
+  struct Waiting {
+    uint64_t requests;  // that must have been answered
+    StatusCompletion done;
+  };
+
   void Gather(SSH2::SSHPacket::Bytes data, uint64_t offset);
   void Send(SSH2::SSHPacket::Bytes data, uint64_t offset);
-  void OnAnswer(const SSH2::SftpReport& report, size_t size);
+  void OnAnswer(uint64_t request, const SSH2::SftpReport& report, size_t size);
   bool HasRoom() const;
+  void AnswerWaiting();
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
@@ -30,9 +39,12 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   std::vector<uint8_t> gathered_;
   uint64_t gatheredOffset_ = 0;
   bool isFlushQueued_ = false;
-  size_t unanswered_ = 0;  // requests
-  uint64_t confirmed_ = 0;
+  // The requests under way, which a server may answer in any order.
+  std::deque<bool> isAnswered_;
+  uint64_t settled_ = 0;    // requests before those
+  uint64_t confirmed_ = 0;  // bytes
   Status failure_;
   std::vector<StatusCompletion> waitingForRoom_;
-  StatusCompletion waitingForAll_;
+  std::deque<Waiting> waiting_;
+  bool isAnswerQueued_ = false;
 };

@@ -56,7 +56,8 @@ void SftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
   });
 }
 
-void SftpDirectoryHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+void SftpDirectoryHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
+                                          StatusCompletion done) {
   if (!MayChangeAttributes()) return done(Status(EACCES));
   RunAsOpener([&] {
     localFiles_->SetStatR(GetRealPath(), attributes,

@@ -8,7 +8,6 @@
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
-#include "server/vfs/VirtualFileSystemUnix.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 
 // ---- Opening. ----
@@ -163,13 +162,11 @@ void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
   RunAsSelf([&] { done(status, status ? std::optional(std::move(attributes)) : std::nullopt); });
 }
 
-void SftpFileHandle::SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+void SftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   Status status(EACCES);
   if (MayChangeAttributes()) {
-    SSH2::SftpAttrib applied = attributes;
-    DropClientTimestamps(applied, *owner_->GetSession().GetConfig());
     RunAsOpener(
-        [&] { status = Status::FromSystemResult(applied.ApplyToFile(file_.GetDescriptor())); });
+        [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
   }
   transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status); });

@@ -18,7 +18,7 @@ class SftpFileHandle : public IFileHandle {
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
-  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;
 
  protected:

@@ -17,6 +17,11 @@ SftpHandle::SftpHandle(VirtualFileSystem& owner)
 
 SftpHandle::~SftpHandle() = default;
 
+void SftpHandle::SetStat(SSH2::SftpAttrib attributes, StatusCompletion done) {
+  owner_->DropClientTimestamps(attributes);
+  ApplyAttributes(attributes, std::move(done));
+}
+
 void SftpHandle::TakeUser() {
   user_ = GetImpersonatedUser();
 }

@@ -14,7 +14,7 @@ struct OpenRequest;
 class SftpHandle : public VUnknown<IUnknown> {
  public:
   virtual void Stat(uint32_t attributes, AttribCompletion done) = 0;
-  virtual void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
+  void SetStat(SSH2::SftpAttrib attributes, StatusCompletion done);
   // For a file, also logs the transfer and runs its triggers. `reason` is 0 for a normal close, or
   // the message that says why the transfer was cut short.
   virtual Status Close(uint32_t reason) = 0;
@@ -37,6 +37,9 @@ class SftpHandle : public VUnknown<IUnknown> {
  protected:
   explicit SftpHandle(VirtualFileSystem& owner);
   ~SftpHandle() override;
+
+  // SetStat, with what the client may set.
+  virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 
   // Remembers the user whose identity is in force as the opener.
   void TakeUser();
@@ -67,11 +70,14 @@ class IFileHandle : public SftpHandle {
   // end fails with msg::EndOfFile.
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
-  // Writes all of `data` or fails; a remote file may fail only at the next write or at Close. The
-  // bytes, and their `holder`, which may be a view of a reused buffer, are valid during the call
-  // only.
+  // Writes all of `data` or fails; a remote file may fail only at the next write, Confirm or Close.
+  // The bytes, and their `holder`, which may be a view of a reused buffer, are valid during the
+  // call only.
   virtual void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                      StatusCompletion done) = 0;
+  // Completes once what was written is there, with the first failure that nobody was told of. A
+  // local file has told with each write.
+  virtual void Confirm(StatusCompletion done) { done({}); }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
   // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.
   virtual void Hash(const char* algorithm, uint64_t offset, uint64_t length,

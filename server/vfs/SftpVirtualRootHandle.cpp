@@ -77,7 +77,7 @@ void SftpVirtualRootHandle::Stat(uint32_t, AttribCompletion done) {
   done({}, std::move(attributes));
 }
 
-void SftpVirtualRootHandle::SetStat(const SSH2::SftpAttrib&, StatusCompletion done) {
+void SftpVirtualRootHandle::ApplyAttributes(const SSH2::SftpAttrib&, StatusCompletion done) {
   done(Status(EACCES));
 }
 

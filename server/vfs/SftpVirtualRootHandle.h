@@ -12,7 +12,7 @@ class SftpVirtualRootHandle final : public IDirectoryHandle {
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
-  void SetStat(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;
 
  private:

@@ -118,7 +118,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
   // Stat of a result of VirtualToRealPath, as the user; asks for no right of the root.
   void StatRealPath(const RealPath& at, uint32_t attributes, AttribCompletion done);
-  void SetStat(const VString& path, const SSH2::SftpAttrib& attributes, StatusCompletion done);
+  void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
+  // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
+  void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
   // A relative target as it is written, the client path of an absolute one.
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);

@@ -43,9 +43,15 @@ void VirtualFileSystem::LStat(const VString& path, uint32_t attributes, AttribCo
          });
 }
 
-void VirtualFileSystem::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
+void VirtualFileSystem::DropClientTimestamps(SSH2::SftpAttrib& attributes) const {
+  if (!session_.GetConfig()->UseServerTimestampforSFTPUploads) return;
+  attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
+}
+
+void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes,
                                 StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
+  DropClientTimestamps(attributes);
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);

@@ -43,6 +43,7 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   if (IsTopDirectory(path)) return done({}, MakeObject<SftpVirtualRootHandle>(*this));
 
   request.access = GetEffectiveAccess(request);
+  DropClientTimestamps(request.attributes);
   const bool isCreating = IsCreating(request.flags);
   const Place place = isCreating ? Place::New : Place::Existing;
   WorkOn(path, place, GetNeededRights(request), [&](const Status& found, RealPath at) {

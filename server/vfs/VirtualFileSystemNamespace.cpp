@@ -23,7 +23,7 @@
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
   WaitForFolder(path);
-  DropClientTimestamps(attributes, *session_.GetConfig());
+  DropClientTimestamps(attributes);
   WorkOn(path, Place::NameItself, root_right::kCreateDirectory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
@@ -231,6 +231,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
+  DropClientTimestamps(attributes);
   const auto copy = [&](const RealPath& source, RealPath destination) {
     if (!IsLocal(source) || !AreServedTogether(source, destination)) {
       return done(Status(msg::CallNotImplemented));

@@ -17,11 +17,6 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-void DropClientTimestamps(SSH2::SftpAttrib& attributes, const KovelConfig& config) {
-  if (!config.UseServerTimestampforSFTPUploads) return;
-  attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
-}
-
 Links GetLinkRule(const VirtualFileSystem& files) {
   return files.IsUnrestricted() ? Links::Follow : Links::Refuse;
 }
@@ -83,11 +78,9 @@ void VirtualFileSystemUnix::LStatR(const VString& path, uint32_t, AttribCompleti
 
 void VirtualFileSystemUnix::SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
                                      StatusCompletion done) {
-  SSH2::SftpAttrib applied = attributes;
-  DropClientTimestamps(applied, *files_.GetSession().GetConfig());
   // The owner of a file may change it without the permission to open it.
   const HeldFile file(path, GetLinkRule(files_));
-  done(Status::FromSystemResult(file && applied.ApplyToFile(file.GetPath().c_str())));
+  done(Status::FromSystemResult(file && attributes.ApplyToFile(file.GetPath().c_str())));
 }
 
 void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) {

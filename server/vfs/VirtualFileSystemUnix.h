@@ -3,11 +3,7 @@
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/LocalAccess.h"
 
-class KovelConfig;
 class VirtualFileSystem;
-
-// Removes the times from `attributes` when "Use Server Timestamp for SFTP Uploads" is set.
-void DropClientTimestamps(SSH2::SftpAttrib& attributes, const KovelConfig& config);
 
 // The paths of a user who is confined to roots reach the back end resolved: links are refused.
 Links GetLinkRule(const VirtualFileSystem& files);

@@ -11,8 +11,7 @@
 
 namespace SSH2 {
 
-static constexpr uint32_t kLongestRecord = 0xFFFFFF;
-static constexpr size_t kMostUnsent = 4 << 20;  // above it, input waits
+static constexpr size_t kMostUnsent = 4 << 20, kMostDeferred = 1000;  // beyond them, input waits
 static constexpr size_t kLengthSize = 4;
 static constexpr uint64_t kLongestTurn = kFileTimeSecond / 10;
 static constexpr uint64_t kLongestWorkAfterClose = 2 * kFileTimeSecond;
@@ -65,11 +64,11 @@ class PacketChannel::YieldTimer final : public VUnknown<ITimer> {
 };
 
 PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
-                             bool closesWithExitStatus)
+                             bool closesWithExitStatus, uint32_t longestRecord)
     : pump_(pump),
       channel_(VUnknownPointer<IChannelProcessor>::Retain(&channel)),
       closesWithExitStatus_(closesWithExitStatus),
-      records_(kLongestRecord, FrameReader::Start::AfterText) {
+      records_(longestRecord, FrameReader::Start::AfterText) {
   channel.SetSink(this);
 }
 
@@ -139,11 +138,16 @@ void PacketChannel::OnWindowAdjust() {
   HasUnread() ? ReadKept() : FinishReading();
 }
 
+void PacketChannel::EndDeferral() {
+  --deferred_;
+  HasUnread() ? ReadKept() : FinishReading();
+}
+
 // ---- Input. ----
 
 bool PacketChannel::CanRead() const {
   if (!sink_ || isPaused_ || dropsInput_) return false;
-  return isClosed_ || (!yield_ && unsent_ < kMostUnsent);
+  return isClosed_ || (!yield_ && unsent_ < kMostUnsent && deferred_ < kMostDeferred);
 }
 
 void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
@@ -290,7 +294,7 @@ void PacketChannel::FinishReading() {
   if (isClosed_) {
     channel_.Release();
     if (const auto sink = std::move(sink_)) sink->OnClose(*reason_);
-  } else if (hasEof_ && queue_.empty()) {
+  } else if (hasEof_ && queue_.empty() && deferred_ == 0) {
     Close(closesWithExitStatus_);
   }
 }

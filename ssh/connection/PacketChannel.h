@@ -38,15 +38,19 @@ class IQueueProgress : public IUnknown {
 // forwards all callbacks to its own sink except data and EOF: after the peer's EOF it closes the
 // channel once every record has been delivered and every reply sent.
 //
-// Input stops while the sink has paused it or several MiB are unsent. Only delivered bytes are
-// returned to the peer's window, so the window bounds the backlog.
+// Input stops while the sink has paused it, has deferred a thousand replies, or several MiB are
+// unsent. Only delivered bytes are returned to the peer's window, so the window bounds the backlog.
 //
 // When the channel closes, the backlog is still delivered, for two seconds at most. That of a peer
 // who wasn't reading his replies is dropped.
 class PacketChannel final : public VUnknown<IChannelSink> {
  public:
-  // On an open channel, or on one to be opened through GetChannel.
-  PacketChannel(IPacketPump& pump, IChannelProcessor& channel, bool closesWithExitStatus);
+  static constexpr uint32_t kLongestRecord = 0xFFFFFF;
+
+  // On an open channel, or on one to be opened through GetChannel. A record from the peer that is
+  // longer than `longestRecord` closes it.
+  PacketChannel(IPacketPump& pump, IChannelProcessor& channel, bool closesWithExitStatus,
+                uint32_t longestRecord = kLongestRecord);
 
   void SetSink(IPacketChannelSink* sink);  // keeps a reference until the channel is closed
   // Records are offered to IsStreamed once so many of their bytes are there.
@@ -59,6 +63,10 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   // Sends a record; its first four bytes are overwritten with its length.
   void QueuePacket(SSHPacketPointer record, IQueueProgress* progress = nullptr);
   size_t GetQueuedBytes() const { return unsent_; }  // not sent yet
+  // For a reply that will come after those to later records. The peer's EOF doesn't close the
+  // channel before it.
+  void DeferReply() { ++deferred_; }
+  void EndDeferral();  // it has been queued
 
   void PauseInput() { isPaused_ = true; }
   void ResumeInput();
@@ -118,6 +126,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   bool isAskingProgress_ = false;
   size_t sentOfFirst_ = 0;
   size_t unsent_ = 0;  // includes the transport's own queue
+  size_t deferred_ = 0;
 
   // Input.
   FrameReader records_;

@@ -27,6 +27,15 @@ class FailingSshdTest(remote.RemoteTest):
         for option, name in ("-O", "scp"), ("-s", "sftp"):
             self.assertRaises(subprocess.CalledProcessError, self.ssh_client, "scp", option, "file",
                               f"127.0.0.1:/far/{name}", stderr=subprocess.DEVNULL)
+        client = self.open_sftp()
+        handle = self.open_handle(client, "/far/room", remote.CREATE)
+        write = lambda: client._request(CMD_WRITE, handle, int64(0), b"data")
+        self.assertRaises(OSError, write)
+        run("rm scp sftp", cwd=self.far)
+        write()
+        client._request(CMD_CLOSE, handle)
+        self.assertEqual(self.get_far("room"), b"data")
+        client.sock.get_transport().close()
         self.notes()
         self.front(ftps.Ftpsd, triggers)
         with self.log_in() as client:
@@ -36,7 +45,8 @@ class FailingSshdTest(remote.RemoteTest):
         with self.open_https() as client:
             self.assertGreaterEqual(client.request("PUT", "/far/https", contents).status, 400)
         self.assertEqual(self.notes(),
-                         [f"UploadFailed {name}" for name in ("ftps", "https", "scp", "sftp")])
+                         [f"UploadFailed {name}"
+                          for name in ("ftps", "https", "room", "scp", "sftp")])
 
     def test_killed_and_back(self):
         self.front(options=self.note_triggers("Upload", "UploadFailed"))
@@ -49,7 +59,7 @@ class FailingSshdTest(remote.RemoteTest):
             seen = self.daemon.log().count("SSH2 transport closed")
             if not is_idle:
                 remote.signal_sessions(self.server, signal.SIGSTOP)
-                write()
+                client._async_request(type(None), CMD_WRITE, handle, int64(0), b"lost")
             remote.signal_sessions(self.server, signal.SIGKILL)
             wait_for(lambda: self.daemon.log().count("SSH2 transport closed") > seen, "the loss")
             if not is_idle:

@@ -2,6 +2,7 @@
 
 import errno
 import os
+import subprocess
 
 import paramiko
 
@@ -146,6 +147,39 @@ class BehindSshdTest(remote.RemoteTest):
             with open(f"{self.far}/file", "ab") as behind_its_back:
                 behind_its_back.write(b"more")
             self.assertEqual(file.read(), b"more")
+
+    def test_open_files_show_what_changes(self):
+        self.put_far("log", bytes(200_000))
+        self.front()
+        client = self.open_sftp()
+        reader, writer = (client.open("/far/log", mode, bufsize=0) for mode in ("r", "r+"))
+        with reader, writer, open(f"{self.far}/log", "r+b", 0) as behind_its_back:
+            for file, line in (writer, b"one\n"), (behind_its_back, b"two\n"):
+                reader.seek(0)
+                reader.read(100_000)
+                for offset in 0, 100_000:
+                    file.seek(offset)
+                    file.write(line)
+                if file is writer:
+                    self.assertEqual(reader.read(4), line)
+                reader.seek(0)
+                self.assertEqual(reader.read(4), line)
+            reader.seek(199_990)
+            self.assertEqual(reader.read(100), bytes(10))
+            for number in range(20):
+                behind_its_back.seek(0, os.SEEK_END)
+                behind_its_back.write(b"%d\n" % number)
+                self.assertEqual(reader.read(100), b"%d\n" % number)
+
+    def test_server_times(self):
+        self.front(options="UseServerTimestampforSFTPUploads yes")
+        run("mkdir folder; touch -d 2001-02-03 folder/file folder", cwd=self.here)
+        self.ssh_client("sftp", "-b", "-", "127.0.0.1", stdout=subprocess.DEVNULL,
+                        input="put -rp folder /far/sftp\nmkdir /far/scp")
+        self.ssh_client("scp", "-Orp", "folder", "127.0.0.1:/far/scp")
+        self.open_sftp().utime("/far/scp/folder/file", (1, 1))
+        self.assertEqual(run("find . -type f | wc -l; find . ! -newermt 2002-01-01", cwd=self.far),
+                         "2\n")
 
     def test_rights_names_and_paths(self):
         self.put_far("file", b"kept")

@@ -16,7 +16,8 @@ void RegisterSftpSubsystem();
 // session's user may see.
 //
 // One request is in progress at a time: the channel's input is paused until its answer is sent. So
-// answers keep the order of their requests, and what a client asks ahead waits in its window.
+// answers keep the order of their requests, and what a client asks ahead waits in its window. Only
+// a write to another server is answered when that has confirmed it, maybe after later requests.
 class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);

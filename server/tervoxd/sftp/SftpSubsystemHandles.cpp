@@ -12,7 +12,6 @@
 #include "server/vfs/SftpLongName.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/VirtualFileSystemUnix.h"
 
 using namespace SSH2;
 
@@ -82,7 +81,6 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
       requestVersion_ >= 5 ? ReadOpenFlags(id, request, open) : ReadOldOpenFlags(id, request, open);
   if (!readable) return reportFailure(open.flags, readable);
   open.attributes.type = SftpFileType::Regular;
-  DropClientTimestamps(open.attributes, *session_->GetConfig());
 
   const uint32_t flags = open.flags;
   files_->CreateFile(path, std::move(open),
@@ -219,9 +217,18 @@ void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) {
 void SftpSubsystem::OnStreamEnd() {
   if (!write_) return;
   const Write write = *std::exchange(write_, std::nullopt);
-  const VString& path = write.file->GetRealPath();
-  if (!write.status) Log(msg::SftpNotWritten, write.length, path, write.status);
-  SendStatus(write.id, write.status);
+  // A file on another server tells a round trip later. Meanwhile the next request is taken, so that
+  // the line stays full.
+  packets_->DeferReply();
+  write.file->Confirm(
+      [write, self = VUnknownPointer<SftpSubsystem>::Retain(this)](const Status& confirmed) {
+        const Status& status = write.status ? confirmed : write.status;
+        if (!status) {
+          self->Log(msg::SftpNotWritten, write.length, write.file->GetRealPath(), status);
+        }
+        self->SendStatus(write.id, status);
+        self->packets_->EndDeferral();
+      });
 }
 
 // One that is too short to be streamed.

@@ -32,6 +32,7 @@ SftpChannel::~SftpChannel() = default;
 void SftpChannel::Start() {
   constexpr uint64_t kSmallest = 256, kLargestWindow = 1 << 30;
   constexpr uint64_t kUsualPacket = 32 << 10, kLargestPacket = 256 << 10;
+  constexpr uint32_t kLongestReply = 1 << 20;  // four times what any server may expect to be read
   const auto choose = [&](uint64_t size, uint64_t usual, uint64_t largest) {
     return static_cast<uint32_t>(size == 0 ? usual : std::clamp(size, kSmallest, largest));
   };
@@ -47,7 +48,8 @@ void SftpChannel::Start() {
                           VReportMessageParams(msg::SftpConnectionLost).GetText(), "en");
     });
   }
-  packets_ = MakeObject<PacketChannel>(pump_, *channel, /*closesWithExitStatus=*/false);
+  packets_ =
+      MakeObject<PacketChannel>(pump_, *channel, /*closesWithExitStatus=*/false, kLongestReply);
   packets_->SetSink(this);
   channel->SendPacket(open);
 }

@@ -9,6 +9,7 @@
 #include "ssh/client/IPublicKeyUI.h"
 #include "tests/ssh/sftp/client/ScriptedSftp.h"
 #include "tests/support/FakeSession.h"
+#include "tests/support/TestClock.h"
 
 using namespace SSH2;
 
@@ -27,6 +28,30 @@ class RemoteHandlesTest : public testing::Test {
   }
 
   static void Turn() { GetRemoteLoop().RunOnce(nullptr, 0); }
+  // Answers all requests from one file, no more than 7 bytes at once.
+  void Serve(const std::string& contents) {
+    for (std::string request; !(request = s.Next()).empty(); Turn()) {
+      if (request[0] == SSH_FXP_WRITE) {
+        s.Status(SSH_FX_OK);
+        continue;
+      }
+      const auto* const fields = reinterpret_cast<const uint8_t*>(request.data()) + 6;
+      const auto offset = LoadBig<uint64_t>(fields);
+      const uint32_t length = std::min(LoadBig<uint32_t>(fields + 8), 7u);
+      offset < contents.size() ? s.Reply(SSH_FXP_DATA, Fields(contents.substr(offset, length)))
+                               : s.Status(SSH_FX_EOF);
+    }
+  }
+  // Four bytes at most; "end" and "waits" are what they say.
+  std::string Read(IFileHandle& file, uint64_t offset, const std::string& contents) {
+    uint8_t buffer[4];
+    std::string read = "waits";
+    file.Read(buffer, offset, IFileHandle::Counting::None, [&](const Status& status, auto count) {
+      read = status ? std::string(buffer, buffer + *count) : "end";
+    });
+    Serve(contents);
+    return read;
+  }
   VUnknownPointer<IFileHandle> Open(uint32_t access) {
     auto file = MakeObject<RemoteSftpFileHandle>(
         *files, s.MakeHandle(), OpenRequest{.access = access}, ReadAhead::kUnknownSize, traffic);
@@ -51,23 +76,27 @@ TEST_F(RemoteHandlesTest, ShortAnswersLeaveNoGap) {
   const std::string contents = "0123456789abcdefghij";
   const auto file = Open(file_access::kReadData);
   std::string read;
-  for (Status status; status;) {
-    uint8_t buffer[4];
-    bool isDone = false;
-    file->Read(buffer, read.size(), IFileHandle::Counting::None,
-               [&](const Status& end, auto count) {
-                 isDone = true;
-                 status = end;
-                 read.append(buffer, buffer + count.value_or(0));
-               });
-    for (std::string request; !(request = s.Next()).empty(); Turn()) {
-      const auto offset = LoadBig<uint64_t>(reinterpret_cast<const uint8_t*>(request.data()) + 6);
-      offset < contents.size() ? s.Reply(SSH_FXP_DATA, Fields(contents.substr(offset, 7)))
-                               : s.Status(SSH_FX_EOF);
-    }
-    ASSERT_TRUE(isDone);
+  for (std::string part; (part = Read(*file, read.size(), contents)) != "end"; read += part) {
+    ASSERT_NE(part, "waits");
   }
   EXPECT_EQ(read, contents);
+}
+
+TEST_F(RemoteHandlesTest, WhatWasReadAheadIsNoOlderThanItMayBe) {
+  constexpr VFileTime kNow = 1'000'000 * kFileTimeSecond;
+  TestClock clock(kNow);
+  const auto file = Open(file_access::kReadData), other = Open(file_access::kWriteData);
+  EXPECT_EQ(Read(*file, 0, "aaaaaaa"), "aaaa");
+  EXPECT_EQ(Read(*file, 4, "bbbbbbbbbb"), "aaab");  // its early end isn't the end any more
+  EXPECT_EQ(Read(*file, 0, "cccccccccc"), "cccc");  // nothing is handed out twice
+  EXPECT_EQ(Read(*file, 4, "dddddddddd"), "dddd");
+  EXPECT_EQ(Read(*file, 8, "eeeeeeeeeeeeeeee"), "ddee");
+  clock.Set(kNow + 2 * kFileTimeSecond);
+  EXPECT_EQ(Read(*file, 12, "ffffffffffffffffffffffff"), "ffff");
+  EXPECT_EQ(Read(*file, 16, "gggggggggggggggggggggggg"), "gggg");
+  uint8_t byte = 'h';
+  other->Write({&byte, 1}, nullptr, 20, [](const Status&) {});
+  EXPECT_EQ(Read(*file, 20, "hhhhhhhhhhhhhhhhhhhhhhhh"), "hhhh");
 }
 
 TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {
@@ -85,6 +114,33 @@ TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {
   Turn();
   write();
   EXPECT_EQ(ends, (std::vector<uint32_t>{0, 0, 0, 0, ENOSPC, ENOSPC}));
+}
+
+TEST_F(RemoteHandlesTest, WritesAreConfirmedByTheServer) {
+  const auto file = Open(file_access::kWriteData);
+  const uint8_t data[] = {'x'};
+  std::vector<uint32_t> ends;
+  const auto write = [&](uint64_t offset) {
+    file->Write(data, nullptr, offset, [](const Status&) {});
+    file->Confirm([&](const Status& status) { ends.push_back(status.GetId()); });
+    Turn();
+    s.Next();
+    return s.id;
+  };
+  const uint32_t first = write(0);
+  write(100);
+  s.Status(SSH_FX_OK);
+  Turn();
+  EXPECT_TRUE(ends.empty());
+  s.id = first;
+  s.Status(SSH_FX_NO_SPACE_ON_FILESYSTEM);
+  Turn();
+  EXPECT_EQ(ends, (std::vector<uint32_t>{ENOSPC, ENOSPC}));
+  // Everybody knows, and there may be room again.
+  write(0);
+  s.Status(SSH_FX_OK);
+  Turn();
+  EXPECT_EQ(ends.back(), 0u);
 }
 
 TEST_F(RemoteHandlesTest, NothingIsReadAfterALostWrite) {
@@ -136,6 +192,23 @@ TEST_F(RemoteHandlesTest, AListingHasOnlyNamesAndAnEnd) {
   EXPECT_EQ(end.GetId(), uint32_t{EIO});
   directory.Release();
   EXPECT_EQ(s.Next(), Fields(SSH_FXP_CLOSE, "h"));
+}
+
+TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
+  ScriptedSftp server{4, "", {.requestedVersion = "", .sendsOwnRequests = false}, &GetRemoteLoop()};
+  const auto directory = MakeObject<RemoteSftpDirectoryHandle>(
+      *files, *files->GetRoots()[0].backEnd, *server.channel, "d");
+  directory->Open([](const Status&) {});
+  server.Next();
+  server.Reply(SSH_FXP_HANDLE, Fields("h"));
+  const std::string owner(100'000, 'x');
+  const std::string entry = Fields(1, "name", sftp_attr::kOwnerGroup, uint8_t{1}, owner, "group");
+  int batches = 0;
+  for (int taken = 1; taken <= 3; ++taken) {
+    directory->GetNextEntries(1, [](const Status&, const auto&) {});
+    for (; !server.Next().empty() && batches < 1000; ++batches) server.Reply(SSH_FXP_NAME, entry);
+    EXPECT_EQ(batches, taken + 2);
+  }
 }
 
 TEST(RemoteListing, MayLeaveOutHiddenAndSystemFiles) {

@@ -339,7 +339,6 @@ TEST_F(LocalFilesTest, ClientsChangeWhatTheyMay) {
   session->config->UseServerTimestampforSFTPUploads.SetValue(true);
   const auto file = Open(path, open_flag::kOpenExisting, kReadWrite);
   file->SetStat(attributes, [](const Status& status) { EXPECT_TRUE(status); });
-  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStatR, path.c_str(), attributes), 0u);
   EXPECT_EQ(fs::last_write_time(path), before);
 
   attributes.SetSize(1);

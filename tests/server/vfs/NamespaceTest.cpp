@@ -70,6 +70,23 @@ TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
   EXPECT_EQ(Describe(""), before);
 }
 
+TEST_F(NamespaceTest, FilesMayHaveToKeepTheServersTimes) {
+  AddRoot("docs");
+  session->config->UseServerTimestampforSFTPUploads.SetValue(true);
+  Begin();
+  SSH2::SftpAttrib attributes(3);
+  attributes.SetModifyTime({1});
+  Write("/docs/file", open_flag::kCreateNew);
+  const auto before = std::filesystem::last_write_time(folder / "docs/file");
+  EXPECT_EQ(Run([&](auto done) { files->SetStat("/docs/file", attributes, done); }), 0u);
+  EXPECT_EQ(
+      Run([&](auto done) { files->CopyFile("/docs/file", "/docs/copy", false, attributes, done); }),
+      0u);
+  for (const char* name : {"docs/file", "docs/copy"}) {
+    EXPECT_GE(std::filesystem::last_write_time(folder / name), before) << name;
+  }
+}
+
 // So that they outlive a copy of their tree, or a new name of its folder.
 TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   AddRoot("docs");

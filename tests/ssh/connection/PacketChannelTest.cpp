@@ -188,6 +188,13 @@ TEST(PacketChannel, ClosesWhenAllIsAnswered) {
   idle.connection.Receive(SSH_MSG_CHANNEL_EOF, 0);
   EXPECT_EQ(idle.connection.TakeSent(), kEnd);
 
+  Session late;
+  late.packets->DeferReply();
+  late.connection.Receive(SSH_MSG_CHANNEL_EOF, 0);
+  EXPECT_EQ(late.connection.TakeSent(), Lines());
+  late.packets->EndDeferral();
+  EXPECT_EQ(late.connection.TakeSent(), kEnd);
+
   Session busy(/*peerWindow=*/10);
   busy.user->onRecord = [&] { busy.packets->PauseInput(); };
   busy.Receive(MakeRecord("one") + MakeRecord("two"));

@@ -63,6 +63,11 @@ TEST(SftpChannel, HostileRepliesCloseIt) {
     EXPECT_EQ(s.heard.size(), 5u);
   }
   EXPECT_EQ(ScriptedSftp(7).owner->error, kMalformed);
+
+  ScriptedSftp tooLong(3);
+  tooLong.Receive(std::string(2 << 20, 'x'));
+  tooLong.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
+  EXPECT_EQ(tooLong.owner->error, msg::ChannelProtocolError);
 }
 
 TEST(SftpChannel, RepliesOfAnotherKindAreDiscarded) {
