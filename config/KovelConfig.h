@@ -43,9 +43,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // object is partly changed and must be discarded.
   bool ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error);
 
-  // Looks up the accounts that access lists name: all of them after the user database was reloaded,
-  // the missing ones before each session. False, with the reason in `error`, when a deny entry
-  // can't be resolved.
+  // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny
+  // entry can't be resolved.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
 
   // The enabled triggers of the event.

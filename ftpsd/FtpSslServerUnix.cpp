@@ -41,7 +41,7 @@ static void AddEntry(const FtpsListenAddress& address, bool isImplicit,
     PrepareSslServer(*info->certificate, info->GetControlTlsFlags());
     PrepareSslServer(*info->certificate, info->GetDataTlsFlags());
   }
-  entries.push_back({VString(address.address), info});
+  entries.push_back({VString(address.address), info, /*servesOneSidedClients=*/!isImplicit});
 }
 
 std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& config) {

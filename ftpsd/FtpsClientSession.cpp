@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "ftpsd/data/FileCalls.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/interfaces/ServerMessages.h"
@@ -163,8 +164,7 @@ VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
 }
 
 uint64_t FtpsClientSession::GetIdleSeconds() const {
-  const VTimeSpan idle = VTime::Now() - processor_->GetTraffic().lastActivity;
-  return static_cast<uint64_t>(std::max<int64_t>(0, idle.GetTotalSeconds()));
+  return VGetElapsedSince(processor_->GetTraffic().lastActivity) / kFileTimeSecond;
 }
 
 CommonClientSession::IdleLimit FtpsClientSession::GetIdleLimit() const {

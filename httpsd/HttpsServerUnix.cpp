@@ -96,7 +96,8 @@ static std::optional<HttpListenEntry> FindRedirect(const KovelConfig& config,
 std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& config) {
   std::vector<ListenEntry> entries;
   const auto add = [&entries](const ListenAddress& where, const HttpListenEntry& what) {
-    entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what)});
+    entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what),
+                       /*servesOneSidedClients=*/!what.isTls});
   };
   for (const ListenAddress& address : config.HTTPSListenAddresses.GetValue()) {
     CertificatePointer certificate;

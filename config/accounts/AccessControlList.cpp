@@ -5,6 +5,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "config/accounts/AccountMessages.h"
+#include "config/accounts/UserDatabaseFile.h"
 
 void AccessControlList::AddAllowEntry(const VString& name, bool isGroup, uint32_t rights) {
   AddEntry({.name = name, .isAllow = true, .isGroup = isGroup, .rights = rights});
@@ -42,6 +43,12 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
   bool isSafe = true;
   for (Entry& entry : entries_) {
     if (scope == Scope::Missing && entry.principal) continue;
+    if (scope == Scope::Internal &&
+        !(database && database->GetEntity(VUnicodeString(entry.name)))) {
+      // The name may be one of the system's now.
+      if (entry.principal && entry.principal->IsInternal()) entry.principal.reset();
+      continue;
+    }
 
     AccessControlPrincipal principal;
     const PrincipalLookup lookup = principal.Resolve(entry.name, entry.isGroup, database);

@@ -11,7 +11,7 @@
 //
 // A list keeps its names as they were written. ResolveEntries finds the accounts behind them: when
 // the configuration was read, when the user database was reloaded, and for names without an account
-// before each session. Until then an entry has no effect.
+// in each session that logs a user in. Until then an entry has no effect.
 class AccessControlList {
  public:
   // Rights for a name that the list has already are added to its entry.
@@ -19,7 +19,8 @@ class AccessControlList {
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights);
   void Clear() { entries_.clear(); }
 
-  enum class Scope { All, Missing };
+  // Internal is for a change of the internal database, and never asks the system.
+  enum class Scope { All, Missing, Internal };
   // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
   // fails for a system error leaves an earlier result in force. False, with the message in
   // `report`, when a deny entry is left without one, or names the group "*": the list would admit

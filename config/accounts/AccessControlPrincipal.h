@@ -27,6 +27,7 @@ class AccessControlPrincipal {
 
   bool Matches(const IUserInfo& user) const;
   bool IsGroup() const { return isGroup_; }
+  bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:
   bool isAllUsers_ = false;

@@ -2,19 +2,19 @@
 
 #include "Library/VUtils/net/IWrapperSocket.h"
 #include "Library/VUtils/objects/VUnknown.h"
-#include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/VCertificate.h"
 
 // What has gone over the control connection and all data connections of a session.
 struct Traffic {
   uint64_t bytesSent = 0, bytesReceived = 0;
-  VTime lastActivity = VTime::Now();
+  VFileTime lastActivity = VGetMonotonicTime();
 
   void Count(uint64_t sent, uint64_t received) {
     bytesSent += sent;
     bytesReceived += received;
-    lastActivity.SetNow();
+    lastActivity = VGetMonotonicTime();
   }
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Methods.h"
@@ -17,7 +18,7 @@ static constexpr int kLevelOfDataTrace = 9;
 HttpProcessor::HttpProcessor(IHttpProcessorSink& session, ISocket* socket)
     : session_(session),
       connection_(MakeObject<HttpConnection>(static_cast<IHttpConnectionSink&>(*this), socket)),
-      lastActivity_(VTime::Now().GetTime()) {}
+      lastActivity_(VGetMonotonicTime()) {}
 
 HttpProcessor::~HttpProcessor() {
   connection_->Abandon();
@@ -72,12 +73,12 @@ void HttpProcessor::OnClosed(uint32_t status) {
 }
 
 void HttpProcessor::Touch() {
-  lastActivity_ = VTime::Now().GetTime();
+  lastActivity_ = VGetMonotonicTime();
   trickledBytes_ = 0;
 }
 
 uint64_t HttpProcessor::GetIdleSeconds() const {
-  return static_cast<uint64_t>(std::max<time_t>(0, VTime::Now().GetTime() - lastActivity_));
+  return VGetElapsedSince(lastActivity_) / kFileTimeSecond;
 }
 
 std::optional<uint32_t> HttpProcessor::GetIdleTimeout() {

@@ -99,7 +99,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   const VUnknownPointer<HttpConnection> connection_;
   Mode mode_ = Mode::Serve;
   bool isSecure_ = false, isBrowser_ = false;
-  time_t lastActivity_;
+  VFileTime lastActivity_;
   size_t trickledBytes_ = 0;  // since then
 
   size_t holds_ = 0;

@@ -8,6 +8,7 @@
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/text/Hex.h"
 #include "httpsd/logins/AccountMark.h"
 #include "httpsd/logins/TokenEnd.h"
@@ -51,7 +52,7 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session, 
   login.serverPort = server->GetPort();
   login.outlivesConnections = isBrowser;
   login.idleSeconds = static_cast<uint32_t>(session.GetConfig()->HTTPSIdleTimeout);
-  login.lastActivity = VTime::Now().GetTime();
+  login.lastActivity = VFileTimeToTime(VGetMonotonicTime());
   login.hardExpiry = login.lastActivity + GetServerConfig()->HTTPSHardExpireTimeout * kMinute;
   return login;
 }

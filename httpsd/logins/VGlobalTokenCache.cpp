@@ -8,7 +8,7 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/session/SessionMessages.h"
 
 namespace {
@@ -189,7 +189,7 @@ class VGlobalTokenCache::Access {
 
   VSharedMemoryCache& memory_;
   Data* const data_;
-  const time_t now_ = VTime::Now().GetTime();
+  const time_t now_ = VFileTimeToTime(VGetMonotonicTime());
 };
 
 bool VGlobalTokenCache::Create(IReportMessageParams& error) {

@@ -13,7 +13,9 @@
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 
-static constexpr int kBacklog = 4096;
+// Each connection takes a process, and whoever comes last waits for all before him. Clients that
+// find the queue full try again by themselves.
+static constexpr int kBacklog = 128;
 
 VUnknownPointer<VListenSocket> CreateListenSocket(IListenSocketSink& sink, void* context,
                                                   IInternetAddress& address, int backlog,

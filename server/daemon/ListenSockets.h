@@ -10,6 +10,8 @@
 struct ListenEntry {
   VString address;                  // numeric, with its port
   std::shared_ptr<void> context{};  // released when the address is no longer listened on
+  // In plain text a client may send all his requests at once, end his side, and wait for answers.
+  bool servesOneSidedClients = false;
 };
 
 // A socket that accepts connections for `sink`. Null with the reason in `error`.

@@ -39,6 +39,7 @@ class VServer : public VUnknown<Interface::VServer> {
   VUnicodeString GetConfigFolder() const override;
   IHostnameResolver& GetHostnameResolver() override { return *resolver_; }
   const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
+  bool ResolveAccessLists() override;
   bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
@@ -63,9 +64,8 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  // Looks up the accounts that access lists name. False when a deny entry can't be resolved: no
-  // connection may be served then.
-  bool ResolveAccessLists(AccessControlList::Scope scope);
+  // By the server's own filters and denied hosts, as far as they need no name of his.
+  bool IsClientAllowed(const AddressPointer& client);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 
   // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.
@@ -100,4 +100,5 @@ class VServer : public VUnknown<Interface::VServer> {
   VUnknownPointer<VSyslogServerDestination> remoteSyslog_;
   LogFileDestination* logFile_ = nullptr;
   bool isLibraryStarted_ = false;
+  bool areAccessListsResolved_ = false;
 };

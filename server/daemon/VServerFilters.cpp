@@ -32,14 +32,26 @@ void VServer::RefreshUserDatabase() {
   if (isUsable == database.IsEnabled() && !(isUsable && database.HasFileChanged())) return;
   item.EnableDatabase(false);  // forgets what was read
   item.EnableDatabase(isUsable);
-  ResolveAccessLists(AccessControlList::Scope::All);
+  // The system's accounts are left to the sessions: their service may be slow, and the master
+  // serves everybody.
+  VReportMessageParams ignored;
+  config_->ResolveAccessLists(AccessControlList::Scope::Internal, ignored);
 }
 
-bool VServer::ResolveAccessLists(AccessControlList::Scope scope) {
+// In the session's process. The names that were found when the configuration was read still hold.
+bool VServer::ResolveAccessLists() {
+  if (areAccessListsResolved_) return true;
   VReportMessageParams error;
-  if (config_->ResolveAccessLists(scope, error)) return true;
-  ReportMessage(topic::kError, error);
-  return false;
+  areAccessListsResolved_ = config_->ResolveAccessLists(AccessControlList::Scope::Missing, error);
+  if (!areAccessListsResolved_) ReportMessage(topic::kError, error);
+  return areAccessListsResolved_;
+}
+
+bool VServer::IsClientAllowed(const AddressPointer& client) {
+  const ResolvedHost host{{}, {client}, {}};
+  VReportMessageParams ignored;
+  return connectionFilters_.Check(host, 0).answer == FilterAnswer::Allowed &&
+         denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, ignored);
 }
 
 bool VServer::IsConnectionLimitReached(size_t connections) const {

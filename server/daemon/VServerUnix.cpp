@@ -3,23 +3,25 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 
+#include "Library/VUtils/log/LogFileDestination.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "server/daemon/DaemonMessages.h"
+#include "server/daemon/DepartedClient.h"
 #include "server/daemon/PidFile.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
 
-using std::chrono::milliseconds;
-using std::chrono::steady_clock;
-
-static constexpr std::chrono::seconds kTick{1};
+// A client who is refused may hear why, but costs a process for that.
+static constexpr size_t kMostRefusalsAtOnce = 10;
+static constexpr uint32_t kRefusalSeconds = 5;
 
 static void ReportSystemError(uint32_t id, int error) {
   VReportMessageParams message(id);
@@ -50,13 +52,7 @@ uint32_t VServerUnix::Run() {
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
   if (error == 0) {
-    const VUnicodeString pidFile = GetPidFilename();
-    if (!WritePidFile(pidFile)) {
-      VReportMessageParams message(msg::PidFileNotCreated);
-      const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-      message.With(pidFile).AddMessageInsert(cause);
-      ReportMessage(topic::kError, message);
-    }
+    WritePidFile();
     ReportStarted();
     RunLoop();
   }
@@ -65,6 +61,20 @@ uint32_t VServerUnix::Run() {
   // as the whole session did.
   if (masterPid_ != getpid()) _exit(EXIT_SUCCESS);
   return error;
+}
+
+void VServerUnix::WritePidFile() {
+  pidFile_ = GetPidFilename();
+  if (::WritePidFile(pidFile_)) return;
+  VReportMessageParams message(msg::PidFileNotCreated);
+  const uint32_t cause = static_cast<uint32_t>(VGetLastError());
+  message.With(pidFile_).AddMessageInsert(cause);
+  ReportMessage(topic::kError, message);
+}
+
+// Another daemon may have written the file since.
+void VServerUnix::DeletePidFile() {
+  if (ReadPidFile(pidFile_) == masterPid_) VDeleteFile(pidFile_.c_str());
 }
 
 void VServerUnix::ReportStarted() {
@@ -79,9 +89,7 @@ void VServerUnix::Shutdown() {
   OnStop();
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
   if (masterPid_ == getpid()) {
-    // Another daemon may have written the file since.
-    const VUnicodeString pidFile = GetPidFilename();
-    if (ReadPidFile(pidFile) == masterPid_) VDeleteFile(pidFile.c_str());
+    DeletePidFile();
     Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
   }
   session_.Release();
@@ -107,7 +115,7 @@ void VServerUnix::RunLoop() {
     }
     if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
-    TickTimers();
+    timers_->RunDueTimers();
     // Last, as any of the others may have registered a child that has ended already.
     while (TakeSignal(SIGCHLD)) ReapChildren();
   }
@@ -129,23 +137,21 @@ bool VServerUnix::MayStop() {
 }
 
 int VServerUnix::GetLongestWait() const {
-  if (!stopRequested_ && !timers_->HasArmedTimers()) return -1;
-  const auto left = std::chrono::ceil<milliseconds>(nextTick_ - steady_clock::now());
-  const int tick = std::max(0, static_cast<int>(left.count()));
-  const int precise = timers_->GetPreciseWait();
-  return precise < 0 ? tick : std::min(tick, precise);
-}
-
-void VServerUnix::TickTimers() {
-  const auto now = steady_clock::now();
-  if (now < nextTick_ && timers_->GetPreciseWait() != 0) return;
-  nextTick_ = now + kTick;
-  timers_->RunDueTimers();
+  // No event tells that what holds up the end has stalled for too long.
+  constexpr int kLongestWhenStopping = 1000;
+  const int wait = timers_->GetWait();
+  if (!stopRequested_) return wait;
+  return wait < 0 ? kLongestWhenStopping : std::min(wait, kLongestWhenStopping);
 }
 
 void VServerUnix::Reload() {
+  LogFileDestination::ReopenAll();
   if (ReloadConfiguration() == 0) {
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
+    if (GetPidFilename() != pidFile_) {
+      DeletePidFile();
+      WritePidFile();
+    }
     OnReloaded();
   }
   RefreshFilters();
@@ -167,13 +173,12 @@ void VServerUnix::ReapChildren() {
     if (waitpid(pid, &status, WNOHANG) == 0) continue;
     const Child child = std::move(found->second);
     children_.erase(found);
-    if (child.isSession) OnSessionEnded(pid, status);
+    if (child.kind != ChildKind::Program) OnSessionEnded(pid, status);
     if (child.sink) child.sink->OnChildExit(pid, status);
   }
 }
 
 void VServerUnix::OnSessionEnded(pid_t pid, int status) {
-  --sessionCount_;
   GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
   OnSessionProcessEnded(pid);
   VReportMessageParams message(msg::ChildEnded);
@@ -184,16 +189,21 @@ void VServerUnix::OnSessionEnded(pid_t pid, int status) {
 
 // ---- Connections. ----
 
-static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
-                                IInternetAddress* client) {
-  VReportMessageParams message(msg::AcceptFailed);
-  message.AddFormattedInsert(L"%1!u!", status);
-  message.AddMessageInsert(status);
+static void LogConnection(const VReportMessageParams& message, IInternetAddress* local,
+                          IInternetAddress* client) {
   VLogEvent event(topic::kConnection);
   event.SetClientAddress(client);
   event.SetServerAddress(local);
   event.SetReportMessage(message);
   PostLogEvent(event);
+}
+
+static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
+                                IInternetAddress* client) {
+  VReportMessageParams message(msg::AcceptFailed);
+  message.AddFormattedInsert(L"%1!u!", status);
+  message.AddMessageInsert(status);
+  LogConnection(message, local, client);
 }
 
 // The connection belongs to the session's process; any other closes it.
@@ -204,29 +214,61 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
   const ListenEntry* const entry = listenSockets_.FindEntry(context);
+  if (!entry) return socket->Close();
+  if (HasClientLeft(*socket, *entry)) return Dismiss(*socket, local, *client);
   VReportMessageParams refusal;
-  if (!entry || !AdmitConnection(refusal)) return socket->Close();
-  if (runMode_ != RunMode::Debug && !ForkSession()) return socket->Close();
+  if (!AdmitConnection(refusal)) return socket->Close();
+  const bool isRefused = refusal.GetMessageId() != 0;
+  const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
+  if (runMode_ != RunMode::Debug && !ForkSession(kind)) return socket->Close();
+
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
+  if (isRefused) LimitRefusal();
   session_ = CreateClientSession(refusal);
   session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();
 }
 
+void VServerUnix::Dismiss(ISocket& socket, IInternetAddress* local, IInternetAddress& client) {
+  VReportMessageParams message(msg::ClientLeftEarly);
+  LogConnection(message.With(client.ToString(/*withPort=*/true)), local, &client);
+  VServer::RefreshFilters();
+  DismissClient(socket, IsClientAllowed(AddressPointer::Retain(&client)) ? GetGreeting() : "");
+}
+
 // With a refusal the session only tells the client of it.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal) {
-  if (IsConnectionLimitReached(sessionCount_)) {
+  if (IsConnectionLimitReached(CountChildren(ChildKind::Session))) {
     refusal.Reset(msg::ConnectionLimitExceeded);
     ReportMessage(topic::kConnection, refusal);
     if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
+    if (CountChildren(ChildKind::Refusal) >= kMostRefusalsAtOnce) return false;
   }
   VServer::RefreshFilters();
-  return ResolveAccessLists(AccessControlList::Scope::Missing);
+  return true;
+}
+
+size_t VServerUnix::CountChildren(ChildKind kind) const {
+  return static_cast<size_t>(std::ranges::count_if(
+      children_, [kind](const auto& child) { return child.second.kind == kind; }));
+}
+
+// A client who doesn't listen, or won't begin with TLS, holds up the process no longer.
+void VServerUnix::LimitRefusal() {
+  class Limit final : public VUnknown<ITimer> {
+    void OnTimer(IUnknown*, void*) override {
+      PendingOutput::StopWaiting();
+      GetServer()->RequestStop(msg::ConnectionLimitExceeded);
+    }
+  };
+  // The queue keeps it until it fires.
+  const VUnknownPointer<VTimerQueue::TimerEntry> timer(
+      timers_->CreateTimerSeconds(kRefusalSeconds, MakeObject<Limit>().Get(), nullptr));
 }
 
 // True in the new process.
-bool VServerUnix::ForkSession() {
+bool VServerUnix::ForkSession(ChildKind kind) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
@@ -237,8 +279,7 @@ bool VServerUnix::ForkSession() {
     return false;
   }
   CommonClientSession::IncrementSessionCounter();
-  children_[pid].isSession = true;
-  ++sessionCount_;
+  children_[pid].kind = kind;
   return false;
 }
 
@@ -246,10 +287,8 @@ bool VServerUnix::ForkSession() {
 void VServerUnix::BeginSessionProcess() {
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();
-  nextTick_ = {};  // sessions that tick in step would all wake at once
   SetProcessLoop(selector_.Get(), timers_.Get());
   GetReportRouter().ResetAfterFork();
   children_.clear();
   ForgetActiveTriggers();
-  sessionCount_ = 0;
 }

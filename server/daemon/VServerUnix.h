@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <map>
 
 #include "Library/VUtils/loop/VSelector.h"
@@ -10,8 +9,8 @@
 #include "server/session/CommonClientSession.h"
 
 // The processes of a daemon. The master accepts connections and forks a process for each; master
-// and sessions run the same loop: turns of the selector, a timer tick each second, ended children,
-// and, in the master, reloads on SIGHUP. Both leave on SIGTERM.
+// and sessions run the same loop: turns of the selector, due timers, ended children, and, in the
+// master, reloads on SIGHUP. Both leave on SIGTERM.
 class VServerUnix : public VServer {
  public:
   ~VServerUnix() override;
@@ -39,21 +38,26 @@ class VServerUnix : public VServer {
   // SetRefusal.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
+  // What a client hears first, and all that he hears when he has ended his side already.
+  virtual VString GetGreeting() const { return {}; }
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
 
  private:
+  enum class ChildKind { Program, Session, Refusal };
   struct Child {
     VUnknownPointer<IChildNotify> sink;
-    bool isSession = false;
+    ChildKind kind = ChildKind::Program;
   };
 
   // IListenSocketSink: a connection was accepted.
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* client) override;
+  void Dismiss(ISocket& socket, IInternetAddress* local, IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal);
-  bool ForkSession();
+  void LimitRefusal();
+  bool ForkSession(ChildKind kind);
   void BeginSessionProcess();
 
   void InitEventLoop();
@@ -61,22 +65,23 @@ class VServerUnix : public VServer {
   void Terminate();
   bool MayStop();
   int GetLongestWait() const;
-  void TickTimers();
   void Reload();
+  void WritePidFile();
+  void DeletePidFile();
   void ReapChildren();
+  size_t CountChildren(ChildKind kind) const;
   void OnSessionEnded(pid_t pid, int status);
   void Shutdown();
 
   RunMode runMode_ = RunMode::Daemon;
   VUnknownPointer<VSelector> selector_;
   VUnknownPointer<VTimerQueue> timers_;
-  std::chrono::steady_clock::time_point nextTick_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
+  VUnicodeString pidFile_;  // the one that was written, whatever the configuration says since
 
   std::map<pid_t, Child> children_;
-  size_t sessionCount_ = 0;
   VUnknownPointer<CommonClientSession> session_;  // in a session's process
 };

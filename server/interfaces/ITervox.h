@@ -31,6 +31,11 @@ class ITervox {
   virtual void RequestStop(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
 
+  // Looks up the accounts that access lists name and that weren't found so far. To be called before
+  // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be
+  // resolved: nobody may log in then.
+  virtual bool ResolveAccessLists() { return true; }
+
   // ---- Who may connect. ----
   virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;
   virtual void DenyHostPermanently(const AddressPointer& address, uint32_t failures) = 0;

@@ -108,8 +108,10 @@ void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
 }
 
 bool CommonClientSession::ApplyUserSubconfiguration() {
-  return userSettings_ || LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
-                                               user_->FindSubconfiguration(*GetServerConfig()));
+  if (userSettings_) return true;
+  return GetServer()->ResolveAccessLists() &&
+         LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
+                              user_->FindSubconfiguration(*GetServerConfig()));
 }
 
 void CommonClientSession::DropUserSubconfiguration() {

@@ -4,6 +4,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/interfaces/LogTopics.h"
@@ -140,7 +141,7 @@ static VUnicodeString DescribeServer(const IUser& user, const IUser* connectAs) 
 }
 
 bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* connectAs) {
-  const VFileTime start = VGetSystemTimeAsFileTime();
+  const VFileTime start = VGetMonotonicTime();
   const UserPointer user = session_.GetUser();
   VirtualDirectory directory = MakeVirtualDirectory(root, *user);
   directory.connectAs = connectAs;

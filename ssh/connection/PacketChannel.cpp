@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/PacketTrace.h"
 #include "ssh/packet/SshMessages.h"
@@ -198,7 +199,7 @@ void PacketChannel::Read(SSHPacket::Bytes& data, SSHPacket& holder) {
   isReading_ = true;
   try {
     while (CanRead()) {
-      const VFileTime start = VGetSystemTimeAsFileTime();
+      const VFileTime start = VGetMonotonicTime();
       if (!ReadNext(data, holder)) break;
       CountWork(start);
     }
@@ -216,8 +217,7 @@ void PacketChannel::CountWork(VFileTime start) {
   } else if (timers_ && workTime_ > kLongestTurn) {
     // A deferred call, or a timer that is due already, would run before the loop polls again.
     workTime_ = 0;
-    yield_ = timers_->CreatePreciseTimer(/*milliseconds=*/1, MakeObject<YieldTimer>(*this).Get(),
-                                         nullptr);
+    yield_ = timers_->CreateTimerMilliseconds(1, MakeObject<YieldTimer>(*this).Get(), nullptr);
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
@@ -20,15 +22,16 @@ bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& e
 }
 
 bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error) {
-  constexpr size_t kLargest = 1 << 20, kStep = 1 << 14;
+  constexpr size_t kLargest = 16 << 20, kFirstStep = 1 << 14;
   contents = VString("", StringMode::Secure);
   for (size_t length = 0, count = 1; count > 0; length += count) {
     if (length > kLargest) {
       error = KeyError(msg::FileFormatIncorrect);
       return false;
     }
-    char* buffer = contents.GetBuffer(length + kStep);
-    if (!file.Read(buffer + length, kStep, &count)) {
+    const size_t step = std::max(length, kFirstStep);  // each copies what there is
+    char* buffer = contents.GetBuffer(length + step);
+    if (!file.Read(buffer + length, step, &count)) {
       error = KeyError(VGetLastError());
       return false;
     }

@@ -5,7 +5,7 @@
 
 namespace SSH2 {
 
-// The whole file, in a secure string. Files above 1 MiB are refused.
+// The whole file, in a secure string. Files above 16 MiB are refused.
 bool ReadKeyFile(const wchar_t* path, VString& contents, VReportMessageParams& error);
 bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error);
 

@@ -2,7 +2,7 @@
 
 #include "CommonCrypto/ConfigString.h"
 #include "CommonCrypto/RandomSource.h"
-#include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/client/ClientPasswordCache.h"
 #include "ssh/connection/ConnectionService.h"
@@ -23,7 +23,7 @@ static uint32_t startError = 0;
 
 bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
   if (startCount++ == 0) {
-    const VFileTime start = VGetSystemTimeAsFileTime();
+    const VFileTime start = VGetMonotonicTime();
     startError = fips ? msg::FipsModeUnsupported : 0;
     if (!fips) {
       RegisterKexMethods();

@@ -7,8 +7,8 @@
 #include <map>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/system/VTime.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "ssh/sftp/SftpMessages.h"
@@ -89,7 +89,7 @@ VUnicodeString SftpNameFromId(uint32_t id, bool isGroup) {
   static VFileTime knownSince = 0;
   if (VGetElapsedSince(knownSince) > kLifetime) {
     known.clear();
-    knownSince = VGetSystemTimeAsFileTime();
+    knownSince = VGetMonotonicTime();
   }
   const auto [entry, isNew] = known.try_emplace({id, isGroup});
   if (isNew) entry->second = LookUpName(id, isGroup);

@@ -57,7 +57,7 @@ void Transport::StartConnection() {
   const auto self = VUnknownPointer<Transport>::Retain(this);
   const int on = 1;
   socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
-  connectTime_ = VGetSystemTimeAsFileTime();
+  connectTime_ = VGetMonotonicTime();
   if (!ChangeState(ExpectKexInit)) return;
 
   if (localLine_.IsEmpty()) {
@@ -234,7 +234,7 @@ void Transport::OnIdentification() {
 
 void Transport::SendPacket(ISSHPacket* packet) {
   if (state_ <= SendDisconnect) return;
-  lastActivity_ = VGetSystemTimeAsFileTime();
+  lastActivity_ = VGetMonotonicTime();
   output_.SendServicePacket(packet,
                             isDispatching_ ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own);
 }

@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/transport/IPacketPump.h"
 #include "ssh/transport/ReceiveBuffer.h"
@@ -123,7 +124,7 @@ class TransportBase : public VUnknown<Faces> {
 
   CloseInitiator closeInitiator_ = CloseInitiator::Nobody;
   VReportMessageParams closeReason_;  // of the first DISCONNECT, whoever sent it
-  VFileTime connectTime_ = VGetSystemTimeAsFileTime();
+  VFileTime connectTime_ = VGetMonotonicTime();
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;
 

@@ -62,7 +62,7 @@ void Transport::Handle(SSHPacket& packet) {
   if (allowed == Allowed::NotInStrictKex && IsInStrictKex()) return OnStrictKexViolation(packet);
 
   const bool isKex = number >= SSH_MSG_KEXINIT && number < kFirstServiceMessage;
-  if (!isKex) lastActivity_ = VGetSystemTimeAsFileTime();
+  if (!isKex) lastActivity_ = VGetMonotonicTime();
   if (isKnown) return (this->*known->handle)(packet);
 
   const auto service = service_;

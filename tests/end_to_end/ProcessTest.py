@@ -1,11 +1,14 @@
 """The daemon's processes serve on, whatever happens to them."""
 
+import contextlib
 import os
 import signal
 import socket
 
 import paramiko
 
+import ftps
+import https
 import tervox
 from tervox import Account, run, wait_for
 
@@ -98,6 +101,52 @@ class ProcessTest(tervox.DaemonTest):
         with greet(daemon):
             for _ in range(20):  # whatever he is just sending
                 self.assertIn("Total connection limit exceeded", tervox.ssh(daemon, "root"))
+
+    def test_client_who_has_ended_his_side_is_answered(self):
+        shell, web, files = (self.start(kind=kind)
+                             for kind in (tervox.Daemon, https.Daemon, ftps.Ftpsd))
+        for daemon, port, request, answer in (
+                (shell, shell.port, b"SSH-2.0-health_check\r\n", b"SSH-2.0-"),
+                (web, web.plain_port, b"OPTIONS * HTTP/1.0\r\n\r\n", b"HTTP/1.1 "),
+                (files, files.port, b"QUIT\r\n", b"\r\n221 ")):
+            os.kill(daemon.pid, signal.SIGSTOP)
+            with socket.create_connection(("127.0.0.1", port), 20) as client:
+                client.sendall(request)
+                client.shutdown(socket.SHUT_WR)
+                os.kill(daemon.pid, signal.SIGCONT)
+                self.assertIn(answer, b"".join(iter(lambda: client.recv(4096), b"")))
+
+    def test_refused_clients_hold_no_processes(self):
+        daemon = self.start("MaximumTotalConnections 1\nSendDisconnectErrorsToClient yes",
+                            kind=ftps.Ftpsd)
+
+        def connect(port):
+            return socket.create_connection(("127.0.0.1", port), 20)
+
+        def is_served():
+            with connect(daemon.port) as client:
+                return client.recv(3) == b"220"
+
+        with contextlib.ExitStack() as silent:
+            served = connect(daemon.implicit_port)
+            wait_for(daemon.sessions, "the first session")
+            for _ in range(30):  # none begins with TLS
+                silent.enter_context(connect(daemon.implicit_port))
+            wait_for(lambda: daemon.log().count("Total connection limit exceeded") >= 30,
+                     "the refusal of all")
+            self.assertLess(len(daemon.sessions()), 15)
+            # They take nobody's place, and don't stay.
+            served.close()
+            wait_for(is_served, "the next session")
+            wait_for(lambda: not daemon.sessions(), "the end of the refused ones")
+
+    def test_access_lists_know_accounts_that_are_made_later(self):
+        name = f"tvx{Account.count + 2}"
+        daemon = self.start(f"AccessControl {{ Login {{ AllowUsers{{*}} DenyUsers{{{name}}} }} }}")
+        for outcome in ("password", None):
+            user = Account()
+            self.assertEqual(tervox.log_in(daemon, user.name, answers=[("assword", "secret")]),
+                             outcome)
 
 
 if __name__ == "__main__":

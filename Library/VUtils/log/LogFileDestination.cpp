@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <cwchar>
 #include <utility>
@@ -12,15 +13,30 @@
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VDirectoryIterator.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "Library/VUtils/text/Encoding.h"
 
 static VUnicodeString GetFileDate(VTime time) {
   return time.Format(L"%Y%m%d");
 }
 
+// In shared memory, since sessions log for as long as they last.
+static std::atomic<uint32_t>& GetReopenCount() {
+  static std::atomic<uint32_t> ownCount;  // when there is no shared memory
+  static auto& shared = *new VSharedMemoryCache;
+  static void* data = nullptr;
+  static const bool isShared = shared.Create(sizeof ownCount, &data, nullptr);
+  return isShared ? *static_cast<std::atomic<uint32_t>*>(data) : ownCount;
+}
+
+void LogFileDestination::ReopenAll() {
+  ++GetReopenCount();
+}
+
 LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
+  GetReopenCount();  // before any fork
   // That lines were lost is no error.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {
     fallback->AddTopic(topic::kInformation, L"Informational");
@@ -56,12 +72,9 @@ void LogFileDestination::ResetAfterFork() {
 
 void LogFileDestination::WriteLine(VTime time, const std::wstring& line) {
   const VSynchLock lock(&lock_);
-  if (daily_ && GetFileDate(time) != date_) {
-    DeleteOldFiles();
-    Open();
-  } else if (!file_.IsOpen()) {
-    Open();
-  }
+  const bool isNewDay = daily_ && GetFileDate(time) != date_;
+  if (isNewDay) DeleteOldFiles();
+  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount()) Open();
   if (file_.IsOpen() && Append(line)) {
     failing_ = false;
   } else {
@@ -77,6 +90,7 @@ bool LogFileDestination::Open() {
   file_.Close();
   if (path_.IsEmpty()) return false;
   date_ = GetFileDate(VTime::Now());
+  reopenCount_ = GetReopenCount();
   const VUnicodeString path = GetFilePath();
   if (path.length() >= PATH_MAX) {
     VSetLastError(ENAMETOOLONG);

@@ -28,6 +28,9 @@ class LogFileDestination : public VReportMessageDestination {
   bool OpenFile(const wchar_t* path);
   // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
   void SetDaysToKeep(int days);
+  // Every log file of this process, and of those related to it by fork, is opened anew for its next
+  // line: somebody may have moved it or removed it.
+  static void ReopenAll();
   void ResetAfterFork() override;
 
  protected:
@@ -58,6 +61,7 @@ class LogFileDestination : public VReportMessageDestination {
   VUnicodeString path_;  // of the folder or the fixed file
   VUnicodeString date_;  // of the daily file opened last, as its name has it
   VFile file_;
+  uint32_t reopenCount_ = 0;  // when the file was opened
   int daysToKeep_ = 0;
   VCircularStringCache unwritten_{100};
   bool failing_ = false;

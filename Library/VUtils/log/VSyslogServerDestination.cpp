@@ -7,6 +7,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
@@ -176,7 +177,7 @@ void VSyslogServerDestination::Stop() {
 bool VSyslogServerDestination::IsReadyToEnd() {
   constexpr uint64_t kLongestWait = 10 * kFileTimeSecond;
   if (GetPendingCount() == 0) return true;
-  if (endRequested_ == 0) endRequested_ = VGetSystemTimeAsFileTime();
+  if (endRequested_ == 0) endRequested_ = VGetMonotonicTime();
   if (VGetElapsedSince(endRequested_) < kLongestWait) return false;
   Stop();
   return true;

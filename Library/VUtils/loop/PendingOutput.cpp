@@ -18,7 +18,7 @@ PendingOutput::~PendingOutput() {
 }
 
 bool PendingOutput::HasStalled() const {
-  return VFileTimeDifference(lastProgress_, VGetSystemTimeAsFileTime()) >= kLongestStall;
+  return VFileTimeDifference(lastProgress_, VGetMonotonicTime()) >= kLongestStall;
 }
 
 bool PendingOutput::KeepsProcessAlive() {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "Library/VUtils/system/VTime.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 
 static int64_t Now() {
-  return static_cast<int64_t>(VGetSystemTimeAsFileTime());
+  return static_cast<int64_t>(VGetMonotonicTime());
 }
 
 VTimerQueue::TimerEntry* VTimerQueue::CreateTimer(int64_t due, ITimer* sink, void* data) {
@@ -22,17 +22,15 @@ VTimerQueue::TimerEntry* VTimerQueue::CreateTimerSeconds(uint32_t seconds, ITime
   return CreateTimer(-kFileTimeSecond * seconds, sink, data);
 }
 
-VTimerQueue::TimerEntry* VTimerQueue::CreatePreciseTimer(int32_t milliseconds, ITimer* sink,
-                                                         void* data) {
-  TimerEntry* entry = CreateTimer(Now() + milliseconds * kFileTimeMillisecond, sink, data);
-  entry->precise_ = true;
-  return entry;
+VTimerQueue::TimerEntry* VTimerQueue::CreateTimerMilliseconds(uint32_t milliseconds, ITimer* sink,
+                                                              void* data) {
+  return CreateTimer(-kFileTimeMillisecond * milliseconds, sink, data);
 }
 
-int VTimerQueue::GetPreciseWait() const {
+int VTimerQueue::GetWait() const {
   int64_t first = INT64_MAX;
   for (const VUnknownPointer<TimerEntry>& entry : entries_) {
-    if (entry->precise_ && entry->due_ != 0) first = std::min(first, entry->due_);
+    if (entry->due_ != 0) first = std::min(first, entry->due_);
   }
   if (first == INT64_MAX || closed_) return -1;
   const int64_t wait = (first - Now() + kFileTimeMillisecond - 1) / kFileTimeMillisecond;
@@ -87,9 +85,4 @@ void VTimerQueue::Fire(TimerEntry& entry) {
   entry.due_ = 0;
   const VUnknownPointer<ITimer> sink = entry.sink_;
   sink->OnTimer(&entry, entry.data_);
-}
-
-bool VTimerQueue::HasArmedTimers() const {
-  return std::any_of(entries_.begin(), entries_.end(),
-                     [](const VUnknownPointer<TimerEntry>& entry) { return entry->due_ != 0; });
 }

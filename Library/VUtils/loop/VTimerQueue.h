@@ -12,11 +12,11 @@ class ITimer : public IUnknown {
   virtual void OnTimer(IUnknown* entry, void* data) = 0;
 };
 
-// Timers on the event loop's thread. The queue has no clock of its own: whoever runs the loop calls
-// RunDueTimers after each one-second tick, so a timer fires at the first tick at or after its time.
-// Those due in one sweep fire in the order in which they were armed.
+// Timers on the event loop's thread. The queue has no thread of its own: whoever runs the loop
+// waits no longer than GetWait, and calls RunDueTimers after each wait. Those due in one sweep fire
+// in the order in which they were armed.
 //
-// Due times are in VFileTime units: absolute when positive, from now when negative.
+// Due times are in VFileTime units: a VGetMonotonicTime when positive, from now when negative.
 class VTimerQueue final : public VUnknown<IUnknown> {
  public:
   class TimerEntry final : public VUnknown<IUnknown> {
@@ -24,7 +24,6 @@ class VTimerQueue final : public VUnknown<IUnknown> {
     VUnknownPointer<ITimer> sink_;
     void* data_ = nullptr;
     int64_t due_ = 0;  // 0: not armed
-    bool precise_ = false;
     bool listed_ = false;
   };
 
@@ -32,17 +31,15 @@ class VTimerQueue final : public VUnknown<IUnknown> {
   // timer.
   TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
   TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
-  // For waits shorter than a tick: the loop also wakes when GetPreciseWait runs out.
-  TimerEntry* CreatePreciseTimer(int32_t milliseconds, ITimer* sink, void* data);
-  // Milliseconds until the first precise timer is due; -1 when none is armed.
-  int GetPreciseWait() const;
+  TimerEntry* CreateTimerMilliseconds(uint32_t milliseconds, ITimer* sink, void* data);
   void SetTimer(TimerEntry* entry, int64_t due);              // 0 cancels
   void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);  // 0 cancels
   // The sink isn't called through this entry again, not even in a sweep under way. Nulls *entry.
   void CancelTimer(TimerEntry** entry);
 
   void RunDueTimers();  // does nothing when called from a timer
-  bool HasArmedTimers() const;
+  // Milliseconds until the first timer is due; -1 when none is armed.
+  int GetWait() const;
   void Close() { closed_ = true; }  // nothing fires any more
 
  private:

@@ -20,6 +20,11 @@ bool HasPeerHungUp(ISocket& socket) {
   return info && info->tcpi_state != kEstablished;
 }
 
+bool HasPeerSentData(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info && info->tcpi_data_segs_in > 0;
+}
+
 uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;

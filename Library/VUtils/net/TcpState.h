@@ -6,4 +6,5 @@
 // and 0.
 
 bool HasPeerHungUp(ISocket& socket);
+bool HasPeerSentData(ISocket& socket);             // ever
 uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at the peer; an estimate

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Library/VUtils/system/MonotonicClock.h"
+
 static constexpr double kIdleSecondsSaved = 0.2;
 // The timer of a refused request may fire late. That is no idle time, and costs no bandwidth.
 static constexpr double kLateSecondsSaved = 1.25;
 
 int32_t TransferRateMeter::Request(uint32_t bytesPerSecond, uint64_t bytes) {
   if (bytesPerSecond == 0) return 0;
-  const VFileTime now = VGetSystemTimeAsFileTime();
+  const VFileTime now = VGetMonotonicTime();
   const double seconds =
       static_cast<double>(VFileTimeDifference(lastRequest_, now)) / kFileTimeSecond;
   lastRequest_ = now;

@@ -58,7 +58,7 @@ void VListenSocket::OnAccept(void* context, SocketStatus status, ISocket* socket
   }
   if (!socket_) return;
   if (exhausted_) {
-    pause_ = timers_->CreateTimer(-1, this, nullptr);
+    pause_ = timers_->CreateTimerSeconds(1, this, nullptr);
   } else {
     PostAccept();
   }

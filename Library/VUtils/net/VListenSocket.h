@@ -9,8 +9,8 @@ class VListenSocket : public IListenSocketSink, public ITimer {};
 }  // namespace Interface
 
 // A listening socket for one bind address that keeps an accept posted and hands every connection to
-// its owner. Running out of descriptors or memory is reported once and pauses it until the next
-// timer tick. Everything happens on the loop's thread.
+// its owner. Running out of descriptors or memory is reported once and pauses it for a second at a
+// time. Everything happens on the loop's thread.
 class VListenSocket final : public VUnknown<Interface::VListenSocket> {
  public:
   // `timers` serves the pause.

@@ -64,7 +64,7 @@ bool VThrottleSocket::MustWait(Lane& lane) {
     lane.meter.Count(bytes);
     return false;
   }
-  lane.timer = timers_->CreatePreciseTimer(wait, this, &lane);
+  lane.timer = timers_->CreateTimerMilliseconds(static_cast<uint32_t>(wait), this, &lane);
   return true;
 }
 

@@ -119,10 +119,6 @@ uint64_t VFileTimeDifference(VFileTime from, VFileTime to) {
   return to > from ? to - from : 0;
 }
 
-uint64_t VGetElapsedSince(VFileTime start) {
-  return VFileTimeDifference(start, VGetSystemTimeAsFileTime());
-}
-
 int VGetTimeZoneInformation(int32_t* biasMinutes) {
   *biasMinutes = 0;
   tm local;

@@ -23,7 +23,7 @@ struct VSystemTime {
   bool operator==(const VSystemTime&) const = default;
 };
 
-// ---- The clock. Everything that asks for the time asks here. ----
+// ---- The clock. Everything that asks for the time asks here. MonotonicClock.h is for delays. ----
 VFileTime VGetSystemTimeAsFileTime();
 VSystemTime VGetSystemTime();  // UTC
 VSystemTime VGetLocalTime();
@@ -41,7 +41,6 @@ bool VFileTimeToLocalFileTime(VFileTime time, VFileTime* out);
 bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);
 // 0 when `to` is the earlier one.
 uint64_t VFileTimeDifference(VFileTime from, VFileTime to);
-uint64_t VGetElapsedSince(VFileTime start);
 constexpr double VFileTimeToSeconds(uint64_t intervals) {
   return static_cast<double>(intervals) / kFileTimeSecond;
 }

@@ -58,7 +58,7 @@ void Transport::OnConnect(void*, SocketStatus status) {
   if (!ChangeState(State::ExpectIdentifier)) return;
   const int on = 1;
   socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
-  connectTime_ = VGetSystemTimeAsFileTime();
+  connectTime_ = VGetMonotonicTime();
   Trace(kLevelEvents, L"Using protocol SSH1");
   ContinueReceiving();
 }

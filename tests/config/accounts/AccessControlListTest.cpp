@@ -110,6 +110,26 @@ TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
 }
 
+TEST_F(AccessControlListTest, FollowsTheDatabaseWithoutAskingTheSystem) {
+  constexpr auto kInternal = AccessControlList::Scope::Internal;
+  list_.AddAllowEntry("root", false, 0x1);
+  ASSERT_TRUE(Resolve(kInternal));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
+  ASSERT_TRUE(Resolve());
+  ASSERT_TRUE(Resolve(kInternal));
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
+
+  const TestUser internal = AddInternalUser(L"root");
+  ASSERT_TRUE(Resolve(kInternal));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
+  EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
+  ASSERT_TRUE(database_.DeleteUser(L"root"));
+  ASSERT_TRUE(Resolve(kInternal));
+  EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
+  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
+}
+
 TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
   list_.AddAllowEntry("*", false, 0x1);
   list_.AddDenyEntry("tervox-late", false, 0x1);

@@ -30,9 +30,12 @@ bool WaitFor(Condition condition) {
 // A client of the greeter, who hangs up with its end.
 class Client {
  public:
-  explicit Client(int port) : descriptor_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  explicit Client(int port, const char* source = "127.0.0.1")
+      : descriptor_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
+    address.sin_addr.s_addr = inet_addr(source);
+    bind(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address);
     address.sin_port = htons(static_cast<uint16_t>(port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     connect(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address);
@@ -41,6 +44,13 @@ class Client {
   }
   Client(Client&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
   ~Client() { close(descriptor_); }
+
+  void EndSending() const { shutdown(descriptor_, SHUT_WR); }
+  // Instead of an orderly end.
+  void Reset() const {
+    const linger atOnce = {1, 0};
+    setsockopt(descriptor_, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+  }
 
   // A line of the server, or "" when it hangs up.
   std::string ReadLine() const {
@@ -68,6 +78,8 @@ class DaemonTest : public testing::Test {
  protected:
   DaemonTest() {
     prctl(PR_SET_CHILD_SUBREAPER, 1);
+    // While this file exists, the greeter's look-ups of accounts get no answer.
+    setenv("UNANSWERED", (folder_ / "unanswered").c_str(), 1);
     Configure("");
   }
   ~DaemonTest() override {

@@ -21,6 +21,48 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
   EXPECT_EQ(Client(port_).ReadLine(), "Server disconnect.  Total connection limit exceeded");
 }
 
+TEST_F(DaemonTest, ReloadFollowsItsFiles) {
+  Start();
+  std::filesystem::remove_all(folder_ / "log");  // as some clean up
+  std::filesystem::create_directory(folder_ / "log");
+  Configure("PidFilename " + folder_ / "moved" + "\n");
+  kill(master_, SIGHUP);
+  EXPECT_TRUE(WaitForLog("configuration has been changed"));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
+  EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
+  EXPECT_TRUE(WaitForLog("configuration has been changed", 2));
+  EXPECT_EQ(Stop(), 0);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "moved"));
+}
+
+// A flood of them must not hold up those who stay.
+TEST_F(DaemonTest, ClientsWhoHaveLeftNeedNoProcess) {
+  Configure("ConnectionFilterTableV2 { {ip 127.0.0.2} {netmask 0.0.0.0/0, access allow} }\n");
+  Start();
+  kill(master_, SIGSTOP);
+  std::vector<Client> waiting;
+  for (const char* source : {"127.0.0.1", "127.0.0.2"}) {
+    waiting.emplace_back(port_, source).EndSending();
+  }
+  Client(port_).Reset();
+  const Client staying(port_);
+  kill(master_, SIGCONT);
+  EXPECT_NE(Greeting(staying).pid, 0);
+  EXPECT_EQ(waiting[0].ReadLine(), "hello");
+  EXPECT_EQ(waiting[0].ReadLine(), "");
+  EXPECT_EQ(waiting[1].ReadLine(), "");
+  EXPECT_EQ(CountInLog("ended before it was served"), 3u);
+  EXPECT_EQ(CountInLog("Child process"), 1u);
+}
+
+TEST_F(DaemonTest, SlowAccountServiceHoldsUpNoConnection) {
+  Configure("AccessControl { login { AllowUsers { * } DenyUsers { tvxabsent } } }\n");
+  Start();
+  WriteTestFile(folder_ / "unanswered", "");
+  EXPECT_NE(Greeting(Client(port_)).pid, 0);
+  std::filesystem::remove(folder_ / "unanswered");
+}
+
 TEST_F(DaemonTest, CountsManyConnections) {
   constexpr size_t kLimit = 500;
   Configure("MaximumTotalConnections 500\nLogTopicDebug no\nLogTopicConnection no\n");

@@ -134,7 +134,8 @@ TEST(KeyStore, OpensWhatItKnows) {
       {"# nothing but this\n", 0},
       {"some text\nof two lines\n", msg::FileFormatIncorrect},
       {std::string(8, '\0'), msg::FileFormatIncorrect},
-      {std::string((1 << 20) + 1, '#'), msg::FileFormatIncorrect},
+      {std::string(2 << 20, '#'), 0},
+      {std::string((16 << 20) + 1, '#'), msg::FileFormatIncorrect},
       {"---- BEGIN SSH2 PUBLIC KEY ----\nAAAA\n", msg::FileFormatIncorrect},
       {ManyHeaders(), msg::FileFormatIncorrect},  // and at once
   };

@@ -116,6 +116,26 @@ TEST_F(LogFiles, PlainLines) {
   EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,info,daily\n");
 }
 
+// A session's process opens its file anew when the master is told to.
+TEST_F(LogFiles, MovedFileIsBegunAnew) {
+  VFileDestination file(fallback_.Get(), nullptr);
+  AddTopics(file);
+  ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
+  file.LogEvent(Event(topic::kError, L"one"));
+  std::filesystem::rename(Path("20240131.log"), Path("moved"));
+  file.LogEvent(Event(topic::kError, L"two"));
+
+  const pid_t master = fork();
+  if (master == 0) {
+    LogFileDestination::ReopenAll();
+    _exit(0);
+  }
+  waitpid(master, nullptr, 0);
+  file.LogEvent(Event(topic::kError, L"three"));
+  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,one\n23:59:59,err ,two\n");
+  EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,err ,three\n");
+}
+
 TEST_F(LogFiles, MissingFolder) {
   VFileDestination file(fallback_.Get(), nullptr);
   AddTopics(file);

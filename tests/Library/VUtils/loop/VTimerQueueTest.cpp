@@ -40,8 +40,9 @@ class VTimerQueueTest : public testing::Test, public VUnknown<ITimer> {
 TEST_F(VTimerQueueTest, FiresInTheOrderOfArming) {
   auto *a = Arm(5, "a"), *b = Arm(1, "b"), *c = Arm(0, "c");
   EXPECT_EQ(After(0), "");
+  EXPECT_EQ(queue_->GetWait(), 1'000);
   EXPECT_EQ(After(6), "ab");
-  EXPECT_FALSE(queue_->HasArmedTimers());
+  EXPECT_EQ(queue_->GetWait(), -1);
 
   queue_->SetTimer(c, now_ + 2 * kFileTimeSecond);  // absolute
   queue_->SetTimerSeconds(b, 1);
@@ -50,12 +51,20 @@ TEST_F(VTimerQueueTest, FiresInTheOrderOfArming) {
 
   queue_->SetTimerSeconds(a, 1);
   queue_->SetTimerSeconds(a, 0);
-  EXPECT_FALSE(queue_->HasArmedTimers());
+  EXPECT_EQ(queue_->GetWait(), -1);
   EXPECT_EQ(After(2), "");
   queue_->SetTimerSeconds(a, 1);
   queue_->Close();
   EXPECT_EQ(After(2), "");
   for (auto* entry : {a, b, c}) queue_->CancelTimer(&entry);
+}
+
+TEST_F(VTimerQueueTest, SettingTheClockBackDelaysNothing) {
+  auto* a = Arm(5, "a");
+  clock_.SetTimeOfDayBack(600 * kFileTimeSecond);
+  EXPECT_EQ(queue_->GetWait(), 5'000);
+  EXPECT_EQ(After(5), "a");
+  queue_->CancelTimer(&a);
 }
 
 TEST_F(VTimerQueueTest, TimersMayChangeTheSweepTheyRunIn) {

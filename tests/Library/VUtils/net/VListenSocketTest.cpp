@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
+#include "tests/support/TestClock.h"
 
 static bool g_noDescriptorLeft = false;
 static int g_refusedAccepts = 0;
@@ -83,7 +84,12 @@ TEST_F(VListenSocketTest, OneSocketForBothFamiliesShowsIPv4ClientsAsSuch) {
   both->Close();
 }
 
-TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItUntilTheTick) {
+TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItForASecond) {
+  TestClock clock(VTime(1'000'000));
+  const auto passSecond = [&] {
+    clock.Set(VTime::Now() + VTimeSpan(1));
+    timers_->RunDueTimers();
+  };
   const auto listener = NewListener("127.0.0.1", 0);
   ASSERT_TRUE(listener->Listen(3));
   const auto client = NewSocket();
@@ -92,15 +98,16 @@ TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItUntilTheTick) {
   g_noDescriptorLeft = true;
   ASSERT_TRUE(TurnUntil([&] { return !owner_->failures.empty(); }));
   const int tries = g_refusedAccepts;
+  timers_->RunDueTimers();
   Settle();
   EXPECT_EQ(g_refusedAccepts, tries);
-  timers_->RunDueTimers();
+  passSecond();
   Settle();
   EXPECT_EQ(g_refusedAccepts, tries + 1);
   EXPECT_EQ(owner_->failures, std::vector<SocketStatus>{EMFILE});  // the same shortage: told once
 
   g_noDescriptorLeft = false;
-  timers_->RunDueTimers();
+  passSecond();
   EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 1; }));
   listener->Close();
   EXPECT_EQ(owner_->failures.size(), 1u + 1u);  // the accept was still posted

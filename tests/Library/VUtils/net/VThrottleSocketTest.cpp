@@ -37,6 +37,9 @@ TEST(TransferRateMeter, SavesUpLittleOfAPause) {
     clock.Set(request.at);
     EXPECT_EQ(meter.Request(kRate, request.bytes), request.wait) << request.at;
   }
+  clock.SetTimeOfDayBack(600 * kFileTimeSecond);
+  clock.Set(3'500);
+  EXPECT_EQ(meter.Request(kRate, 20'000), 0);
 }
 
 TEST(TransferRateMeter, WaitingForTheTickCostsNoBandwidth) {
@@ -139,7 +142,7 @@ TEST_P(ThrottleRateTest, HoldsOverThreeSeconds) {
   for (int64_t now = 0; now < 3'000; clock_.Set(++now)) {
     for (int i = 0; i < 2; ++i) peer_->Read(nullptr, space.Get());  // it may arrive in pieces
     socket_->Write(nullptr, data.Get());
-    if (const int wait = timers_->GetPreciseWait(); wait >= 0) clock_.Set(now += wait);
+    if (const int wait = timers_->GetWait(); wait >= 0) clock_.Set(now += wait);
     timers_->RunDueTimers();
     ++writes;
     ASSERT_TRUE(TurnUntil([&] { return sink_->events.size() == writes; }));

@@ -1,7 +1,17 @@
 // A small daemon, which the tests beside it start.
 
+#include <dlfcn.h>
+#include <pwd.h>
+
 #include "server/daemon/DaemonMain.h"
 #include "tests/server/daemon/GreetingServer.h"
+
+// Takes the place of the C library's: the service that knows the accounts may not answer.
+extern "C" passwd* getpwnam(const char* name) {
+  static const auto real = reinterpret_cast<passwd* (*)(const char*)>(dlsym(RTLD_NEXT, "getpwnam"));
+  while (access(getenv("UNANSWERED"), F_OK) == 0) sleep(1);
+  return real(name);
+}
 
 // One second after the start the master says so, and nobody else.
 class Clock final : public VUnknown<ITimer> {

@@ -1,0 +1,26 @@
+#include "Library/VUtils/system/MonotonicClock.h"
+
+#include <atomic>
+#include <chrono>
+
+static VFileTime SystemClock() {
+  using std::chrono::steady_clock;
+  static const VFileTime startTime = VGetSystemTimeAsFileTime();
+  static const steady_clock::time_point start = steady_clock::now();
+  const std::chrono::nanoseconds elapsed = steady_clock::now() - start;
+  return startTime + static_cast<VFileTime>(elapsed.count() / 100);
+}
+
+static std::atomic<VFileTime (*)()> clockInForce = SystemClock;
+
+VFileTime VGetMonotonicTime() {
+  return clockInForce.load(std::memory_order_relaxed)();
+}
+
+uint64_t VGetElapsedSince(VFileTime start) {
+  return VFileTimeDifference(start, VGetMonotonicTime());
+}
+
+void SetMonotonicClockForTests(VFileTime (*clock)()) {
+  clockInForce = clock ? clock : SystemClock;
+}
