@@ -122,8 +122,8 @@ UploadTurn::UploadTurn(std::string_view file, std::string_view user, bool isForN
   entry_->user = ComputeDigest(user);
   entry_->isForNewFile = isForNewFile;
   entry_->process = getpid();
-  timer_ = GetTimerQueue()->CreatePreciseTimer(kLookMilliseconds, MakeObject<Ticker>(*this).Get(),
-                                               nullptr);
+  timer_ = GetTimerQueue()->CreateTimerMilliseconds(kLookMilliseconds,
+                                                    MakeObject<Ticker>(*this).Get(), nullptr);
 }
 
 UploadTurn::~UploadTurn() {

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/remote/Later.h"
 
 // One request, and its answer, which may be shorter.
@@ -143,7 +144,7 @@ void ReadAhead::OnAnswer(Block& block, const SSH2::SftpReport& report,
                          SSH2::SSHPacket::Bytes data) {
   block.answer.emplace(report);
   block.data.assign(data.begin(), data.end());
-  block.arrived = VGetSystemTimeAsFileTime();
+  block.arrived = VGetMonotonicTime();
   if (report == msg::EndOfFile) size_ = std::min(size_, block.offset);
   if (!data.empty() && block.offset >= size_) size_ = kUnknownSize;
 

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/loop/VSelector.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/remote/RemoteMessages.h"
 #include "server/vfs/CompletionWaiter.h"
@@ -98,7 +99,7 @@ void SftpVirtualRootConnection::OnReady() {
 void SftpVirtualRootConnection::BeReady() {
   state_ = RemoteRootState::Ready;
   secondsWaited_ = 0;
-  heard_ = VGetSystemTimeAsFileTime();
+  heard_ = VGetMonotonicTime();
   CompleteQueued({});
 }
 
@@ -130,7 +131,7 @@ void SftpVirtualRootConnection::OnTick() {
   if (state_ == RemoteRootState::Ready || state_ == RemoteRootState::Probing) {
     const uint64_t replies = channel_->GetReplyCount();
     const bool isSilent = std::exchange(repliesSeen_, replies) == replies;
-    if (!isSilent) heard_ = VGetSystemTimeAsFileTime();
+    if (!isSilent) heard_ = VGetMonotonicTime();
     isWaiting = isSilent && channel_->HasOutstandingRequests();
   }
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;

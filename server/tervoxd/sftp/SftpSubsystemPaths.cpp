@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <climits>
 
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
@@ -204,7 +205,7 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
   request.GetByte(&check);
 
   constexpr uint64_t kLongestSearch = 30 * kFileTimeSecond;
-  const VFileTime start = VGetSystemTimeAsFileTime();
+  const VFileTime start = VGetMonotonicTime();
   SftpAttrib attributes = MakeUnknownAttributes(version_);
   do {
     // There may be millions of parts, and a single one may lead through thousands of folders.
