@@ -147,13 +147,13 @@ bool HttpProcessor::ReadHeaders() {
   return true;
 }
 
-// Some file managers call themselves browsers. A real one adds "Sec-Fetch-Mode" to each request,
-// but only with TLS; without it, "Origin" marks the WebDAV requests of the page.
+// Some file managers call themselves browsers. A real one marks its requests. Without TLS it leaves
+// out the first of these, and has none when the page asks for "?data".
 bool HttpProcessor::HasOwnLogin() const {
+  constexpr const char* kMarks[] = {"Sec-Fetch-Mode", "Upgrade-Insecure-Requests", "Origin"};
   if (!isBrowser_) return false;
-  if (isSecure_) return headers_.Find("Sec-Fetch-Mode");
-  constexpr std::string_view kPlainMethods[] = {"GET", "HEAD", "POST"};
-  return std::ranges::count(kPlainMethods, request_.method) != 0 || headers_.Find("Origin");
+  return request_.target.query == "data" ||
+         std::ranges::any_of(kMarks, [this](const char* name) { return headers_.Find(name); });
 }
 
 bool HttpProcessor::ContinueResponse() {

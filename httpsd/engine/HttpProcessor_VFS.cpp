@@ -46,8 +46,10 @@ void HttpProcessor_VFS::OnResponseComplete() {
   if (const ProcessorPointer processor = std::move(processor_)) processor->End();
 }
 
-// The browser client's own files would drown the transfers in the log.
+// The browser client's own files would drown the transfers in the log. For any other client "/" is
+// a folder; who asks is in the headers, which follow the first record.
 void HttpProcessor_VFS::AdjustLogEvent(VLogEvent& event) const {
+  if (GetHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();
   if (event.GetTopic() == topic::kHttps && method == "GET" && target.query != "data" &&
       AnonymousFileSystem::IsConfigPath(target.path)) {

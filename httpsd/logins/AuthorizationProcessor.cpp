@@ -9,7 +9,9 @@ using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
 
 // ---- Requests. ----
 
+// Other requests don't keep the log-in from being idle.
 void AuthorizationProcessor::LogOffIfTokenEnded() {
+  if (!IsRequestLoggedOn()) return;
   const std::optional<TokenEnd> reason = tokens_.BeginRequest();
   if (!reason) return;
   sink_.Log(topic::kDebug, msg::WebConnectionEnded, session_.GetUser()->GetUserName(),
@@ -19,9 +21,9 @@ void AuthorizationProcessor::LogOffIfTokenEnded() {
 
 void AuthorizationProcessor::ParseAuthorization(std::string_view method,
                                                 const HttpHeaders& headers) {
-  LogOffIfTokenEnded();
   isGet_ = method == "GET";
   request_ = Credentials::Parse(headers);
+  LogOffIfTokenEnded();
   if (request_.error == 0) return;
   verdict_ = false;
   sink_.Log(topic::kAuthentication, request_.error, request_.errorText);
@@ -86,11 +88,8 @@ void AuthorizationProcessor::AuthorizeBasic(Done done) {
 }
 
 void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
-  if (isLoggedOn_) {
-    const bool isSame = IsRequestLoggedOn();
-    if (!isSame) RefuseToken(refusal, msg::WebTokenChanged);
-    return done(isSame);
-  }
+  if (IsRequestLoggedOn()) return done(true);
+  if (isLoggedOn_) LogOff();
   if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(request_.token, session_)) {
     RefuseToken(refusal, GetTokenEndTexts(*reason).refusal, *reason);
     return done(false);
@@ -106,9 +105,9 @@ void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
                          });
 }
 
+// It isn't worth leaving another log-in for: the page soon asks for its own.
 bool AuthorizationProcessor::IsTokenInvalid() {
-  if (request_.scheme != AuthorizationScheme::Token) return false;
-  if (isLoggedOn_) return !IsRequestLoggedOn();
+  if (request_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
   const bool isRefused = tokens_.ValidateToken(request_.token, session_).has_value();
   tokens_.RemoveConnection();
   return isRefused;

@@ -26,7 +26,9 @@ class IAuthorizationProcessorOwnerSink {
 
 // Decides for each request of a connection who asks. A connection is logged on as long as it holds
 // a live token: one that it was issued for a password, or one that a request brought. That serves
-// only the requests which present it, or the password. Others neither use nor end it.
+// only the requests which present it, or the password. One that presents something else is judged
+// by that, and the connection goes over to its log-in: a proxy sends the requests of several users
+// over one connection.
 class AuthorizationProcessor {
  public:
   using Done = IAuthorizationProcessorOwnerSink::Done;

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <span>
 #include <tuple>
-#include <unordered_map>
 
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/session/SessionMessages.h"
@@ -100,18 +100,18 @@ class VGlobalTokenCache::Access {
     return data_->connections.FindOrAppend([](const Connection& c) { return c.process == 0; });
   }
 
-  Record* FindRoom(std::string_view userName) const {
+  Record* FindRoom(const AccountMark& account) const {
     const auto isFree = [](const Record& record) { return record.state == Record::State::Free; };
     if (Record* const record = data_->records.FindOrAppend(isFree)) return record;
 
     const std::vector<bool> isBusy = FindBusy();
-    std::unordered_map<std::string_view, size_t> counts;
+    std::map<AccountMark, size_t> counts;  // some directories take a name in any case
     for (const Record& record : data_->records.GetUsed()) {
-      if (record.state == Record::State::Live) ++counts[record.session.userName];
+      if (record.state == Record::State::Live) ++counts[record.session.account];
     }
     const auto getClaim = [&counts](const Record& record) {
       const bool isLive = record.state == Record::State::Live;
-      return std::tuple(isLive, isLive ? kTokenLimit - counts[record.session.userName] : 0,
+      return std::tuple(isLive, isLive ? kTokenLimit - counts[record.session.account] : 0,
                         isLive ? record.session.lastActivity : record.endTime, record.serial);
     };
     Record* weakest = nullptr;
@@ -121,7 +121,7 @@ class VGlobalTokenCache::Access {
     }
     // Else a user could end the log-ins of others by keeping his own busy.
     const bool isOfPoorer = weakest && weakest->state == Record::State::Live &&
-                            counts[weakest->session.userName] < counts[userName];
+                            counts[weakest->session.account] < counts[account];
     return isOfPoorer ? nullptr : weakest;
   }
 
@@ -216,7 +216,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
   const Access tables(*this);
   if (!tables || token.size() != kTokenLength || tables.FindToken(token)) return {};
   Connection* const connection = tables.FindFreeConnection();
-  Record* const record = connection ? tables.FindRoom(session.userName) : nullptr;
+  Record* const record = connection ? tables.FindRoom(session.account) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   tables.End(*record, TokenEnd::Idle, ended);
@@ -234,7 +234,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
 
 bool VGlobalTokenCache::IsFull() {
   const Access tables(*this);
-  return !tables || !tables.FindFreeConnection() || !tables.FindRoom(/*userName=*/{});
+  return !tables || !tables.FindFreeConnection() || !tables.FindRoom(/*account=*/{});
 }
 
 std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_view token,

@@ -80,9 +80,6 @@ class HttpsLoginTest(https.HttpsTest):
 
         token = cookie["Cookie"].split("=")[1]
         self.use({"Authorization": f"Marvoss-Software-Tervox token={token}"}).close()
-        with self.use(cookie) as client:
-            client.headers = later
-            self.check_refused(client, 401, "logged out")
 
         with Client(self.daemon, cookie) as client:
             answer = client.post("logout")
@@ -95,6 +92,19 @@ class HttpsLoginTest(https.HttpsTest):
                               ["in 00001", "in 00002", f"out 00001 {self.user.name} 127.0.0.1"])
         self.assertEqual(re.findall(r"\d+: Session for .*", self.daemon.log()),
                          [f"00001: Session for {self.user.name} ended, explicit logout"])
+
+    def test_proxy_shares_a_connection_among_users(self):
+        other = Account()
+        run(f"echo {other.name} > {other.home}/name")
+        self.start()
+        client = self.connect(self.daemon)
+        cookies = {user.name: self.log_in(user) for user in (self.user, other)}
+        for name, cookie in [*cookies.items()] * 2:
+            client.headers = cookie
+            self.assertEqual(client.request("GET", "/").cookies, {})
+            self.assertEqual(client.request("GET", "/name").body, f"{name}\n".encode())
+        client.post("logout")
+        self.use(cookies[self.user.name])
 
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()
@@ -154,16 +164,17 @@ class HttpsLoginTest(https.HttpsTest):
         """They would put a dialog of their own before the page. Some file managers pretend to be
         one."""
         self.start()
-        basic_scheme, own_scheme = "Basic", "Marvoss-Software-Tervox"
-        fetched = {"Sec-Fetch-Mode": "cors"}  # which no browser sends without TLS
-        for method, tls, headers, scheme in (
-                ("GET", True, {}, basic_scheme), ("GET", True, fetched, own_scheme),
-                ("PROPFIND", True, {}, basic_scheme), ("PROPFIND", True, fetched, own_scheme),
-                ("GET", False, {}, own_scheme), ("PROPFIND", False, {}, basic_scheme),
-                ("PROPFIND", False, {"Origin": "http://localhost"}, own_scheme)):
-            with self.subTest(method=method, tls=tls, headers=headers), \
-                    Client(self.daemon, BROWSER | headers, tls=tls) as client:
-                answer = client.request(method, "/name")
+        for method, path, headers, scheme in (
+                ("GET", "/name", {}, "Basic"),
+                ("PROPFIND", "/name", {}, "Basic"),
+                ("GET", "/name", {"Sec-Fetch-Mode": "navigate"}, "Marvoss-Software-Tervox"),
+                # Without TLS.
+                ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
+                ("GET", "/name?data", {}, "Marvoss-Software-Tervox"),
+                ("PROPFIND", "/name", {"Origin": "http://localhost"}, "Marvoss-Software-Tervox")):
+            with self.subTest(method=method, path=path, headers=headers), \
+                    Client(self.daemon, BROWSER | headers) as client:
+                answer = client.request(method, path)
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
@@ -239,7 +250,10 @@ class HttpsLoginTest(https.HttpsTest):
         wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
 
         unused = self.log_in()
+        stranger = self.use(unused)
+        stranger.send(stranger.format("POST", "/", b"ab", https.FORM | {"Cookie": None})[:-1])
         self.daemon.wait_for_log("00002: Session for .* ended, idle time exceeded")
+        stranger.close()
         self.assertNotIn("00001: Session for", self.daemon.log())
         # A session that begins while the master runs a trigger doesn't wait for it.
         self.check_refused(Client(self.daemon, unused), 401, "timed out")
@@ -333,7 +347,7 @@ class HttpsLoginTest(https.HttpsTest):
                 (f"AccessControl {{ Login {{ AllowUsers{{*}} }} Https {{ DenyUsers{{{name}}} }} }}",
                  401, "HTTPS access denied"),
                 ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{bin:home} }\n}',
-                 550, "virtual roots"),
+                 550, "https,.*virtual roots"),
                 (configure_user(self.user, filters), None, "filtered by subconfiguration")):
             with self.subTest(options):
                 self.daemon.reload(HOME_ONLY)
@@ -343,13 +357,13 @@ class HttpsLoginTest(https.HttpsTest):
                 os.kill(self.daemon.pid, signal.SIGHUP)
                 wait_for(lambda: self.daemon.log().count("has been changed") > changes,
                          "the reload")
-                for headers in cookie, basic(self.user):
+                for path, headers in ("/name", cookie), ("/", basic(self.user)):
                     seen = len(self.daemon.log())
                     with Client(self.daemon, headers) as client:
-                        client.send(client.format("GET", "/name"))
+                        client.send(client.format("GET", path))
                         self.assertEqual(client.receive().status if client.stream.peek(1) else None,
                                          status)
-                    self.assertIn(logged, self.daemon.log()[seen:])
+                    self.assertRegex(self.daemon.log()[seen:], logged)
 
     def test_malformed_headers_are_refused_and_no_secret_is_logged(self):
         self.user = Account(password="Pa55:word")

@@ -22,14 +22,14 @@ class TokenCacheTest : public testing::Test {
   }
 
   // A browser's, whose request runs in the process with the same number.
-  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, std::string_view userName = "ann") {
-    SuperSession session = {.sessionNumber = number,
-                            .clientAddress = "192.0.2.7",
-                            .outlivesConnections = true,
-                            .idleSeconds = 600,
-                            .lastActivity = VTime::Now().GetTime(),
-                            .hardExpiry = VTime::Now().GetTime() + 3600};
-    userName.copy(session.userName, sizeof session.userName);
+  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, uint8_t account = 'a') {
+    const SuperSession session = {.account = {account},
+                                  .sessionNumber = number,
+                                  .clientAddress = "192.0.2.7",
+                                  .outlivesConnections = true,
+                                  .idleSeconds = 600,
+                                  .lastActivity = VTime::Now().GetTime(),
+                                  .hardExpiry = VTime::Now().GetTime() + 3600};
     return cache_.AddToken(Token(number), session, static_cast<pid_t>(number), ended_);
   }
 
@@ -103,15 +103,15 @@ TEST_F(TokenCacheTest, WhoHasMostGivesWay) {
   cache_.EndRequest(*Add(1));
   SetTime(1);
   for (uint32_t number = 2; number <= VGlobalTokenCache::kTokenLimit; ++number) {
-    const auto hold = Add(number, "bob");
+    const auto hold = Add(number, 'b');
     if (number == 7 || number == 8) cache_.EndRequest(*hold);
   }
-  EXPECT_TRUE(Add(5001, "bob"));
-  EXPECT_TRUE(Add(5002, "cat"));
+  EXPECT_TRUE(Add(5001, 'b'));
+  EXPECT_TRUE(Add(5002, 'c'));
   EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{7, 8}));
   // Nobody can keep his own busy to end those of others.
-  EXPECT_FALSE(Add(5003, "bob"));
-  EXPECT_TRUE(Add(5003, "cat"));
+  EXPECT_FALSE(Add(5003, 'b'));
+  EXPECT_TRUE(Add(5003, 'c'));
   EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{1});
 }
 
