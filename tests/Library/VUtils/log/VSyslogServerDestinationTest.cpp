@@ -35,11 +35,15 @@ class SyslogServerDestination : public SocketFixture {
     syslog_->AddTopic(topic::kConnection, L"conn");
   }
 
-  // Until it has arrived: what is logged without a connection is lost.
+  // Until it has arrived: what is logged without a connection is lost. Not at every turn: a server
+  // that is slow to write would lose later records of UDP.
   bool LogUntilReceived(const SyslogServer& server, const std::wstring& text) {
     const std::string record = "29 Tervox: " + VWideToLocale(text);
+    std::chrono::steady_clock::time_point next;
     return TurnUntil([&] {
       if (server.HasRecord(record)) return true;
+      if (std::chrono::steady_clock::now() < next) return false;
+      next = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
       syslog_->LogEvent(Event(topic::kConnection, (text + L"\n").c_str()));
       return false;
     });
