@@ -120,7 +120,7 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 // ---- The end. ----
 
 bool ControlConnection::HasClientLeft() const {
-  return !putBack_ && HasPeerHungUp(GetPlainSocket());
+  return HasPeerHungUp(GetPlainSocket());
 }
 
 void ControlConnection::CloseWhenIdle(uint32_t error) {

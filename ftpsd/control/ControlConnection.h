@@ -28,6 +28,7 @@ class ControlConnection final : public Channel {
   void Pause() { isPaused_ = true; }
   // Pauses; the command then comes again, before any other. Meanwhile the client may leave.
   void PutBack(const CommandLine& line);
+  bool HasPutBack() const { return putBack_.has_value(); }
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
   // When the replies are written. What the client has sent in clear until then is dropped.

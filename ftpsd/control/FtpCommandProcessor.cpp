@@ -100,6 +100,13 @@ void FtpCommandProcessor::OnClientLeft() {
   data_.Abort();
 }
 
+// Some clients close the control connection behind QUIT, and go on with their transfer. The QUIT
+// may not have been read yet.
+bool FtpCommandProcessor::HasClientLeft() const {
+  const bool mayHaveQuit = data_.HasTransfer() || control_->HasPutBack();
+  return control_->HasClientLeft() && (!mayHaveQuit || data_.IsAbandoned());
+}
+
 void FtpCommandProcessor::OnClosed(uint32_t error) {
   data_.Close();
   sink_.OnCommandProcessorClosed(error);
@@ -109,7 +116,10 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   const bool interrupts = data_.HasTransfer();
-  if (interrupts && IsWord(line.verb, "QUIT")) return control_->PutBack(line);
+  if (interrupts && IsWord(line.verb, "QUIT")) {
+    control_->PutBack(line);
+    return AwaitTransfer();
+  }
   data_.Abort();  // its reply is logged with the transfer's command
   TakeCommand(line);
   if (interrupts) {
@@ -124,6 +134,11 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   if (line.MayHoldPassword()) password_ = line.argument;
   if (entry->needs & kPath) argument_ = encoding_.TakePath(argument_);
   (this->*entry->handle)();
+}
+
+// Nothing is read from the client meanwhile, which would tell that he has left.
+void FtpCommandProcessor::AwaitTransfer() {
+  nextLook_.Set(1, [this] { HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

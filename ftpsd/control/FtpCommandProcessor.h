@@ -27,7 +27,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   const Traffic& GetTraffic() const { return traffic_; }
   bool HasUsedTls() const { return hasUsedTls_; }
-  bool HasClientLeft() const { return control_->HasClientLeft(); }
+  bool HasClientLeft() const;
 
  private:
   enum Needs : uint8_t {
@@ -58,6 +58,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   // ---- Commands. ----
   void OnCommand(const CommandLine& line) override;
+  void AwaitTransfer();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -151,6 +152,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Traffic traffic_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
+  Deadline nextLook_;  // while QUIT waits
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;

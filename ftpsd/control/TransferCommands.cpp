@@ -148,6 +148,7 @@ void FtpCommandProcessor::OnTransferComplete(uint32_t reply) {
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(VReportMessageParams(reply), /*isOfTransfer=*/true);
+  nextLook_.Cancel();
   control_->Resume();  // with the QUIT that has waited for this
 }
 

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
@@ -150,6 +151,12 @@ void FtpDataProcessor::StartTransfer() {
   connecting_.Set(static_cast<uint32_t>(seconds),
                   [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
   if (target_) Connect();
+}
+
+bool FtpDataProcessor::IsAbandoned() const {
+  if (!transfer_) return false;  // its file is being closed
+  if (state_ == State::None || state_ == State::Connecting) return true;
+  return !isUpload_ && HasPeerHungUp(connection_->GetPlainSocket());
 }
 
 void FtpDataProcessor::MoveData() {

@@ -43,6 +43,8 @@ class FtpDataProcessor final : private DataConnection::Owner {
   VReportMessageParams PrepareTransfer(std::unique_ptr<Transfer> transfer, bool isUpload);
   void StartTransfer();
   bool HasTransfer() const { return transfer_ != nullptr; }
+  // For a client who has closed his control connection: whether he has left the transfer too.
+  bool IsAbandoned() const;
   void Abort();  // of a transfer, if there is one
   void Close();  // the session ends
 

@@ -133,19 +133,34 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.close()
         wait_for(lambda: not self.daemon.sessions(), "the end of the session")
 
-    def test_a_search_ends_with_the_client(self):
+    def test_listings_for_clients_that_leave(self):
         self.serve(level=0)
         for name in range(200):
-            self.write(str(name))
+            self.write(f"file{name}")
+
+        # One may close his control connection behind QUIT and go on reading.
         client = self.log_in(tls=False)
-        with socket.create_connection(client.makepasv(), 60):
+        with socket.create_connection(client.makepasv(), 60) as data, data.makefile() as names:
             client.voidcmd("NOOP")
             (session,) = self.daemon.sessions()
-            os.kill(session, signal.SIGSTOP)  # so that he has left when it begins
-            client.putcmd("NLST none*")
+            os.kill(session, signal.SIGSTOP)  # so that it is closed when the listing begins
+            client.sock.sendall(b"NLST file*\r\nQUIT\r\n")
             client.close()
             os.kill(session, signal.SIGCONT)
-            self.daemon.wait_for_log("Operation canceled")
+            self.assertEqual(len(names.readlines()), 200)
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+
+        # For one who is gone, nothing is searched.
+        client = self.log_in(tls=False)
+        address = client.makepasv()
+        client.sock.sendall(b"NLST none*\r\nQUIT\r\n")
+        client.getline()
+        (session,) = self.daemon.sessions()
+        os.kill(session, signal.SIGSTOP)
+        socket.create_connection(address, 60).close()
+        client.close()
+        os.kill(session, signal.SIGCONT)
+        self.daemon.wait_for_log("526 Transfer failed|426 Connection closed")
 
     def test_small_uploads_lose_no_byte(self):
         self.serve("LogTopicDebug no")
@@ -206,7 +221,12 @@ class FtpsTransferTest(ftps.FtpsTest):
             client.putcmd("QUIT")
             client.close()  # some don't wait for the replies
             self.assertTrue(b"".join(iter(lambda: data.recv(1 << 20), b"")) == contents)
-        self.assertEqual(self.notes(), ["Download file", "Upload file"])
+        client = self.log_in()
+        client.makepasv()
+        client.sock.sendall(b"STOR unsent\r\nQUIT\r\n")
+        client.getline()
+        client.close()  # so nobody will make the data connection
+        self.assertEqual(self.notes(), ["Download file", "Upload file", "UploadFailed unsent"])
 
     def test_upload_whose_close_fails(self):
         self.serve(self.note_triggers("Upload", "UploadFailed"))
