@@ -88,17 +88,16 @@ void FtpsClientSession::RefuseCertificate() {
 }
 
 void FtpsClientSession::ContinueLogin(const LoginResult& result) {
-  const auto deny = [this](uint32_t id) {
-    RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), msg::FtpServiceDenied);
+  const auto deny = [this](uint32_t id, uint32_t detail = 0) {
+    RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), detail);
   };
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
-      return deny(msg::FtpUserDenied);  // which ends the connection
+      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // which ends the connection
+    // The client hears no more than of a wrong password.
     case LoginOutcome::LoginDenied:
-      // The client hears no more than of a wrong password.
-      return RefuseLogin(
-          VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
+      return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:
       return deny(msg::FtpAccessDenied);
     case LoginOutcome::WrongPassword:

@@ -7,6 +7,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/users/StrangerText.h"
 
 FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                                          const IClientSession& session,
@@ -214,11 +215,14 @@ void FtpCommandProcessor::LogCommandEvent(const VReportMessageParams& message) c
 
 VLogEvent FtpCommandProcessor::MakeCommandEvent(int32_t topic,
                                                 const VReportMessageParams& message) const {
+  const auto toLog = [this](std::string_view text) {
+    return IsLoggedIn() ? ToWide(text) : CutForLog(ToWide(text));
+  };
   VLogEvent event(topic);
   session_.SetLogEventInfo(event);
   event.SetReportMessage(message);
-  event.SetMethod(ToWide(verb_).c_str());
-  event.SetUriStem(ToWide(argument_).c_str());
+  event.SetMethod(toLog(verb_).c_str());
+  event.SetUriStem(toLog(argument_).c_str());
   return event;
 }
 

@@ -4,6 +4,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/session/SessionMessages.h"
+#include "server/users/StrangerText.h"
 
 // ---- Logging in. ----
 
@@ -65,7 +66,7 @@ void FtpCommandProcessor::RefuseLogin(const VReportMessageParams& status,
     Reply(msg::FtpUserInvalid);
   } else if (wasLastTry) {
     Reply(msg::FtpLoginFailedBecause,
-          Status(VReportMessageParams(msg::TooManyRetries).With(userName_)));
+          Status(VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_))));
   } else if (detail.GetMessageId() != 0) {
     Reply(msg::FtpLoginFailedBecause, Status(detail));
   } else {

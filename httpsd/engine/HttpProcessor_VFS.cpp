@@ -4,6 +4,7 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/methods/Methods.h"
 #include "server/session/SessionMessages.h"
+#include "server/users/StrangerText.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -90,18 +91,19 @@ void HttpProcessor_VFS::Login(const std::string& userName, const VString& passwo
 
 void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VString& password,
                                           Done done) {
-  session_.PasswordLogin(VUnicodeString(Str::ToText(userName)), password,
-                         [this, done = std::move(done)](Verdict verdict) {
-                           if (verdict == Verdict::Accepted) return InitializeFileSystem(done);
-                           RefuseLogin(verdict);
-                           done(false);
-                         });
+  const VUnicodeString name(Str::ToText(userName));
+  session_.PasswordLogin(name, password, [this, name, done = std::move(done)](Verdict verdict) {
+    if (verdict == Verdict::Accepted) return InitializeFileSystem(done);
+    RefuseLogin(verdict, name);
+    done(false);
+  });
 }
 
-void HttpProcessor_VFS::RefuseLogin(Verdict verdict) {
+void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userName) {
   if (verdict == Verdict::TooManyRetries) {
-    const VUnicodeString name = session_.GetClientSession().GetUser()->GetUserName();
-    return authorization_.RefusePassword(AfterError::Close, MakeMessage(msg::TooManyRetries, name));
+    // The account's own name would tell that there is one.
+    return authorization_.RefusePassword(AfterError::Close,
+                                         MakeMessage(msg::TooManyRetries, CutForLog(userName)));
   }
   authorization_.RefusePassword(verdict == Verdict::Refused ? AfterError::KeepOpen
                                                             : AfterError::Close);

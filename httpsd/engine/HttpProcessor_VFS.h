@@ -65,7 +65,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void OnTokenIssued(const std::string& token) override;
 
   Done HoldUntil(Done done);
-  void RefuseLogin(IHttpProcessorSink::Verdict verdict);
+  void RefuseLogin(IHttpProcessorSink::Verdict verdict, const VUnicodeString& userName);
   void InitializeFileSystem(Done done);
   void SetUpRoots(Done done);
   void ReserveConfigRoot();

@@ -2,9 +2,10 @@
 
 #include "server/interfaces/IUser.h"
 
-// Watches a part of a log-in that may wait for others for ever: a PAM module for its server, the
-// account database for its directory. Nobody can call it off, so the process ends when the part
-// outlasts the time that a log-in has, or a SIGTERM that the event loop can't attend to meanwhile.
+// Watches a part of a log-in or log-off that may wait for others for ever: a PAM module for its
+// server, the account database for its directory. Nobody can call it off, so the process ends when
+// the part outlasts the time that a log-in has, or a SIGTERM that the event loop can't attend to
+// meanwhile.
 //
 // It takes no thread: each change of identity would wait for that one, too. Watches may be nested.
 class LoginWatch {

@@ -13,6 +13,7 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/users/LoginWatch.h"
 #include "server/users/StrangerText.h"
 #include "server/users/UserLimits.h"
 #include "server/users/UserLog.h"
@@ -42,6 +43,8 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 }
 
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
+  std::optional<LoginWatch> watch;  // of a log-in; the master looks users up, too, and goes on
+  if (checkDeniedUsers) watch.emplace(*this);
   const bool isSame = who_->isLookedUp && name == who_->givenName;
   if (!isSame) {
     Begin(name);

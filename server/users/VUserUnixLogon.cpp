@@ -106,7 +106,10 @@ PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& re
 }
 
 void VUserUnix::EndPam() {
-  who_->pam.reset();
+  if (who_->pam) {
+    const LoginWatch watch(*this);
+    who_->pam.reset();
+  }
   if (who_->place) ForgetUserLimits();
 }
 

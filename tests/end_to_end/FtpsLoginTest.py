@@ -62,12 +62,12 @@ class FtpsLoginTest(ftps.FtpsTest):
             EnableDenyUsers yes
             DenyUsersFile {FOLDER}/denied""")
         clients = []
-        for user, reason in ((barred, "Login access denied for the FTPS service."),
-                             (limited, "Too many connections."),
-                             (rootless, "Failed to setup virtual file system.")):
+        for user, reason in ((barred, "."),  # as if his password were wrong
+                             (limited, ": Too many connections."),
+                             (rootless, ": Failed to setup virtual file system.")):
             clients.append(client := self.log_in())
             self.assertEqual(client.try_password(user.name, user.password),
-                             f"530 Login failed: {reason}")
+                             f"530 Login failed{reason}")
             self.check_replies(client, ("PWD", "530"), ("EPSV", "530"), ("MKD /all/tmp/x", "530"))
 
         client = self.connect()

@@ -76,13 +76,14 @@ class GuessTest(ftps.FtpsTest):
 
     def test_names_fill_no_log(self):
         name = "x" * 2000
-        for daemon, attempt in self.start_all().items():
+        options = "UseW3CLogging yes\nMaximumAuthenticationRetries 1"
+        for daemon, attempt in self.start_all(options).items():
             attempt(name, "wrong")
             if daemon.name == "tervoxd":
-                with tervox.connect(daemon) as client:
-                    client.request("ann", name)
-                    client.request("ann", "publickey", False, name, "")
-                    client.get_answer(), client.get_answer()
+                for request in ((name,), ("publickey", False, name, "")):
+                    with tervox.connect(daemon) as client:
+                        client.request("ann", *request)
+                        client.get_answer()
             daemon.wait_for_log("x{64}")
             self.assertNotRegex(daemon.log(), "x{65}")
 

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <cerrno>
+#include <ctime>
 #include <thread>
 
 // The lock lies at the start of the block, the data behind it.
@@ -46,10 +47,22 @@ void* VSharedMemoryCache::GetData() const {
   return base_ ? static_cast<char*>(base_) + kHeaderSize : nullptr;
 }
 
+// A process that is killed just as the lock is handed to it takes the wake-up along, and the others
+// would sleep beside a free lock. So each looks again from time to time.
+static int LockShared(pthread_mutex_t* mutex) {
+  for (;;) {
+    timespec next;
+    clock_gettime(CLOCK_MONOTONIC, &next);
+    next.tv_sec += 1;
+    const int result = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &next);
+    if (result != ETIMEDOUT) return result;
+  }
+}
+
 int VSharedMemoryCache::Lock() {
   if (!base_) return EINVAL;
   auto* mutex = static_cast<pthread_mutex_t*>(base_);
-  const int result = pthread_mutex_lock(mutex);
+  const int result = LockShared(mutex);
   // The last holder died and the lock is ours; saying so keeps it usable for those who come after.
   return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
 }

@@ -82,15 +82,14 @@ bool AuthenticationService::Dispatch(SSHPacket& packet) {
 void AuthenticationService::OnRequest(SSHPacket& request) {
   if (AbandonMethod()) return DisconnectAfterFailures();
   const SSH2::SSHPacketNoThrowScope noThrow(request);
-  VUnicodeString userName;
   VString service, methodName;
-  if (!request.GetUTF8String(userName, /*sanitize=*/true) || !request.GetString(service) ||
+  if (!request.GetUTF8String(userName_, /*sanitize=*/true) || !request.GetString(service) ||
       !request.GetString(methodName)) {
     return pump_.OnInvalidPacket(request);
   }
 
   const UserPointer user = session_->GetUser();
-  const UserNameOutcome outcome = user->SetUserName(userName, /*checkDeniedUsers=*/true);
+  const UserNameOutcome outcome = user->SetUserName(userName_, /*checkDeniedUsers=*/true);
   const bool isForConnection = service == "ssh-connection";
   if (outcome != UserNameOutcome::Same || !isForConnection) BeginAnew(*user);
   if (outcome == UserNameOutcome::Refused) {

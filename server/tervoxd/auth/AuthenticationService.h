@@ -60,6 +60,7 @@ class AuthenticationService final : public SSH2::Service,
   const SessionPointer session_;
   AuthenticatorPointer method_;  // at work
   VArray<VString> continueList_;
-  VArray<VString> succeeded_;  // for the user whom the client named last
+  VUnicodeString userName_;    // as the client gave it last
+  VArray<VString> succeeded_;  // for that user
   LoginFailures failures_;     // for all of them
 };

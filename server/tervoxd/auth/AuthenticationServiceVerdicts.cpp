@@ -6,6 +6,7 @@
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
+#include "server/users/StrangerText.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/packet/UserauthMessages.h"
@@ -148,10 +149,10 @@ bool AuthenticationService::AbandonMethod() {
 }
 
 void AuthenticationService::DisconnectAfterFailures() {
-  const UserPointer user = session_->GetUser();
+  // The account's own name would tell that there is one.
   pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
-                   VReportMessageParams(msg::TooManyRetries).With(user->GetUserName()));
-  user->AuditAuthenticationEvent(*session_);
+                   VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_)));
+  session_->GetUser()->AuditAuthenticationEvent(*session_);
 }
 
 void AuthenticationService::SendFailure(bool partialSuccess) {

@@ -1,17 +1,22 @@
 #include <grp.h>
 #include <pwd.h>
 
+#include <csignal>
+
 #include "Library/VUtils/log/Report.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/users/UserFixture.h"
+#include "tests/support/ChildProcess.h"
 
 // These stand in for the C library's, as a directory answers them: it also knows
-// «BOB@corp.example», and its groups can fail.
+// «BOB@corp.example», it may answer too late, and its groups can fail.
+static bool isTooLate = false;
 static int groupsError = 0;
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];
   passwd* found = nullptr;
+  if (isTooLate) raise(SIGALRM);
   std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
   if (own != name) std::ranges::transform(own, own.begin(), tolower);
   errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
@@ -120,6 +125,24 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
     EXPECT_FALSE(user->GetPamSession());
   }
   EXPECT_EQ(LogIn(*user, report), LogonOutcome::UnknownError);
+}
+
+// The signal comes when the time is over. It would kill a process that doesn't expect it.
+TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
+  EXPECT_EQ(RunInChild([&] {
+              isTooLate = true;
+              MakeUser("somebody");
+              return false;
+            }),
+            0);
+  const TestAccount account;
+  SetPamService("session optional pam_exec.so type=close_session " +
+                WriteSharedFile("late", "#!/bin/sh\nkill -ALRM $PPID\n"));
+  EXPECT_EQ(RunInChild([&] {
+              LogInAs(account.GetName())->LogOff();
+              return false;
+            }),
+            0);
 }
 
 TEST_F(Logon, EachAccountAndServiceHasItsOwnPamSession) {

@@ -96,6 +96,7 @@ TEST_F(AuthenticationServiceTest, EndsAfterTooManyFailures) {
   for (int i = 0; i < 50; ++i) patient.LogInByPassword("bob", "wrong");
   EXPECT_EQ(patient.LogInByPassword("bob", "secret"), "success, compression");
   banned.session->isBanned = true;
+  banned.user.ownName = L"robert";  // which the client is not to learn
   EXPECT_EQ(banned.LogInByPassword("bob", "wrong"),
             "disconnect 14 Maximum authentication retries for user bob exceeded.");
 }

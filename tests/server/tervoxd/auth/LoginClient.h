@@ -22,6 +22,7 @@ class LoginUser : public FakeUser {
   LogonOutcome outcome = LogonOutcome::Allowed;
   bool isKnown = true, isInternal = false;
   VUnicodeString deniedName;
+  VUnicodeString ownName;  // that of the account, where clients know it by another
   int delayedRefusals = 0;
   std::function<PamSession*()> startPam;
   std::function<void()> onNewName = [] {};
@@ -31,6 +32,7 @@ class LoginUser : public FakeUser {
     const UserNameOutcome result = FakeUser::SetUserName(newName, checkDenied);
     return newName == deniedName ? UserNameOutcome::Refused : result;
   }
+  VUnicodeString GetUserName() const override { return ownName.IsEmpty() ? name : ownName; }
   bool Exists() const override { return isKnown; }
   bool IsInternalUser() const override { return isInternal; }
   bool CheckRootLogon(IClientSession&, IReportMessageParams& report) override {
