@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 
@@ -12,7 +13,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 
-PathWalk::PathWalk(const VString& path) {
+PathWalk::PathWalk(const VString& path, Rule isShown) : isShown_(std::move(isShown)) {
   if (!ToSystemPath(path, rest_)) error_ = VGetLastError();
 }
 
@@ -22,11 +23,25 @@ std::string PathWalk::TakeName() {
   return name;
 }
 
+bool PathWalk::IsFolderShown() const {
+  return !isShown_ || isShown_(FromSystemPath(folder_));
+}
+
+void PathWalk::Stop(const std::string& name, int error) {
+  error_ = IsFolderShown() ? error : ENOENT;
+  rest_ = name + "/" + rest_;
+}
+
 bool PathWalk::FindLink() {
   while (error_ == 0 && !rest_.empty()) {
+    const bool isFromHiddenLink = rest_.size() > restBehindHiddenLink_;
     const std::string name = TakeName();
     if (name.empty() || name == ".") continue;
     if (name == "..") {
+      if (!isFromHiddenLink && !IsFolderShown()) {
+        Stop(name, ENOENT);
+        return false;
+      }
       if (folder_ != "/") folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
       continue;
     }
@@ -35,8 +50,7 @@ bool PathWalk::FindLink() {
     const HeldFile file(FromSystemPath(folder_ + name), Links::Refuse, O_NOFOLLOW);
     struct stat status;
     if (!file || fstat(file.GetDescriptor(), &status) != 0) {
-      error_ = errno;
-      rest_ = name + "/" + rest_;
+      Stop(name, errno);
       return false;
     }
     char target[PATH_MAX];
@@ -53,11 +67,10 @@ bool PathWalk::FindLink() {
 }
 
 void PathWalk::FollowLink() {
-  if (++links_ > kMostLinks) {
-    error_ = ELOOP;
-    return;
-  }
-  TakeName();
+  const std::string name = TakeName();
+  if (++links_ > kMostLinks) return Stop(name, ELOOP);
+  restBehindHiddenLink_ =
+      IsFolderShown() ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   rest_ = linkTarget_ + "/" + rest_;
   if (linkTarget_[0] == '/') folder_ = "/";
 }

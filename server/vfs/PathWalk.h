@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <string>
 
 #include "Library/VUtils/text/VBasicString.h"
@@ -10,7 +11,10 @@
 // that somebody can judge it. Looks in the identity in force.
 class PathWalk {
  public:
-  explicit PathWalk(const VString& path);
+  // In a directory that `isShown` refuses, names look missing when they can't be followed, and so
+  // does "..": only the text of a link that lies in such a directory leads on from there.
+  using Rule = std::function<bool(const VString& directory)>;
+  explicit PathWalk(const VString& path, Rule isShown = {});
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();
@@ -29,9 +33,13 @@ class PathWalk {
 
  private:
   std::string TakeName();
+  bool IsFolderShown() const;
+  void Stop(const std::string& name, int error);
 
+  const Rule isShown_;
   std::string folder_ = "/", rest_;
   std::string linkTarget_;
   uid_t linkOwner_ = 0;
   int links_ = 0, error_ = 0;
+  size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

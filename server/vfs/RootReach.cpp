@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/PathWalk.h"
 #include "server/vfs/RootPath.h"
 
 static bool IsOnSameServer(const VirtualRoot::Remote& a, const VirtualRoot::Remote& b) {
@@ -45,6 +46,14 @@ bool RootReach::IsKept(const VString& from, const VString& to) const {
     // Nobody here knows where on another server the home lies.
     const bool isComparable = directory[0] == target[0];
     return IsPathWithin(source, directory) || (isComparable && !IsPathWithin(target, directory));
+  });
+}
+
+bool RootReach::GetsLink(const VString& from, const VString& to) const {
+  return std::ranges::any_of(roots_, [&](const Places& places) {
+    return std::ranges::any_of(places, [&](const VString& place) {
+      return IsPathWithin(place, to) && PathWalk(MovePath(place, to, from)).FindLink();
+    });
   });
 }
 

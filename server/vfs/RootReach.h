@@ -13,6 +13,8 @@ class RootReach {
 
   // No root will show what it didn't show before.
   bool IsKept(const VString& from, const VString& to) const;
+  // What is renamed puts a link on the way to a root: it is one, or holds one.
+  bool GetsLink(const VString& from, const VString& to) const;
   // What gets this name stands in place of a root, or above one. A directory may be a root itself.
   bool IsOnWayToRoot(const VString& name, bool isDirectory) const;
 

@@ -6,6 +6,7 @@
 #include "server/vfs/ClientSyntax.h"
 #include "server/vfs/VirtualDirectory.h"
 
+class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
 
@@ -189,9 +190,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Called within RunAsServer. After a failure, `at.target` is the folder that it happened in.
   Status FollowLinks(RealPath& at, Place place) const;
   Status FindNewName(RealPath& at, Place place) const;
+  Status ResolvePath(const VString& path, VString& out) const;
+  PathWalk WalkPath(const VString& path) const;
   bool IsLink(const VString& path) const;
   static Status Canonicalize(const VString& path, VString& out);
   bool IsWithinRoots(std::string_view target) const;
+  bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
   Status ExplainMissing(const VString& path) const;
   static Place GetPlaceOfLink(const VString& path);
@@ -237,6 +241,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
 
   struct Move;
+  bool MovesLinkToARoot(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;

@@ -100,6 +100,7 @@ struct VirtualFileSystem::Move {
   RealPath from, to;
   uint32_t flags;
   bool isDirectory = false;
+  bool isFile = false;  // a regular one
   bool isOverwriteRefused = false;
 
   // The "/" makes the system refuse a file that has taken the directory's name since the checks,
@@ -128,6 +129,7 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
     GetBackEnd(at).LStatR(
         at.GetTarget(), 0, [this, move, to, finish](const Status& known, auto source) {
           move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
+          move->isFile = known && source->type == SSH2::SftpFileType::Regular;
           Status status = PrepareMove(*move, to);
           if (status) status = RunAsServer(move->from, [&] { FinishMove(*move, finish); });
           if (!status) finish(status);
@@ -156,7 +158,7 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   const bool mayLeave =
       HasRights(move.from, leaving) && HasRights(move.to, root_right::kCreateFile);
   if (!mayLeave && !StaysInItsRoots(move.from, move.to)) return Status(EACCES);
-  if (LeadsARootAway(move.to, move.isDirectory)) return Status(EACCES);
+  if (LeadsARootAway(move.to, move.isDirectory) || MovesLinkToARoot(move)) return Status(EACCES);
 
   constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
   const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
@@ -265,8 +267,15 @@ bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to
 }
 
 // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
-// knows whose it is.
+// follows none that the user made.
 bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {
   return !IsLocal(name) &&
          RootReach(session_, *GetRoot(name), roots_).IsOnWayToRoot(name.path, isDirectory);
+}
+
+// ResolveRootPath would follow an administrator's link there, as if he had placed it himself.
+bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
+  const VirtualDirectory* const root = GetRoot(move.to);
+  if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;
+  return RootReach(session_, *root, roots_).GetsLink(move.from.GetTarget(), move.to.GetTarget());
 }

@@ -110,7 +110,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
 
   // A root's own name lies outside of it.
   const bool isName = place == Place::NameItself && !IsRootItself(at);
-  Status status = isName ? Status(ENOENT) : Canonicalize(at.path, at.target);
+  Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
   if (status.GetId() == ENOENT) {
     at.isNew = !isName;
     status = FindNewName(at, place);
@@ -118,23 +118,18 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
 
   // Beyond the roots everything looks missing, whatever stops the path there.
-  PathWalk walk(at.path);
-  walk.FollowAll();
-  at.target = FromSystemPath(walk.GetFolder());
-  const bool isTold =
-      IsWithinRoots(at.target) || IsPathWithin(roots_[*at.root].directory, at.target);
-  return isTold ? status : Status(ENOENT);
+  at.target = FromSystemPath(WalkPath(at.path).GetFolder());
+  return IsShown(at.target) ? status : Status(ENOENT);
 }
 
 // Where the file would be created. A link to nothing stands for the file that it waits for.
 Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   VString name;
-  const Status status = Canonicalize(VSplitPath(at.path, name), at.target);
+  const Status status = ResolvePath(VSplitPath(at.path, name), at.target);
   if (status) at.target = VCombinePath(at.target, name);
   const bool mayMissFolder = place == Place::Target && status.GetId() == ENOENT;
   if (mayMissFolder || (status && at.isNew && IsLink(at.target))) {
-    PathWalk walk(at.path);
-    walk.FollowAll();
+    const PathWalk walk = WalkPath(at.path);
     const bool isFree =
         place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
     if (!isFree) return Status(ENOENT);
@@ -144,6 +139,24 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   }
   if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
   return {};
+}
+
+// For a path within a local root.
+Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
+  const Status status = Canonicalize(path, out);
+  if (status ? out == path : status.GetId() == ENOENT) return status;
+  const PathWalk walk = WalkPath(path);
+  if (walk.GetError() != 0) return Status(walk.GetError());
+  if (status) out = walk.GetPath();
+  return status;
+}
+
+// Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
+// what exists outside.
+PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
+  PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
+  walk.FollowAll();
+  return walk;
 }
 
 bool VirtualFileSystem::IsLink(const VString& path) const {
@@ -166,6 +179,14 @@ bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
   return std::ranges::any_of(roots_, [target](const VirtualDirectory& root) {
     return root.isLocal && IsPathWithin(target, root.directory);
   });
+}
+
+// Whether the client may know that it exists: it lies in a root or above one.
+bool VirtualFileSystem::IsShown(std::string_view directory) const {
+  return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
+           return root.isLocal && (IsPathWithin(directory, root.directory) ||
+                                   IsPathWithin(root.directory, directory));
+         });
 }
 
 bool VirtualFileSystem::IsRootItself(const RealPath& at) const {

@@ -253,6 +253,15 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   makeRoots("sub/inner", kAll);
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
   EXPECT_EQ(Rename("/outer/away", "/outer/sub"), 0u);
+
+  // His link would lead the root away from a new place, too.
+  std::filesystem::remove(folder / "outer/protected/inner");
+  std::filesystem::create_directory_symlink("..", folder / "outer/protected/inner");
+  EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/sub"), kRefusal);
+  std::filesystem::create_directory(folder / "outer/sub");
+  EXPECT_EQ(Rename("/outer/protected/inner", "/outer/sub/inner"), kRefusal);
+  EXPECT_EQ(Rename("/outer/protected/inner", "/outer/sub/other"), 0u);
 }
 
 TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
@@ -270,7 +279,6 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   for (const char* path : {"/open/beside/file", "/open/beside/file/x", "/open/beside/new/x",
                            "/open/beside/new/x/y", "/open/full", "/open/free", "/open/wrong"}) {
     SCOPED_TRACE(path);
-    const auto start = std::chrono::steady_clock::now();
     const uint32_t results[] = {
         Write(path, kOpenOrCreate),
         Write(path, kOpenExisting),
@@ -283,16 +291,47 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
                                  ENOENT, ENOENT};
     for (size_t i = 0; i < std::size(results); ++i) EXPECT_EQ(results[i], expected[i]) << i;
     if (!isLink) {
+      listedUser->switches = 0;
       EXPECT_EQ(Run([&](auto done) {
                   files->CreateDirectory(VString(path) + "/x", SSH2::SftpAttrib(3), done);
                 }),
                 static_cast<uint32_t>(ENOENT));
+      EXPECT_LT(listedUser->switches, 6);  // whoever waits for the folder looks seven times
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   }
   // Within the roots the reason is told.
   EXPECT_EQ(Write("/open/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
   EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
+}
+
+// Users place links, and move them to where they lead elsewhere.
+TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
+  const mode_t mask = umask(022);
+  chmod(folder.GetPath().c_str(), 0755);
+  MakeTrees(kAll);
+  ASSERT_EQ(mkdir((folder / "beside/closed").c_str(), 0), 0);
+  ASSERT_EQ(chown((folder / "open").c_str(), 65534, 0), 0);
+  listedUser->uid = 65534;
+  const auto stat = [&] { return Run([&](auto done) { files->Stat("/open/around", 0, done); }); };
+  for (const char* way : {"new/..", "empty/..", "file/..", "closed/new/../.."}) {
+    SCOPED_TRACE(way);
+    std::filesystem::create_symlink("../beside/" + std::string(way) + "/../open/file",
+                                    folder / "open/around");
+    EXPECT_EQ(stat(), static_cast<uint32_t>(ENOENT));
+    EXPECT_EQ(Write("/open/around", kOpenOrCreate), static_cast<uint32_t>(EACCES));
+    EXPECT_EQ(Link("/open/new", "/open/around", true), 0u);
+    std::filesystem::remove(folder / "open/around");
+    std::filesystem::remove(folder / "open/new");
+  }
+  // The administrator's own links out there may do so.
+  std::filesystem::create_symlink("../open/file", folder / "beside/back");
+  for (const char* way : {"../fixed/../open/file", "../beside/back"}) {
+    std::filesystem::create_symlink(way, folder / "open/around");
+    EXPECT_EQ(stat(), 0u) << way;
+    std::filesystem::remove(folder / "open/around");
+  }
+  listedUser->uid = 0;
+  umask(mask);
 }
 
 // The lists grant everything here, but the trees are root's.
