@@ -43,6 +43,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
 void VirtualFileSystem::WaitForFolder(const VString& path) const {
   using namespace std::chrono_literals;
   for (auto delay = 100ms; delay <= 3200ms && IsFolderMissing(path); delay *= 2) {
+    if (session_.IsEnding()) return;
     std::this_thread::sleep_for(delay);
   }
 }
