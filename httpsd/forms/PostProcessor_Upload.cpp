@@ -6,6 +6,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "httpsd/forms/FormMessages.h"
+#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
@@ -141,6 +142,9 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
     missing.push_back(path);
     // Each costs more than the one above it, and DELETE could not remove them.
     if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);
+  }
+  if (!missing.empty() && !MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), filePath_)) {
+    return Status(msg::ConditionNotMet);
   }
   for (; !missing.empty(); missing.pop_back()) {
     // A page uploads several files at a time: another connection may have been first.

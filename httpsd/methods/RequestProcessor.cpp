@@ -39,7 +39,7 @@ bool RequestProcessor::CheckPath(const std::string& path) {
 
 void RequestProcessor::End() {
   hasEnded_ = true;
-  if (handle_) CloseUnfinished();
+  (void)CloseHandle(msg::HandleClosedAbnormally);
   turn_.reset();
 }
 

@@ -51,8 +51,8 @@ class RequestProcessor : public VUnknown<IUnknown> {
   Status OpenForWriting(const std::string& path, uint32_t openFlags);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
-  // As a success. An upload isn't one before this has succeeded.
-  Status CloseHandle();
+  // As a success, if no reason is given. An upload isn't one before this has succeeded.
+  Status CloseHandle(uint32_t reason = 0);
 
   IRequestProcessorSink& sink_;
   std::string path_;  // as the file system knows it
@@ -62,7 +62,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   bool CheckPath(const std::string& path);
   Status TakeTurn(const std::string& path, bool isForNewFile);
   void LetGo();
-  void CloseUnfinished();
+  void DeletePart(const SSH2::SftpAttrib& written);
 
   std::vector<std::pair<std::string, std::string>> pendingHeaders_;
   std::optional<UploadTurn> turn_;

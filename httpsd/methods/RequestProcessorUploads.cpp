@@ -1,10 +1,13 @@
 #include <cerrno>
 
+#include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/SystemPath.h"
 
 // The file that a request writes.
 
@@ -31,6 +34,7 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
   const Status status =
       file_calls::CreateFile(GetFiles(), path, isForNewFile ? +open_flag::kCreateNew : openFlags,
                              file_access::kWriteData, handle_);
+  if (turn_ && status) turn_->OnOpened();
   if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
   if (isForNewFile && status) createdPath_ = path;
   if (!status && status.GetId() != EACCES && IsRemoteFolder(GetFiles(), path)) {
@@ -41,11 +45,24 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
   return Status(EISDIR);
 }
 
-// Two users may reach one remote file by roots of their own.
+// A bind mount shows a folder in several places. The daemon asks, so that all users get one answer.
+static std::string IdentifyFolder(const VString& path) {
+  std::string native;
+  if (!ToSystemPath(path, native)) return path.c_str();
+  const VFileStatus folder(native.c_str());
+  if (!folder.Exists()) return path.c_str();
+  return std::to_string(folder.GetStat().st_dev) + ':' + std::to_string(folder.GetStat().st_ino);
+}
+
+// Two users may reach one file by roots of their own.
 static std::string GetUploadTarget(VirtualFileSystem& files, const std::string& path) {
   VirtualFileSystem::RealPath at;
   if (!files.VirtualToRealPath(VString(path), at)) return path;
-  if (!files.IsRemoteRoot(at.root)) return file_calls::FindTarget(files, at).c_str();
+  if (!files.IsRemoteRoot(at.root)) {
+    VString name;
+    const VString folder = VSplitPath(file_calls::FindTarget(files, at), name);
+    return IdentifyFolder(folder) + '/' + name.c_str();
+  }
   const VirtualRoot::Remote& server = files.GetRoots()[*at.root].remote;
   return Str::ToUtf8(server.host) + ':' + std::to_string(server.port) + at.path.c_str();
 }
@@ -76,24 +93,6 @@ void RequestProcessor::LetGo() {
   sink_.ReleaseInput();
 }
 
-// A part of a file that was to be new would keep its client from trying again. Another file may
-// have its name by now.
-void RequestProcessor::CloseUnfinished() {
-  const HandlePointer handle = std::move(handle_);
-  SSH2::SftpAttrib written(6), found(6);
-  const bool isOwnPart =
-      !createdPath_.empty() &&
-      WaitFor(written, [&](auto done) { handle->Stat(SSH2::sftp_attr::kSize, done); }) &&
-      file_calls::LStat(GetFiles(), createdPath_, found) && found.size == written.size &&
-      found.modifyTime == written.modifyTime;
-  (void)handle->Close(msg::HandleClosedAbnormally);
-  if (!isOwnPart) return;
-  CompletionWaiter waiter;
-  std::optional<std::wstring> reason;
-  GetFiles().DeleteFile(VString(createdPath_), waiter.GetCompletion(reason));
-  (void)waiter.Wait();
-}
-
 Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
   const std::string_view bytes = data.Peek().substr(0, count);
   if (bytes.empty()) return {};
@@ -107,9 +106,29 @@ Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t&
   return status;
 }
 
-Status RequestProcessor::CloseHandle() {
+Status RequestProcessor::CloseHandle(uint32_t reason) {
   const HandlePointer handle = std::move(handle_);
-  const Status status = handle ? handle->Close(0) : Status();
+  if (!handle) return {};
+  SSH2::SftpAttrib written(6);
+  const bool isKnown = !createdPath_.empty() && WaitFor(written, [&](auto done) {
+    handle->Stat(SSH2::sftp_attr::kSize, done);
+  });
+  const Status status = handle->Close(reason);
+  if (isKnown && (reason != 0 || !status)) DeletePart(written);
   turn_.reset();
   return status;
+}
+
+// A part of a file that was to be new would keep its client from trying again. Another file may
+// have its name by now.
+void RequestProcessor::DeletePart(const SSH2::SftpAttrib& written) {
+  SSH2::SftpAttrib found(6);
+  if (!file_calls::LStat(GetFiles(), createdPath_, found) || found.size != written.size ||
+      found.modifyTime != written.modifyTime) {
+    return;
+  }
+  CompletionWaiter waiter;
+  std::optional<std::wstring> reason;
+  GetFiles().DeleteFile(VString(createdPath_), waiter.GetCompletion(reason));
+  (void)waiter.Wait();
 }

@@ -31,7 +31,7 @@ static Digest ComputeDigest(std::string_view text) {
 
 struct UploadTurn::Entry {
   std::atomic<pid_t> process;  // 0: free
-  std::atomic<bool> mustLetGo;
+  std::atomic<bool> mustLetGo, hasOpened;
   uint64_t serial;
   Digest file, user;
   bool isForNewFile;
@@ -116,7 +116,7 @@ UploadTurn::UploadTurn(std::string_view file, std::string_view user, bool isForN
   const Access table;
   entry_ = table ? table.FindRoom() : nullptr;
   if (!entry_) return;
-  entry_->mustLetGo = false;
+  entry_->mustLetGo = entry_->hasOpened = false;
   entry_->serial = ++table->lastSerial;
   entry_->file = ComputeDigest(file);
   entry_->user = ComputeDigest(user);
@@ -131,9 +131,17 @@ UploadTurn::~UploadTurn() {
   if (entry_) entry_->process = 0;
 }
 
+void UploadTurn::OnOpened() {
+  if (entry_) entry_->hasOpened = true;
+}
+
+bool UploadTurn::MayEnd(const Entry& other) const {
+  return !entry_->isForNewFile || (other.isForNewFile && other.user == entry_->user);
+}
+
 bool UploadTurn::IsRival(const Entry& other) const {
   return other.process != 0 && other.serial < entry_->serial && other.file == entry_->file &&
-         (!entry_->isForNewFile || (other.isForNewFile && other.user == entry_->user));
+         (MayEnd(other) || !other.hasOpened);
 }
 
 bool UploadTurn::HasRivals() const {
@@ -151,7 +159,7 @@ Status UploadTurn::Take() {
       if (!entry_ || !table) return {};
       for (Entry& other : table->GetUsed()) {
         if (!IsRival(other)) continue;
-        other.mustLetGo = true;
+        if (MayEnd(other)) other.mustLetGo = true;
         hasRivals = true;
       }
     }

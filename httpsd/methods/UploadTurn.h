@@ -18,9 +18,9 @@ class UploadTurn {
   static bool CreateTable(int* error);
   static void OnProcessEnded(pid_t process);
 
-  // `file` is where the links of its path lead. An upload that may only create it has no claim
-  // where others have, and its rivals are earlier ones of that kind by the same user. `letGo` is
-  // called once, from the event loop, when a later upload wants the file, and should destroy this.
+  // `file` is the same text for all who reach the file. An upload that may only create it ends none
+  // but earlier tries of its kind by the same user. `letGo` is called once, from the event loop,
+  // when a later upload wants the file, and should destroy this.
   UploadTurn(std::string_view file, std::string_view user, bool isForNewFile,
              std::function<void()> letGo);
   ~UploadTurn();
@@ -28,9 +28,11 @@ class UploadTurn {
   UploadTurn& operator=(const UploadTurn&) = delete;
 
   bool HasRivals() const;
-  // Makes them let go, and waits for it. Fails when a still later upload has come, and when a rival
+  // Makes them let go, and waits for it. Those that it may not end it lets open the file first, for
+  // they would not find that it is new. Fails when a still later upload has come, and when a rival
   // is stuck. The client must have the right to write the file.
   Status Take();
+  void OnOpened();
 
  private:
   struct Entry;
@@ -38,6 +40,7 @@ class UploadTurn {
   class Access;
   class Ticker;
 
+  bool MayEnd(const Entry& other) const;
   bool IsRival(const Entry& other) const;
 
   static Table* table_;

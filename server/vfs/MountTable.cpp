@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "server/vfs/PathSyntax.h"
@@ -32,19 +33,37 @@ MountTable::MountTable() {
   std::ifstream table("/proc/self/mountinfo");
   for (std::string line; std::getline(table, line);) {
     std::istringstream fields(line);
-    std::string id, parent, volume, root, point;
+    int id, parent;
+    std::string volume, root, point;
     if (!(fields >> id >> parent >> volume >> root >> point)) continue;
-    mounts_.push_back({volume + ReadDirectory(root), ReadDirectory(point)});
+    mounts_.push_back({id, parent, volume + ReadDirectory(root), ReadDirectory(point)});
+  }
+  // The parent of the topmost one isn't shown, or is itself.
+  std::set<int> shown;
+  for (const Mount& mount : mounts_) shown.insert(mount.id);
+  for (Mount& mount : mounts_) {
+    if (mount.parent == mount.id || !shown.contains(mount.parent)) mount.parent = kNone;
   }
 }
 
+// From mount to mount, as the system goes. Their order tells nothing: /dev is often older than /.
 std::string MountTable::Locate(std::string_view path) const {
   const Mount* holder = nullptr;
-  for (const Mount& mount : mounts_) {
-    if (IsPathWithin(path, mount.point)) holder = &mount;
+  for (const Mount* next = FindNext(kNone, path); next; next = FindNext(next->id, path)) {
+    holder = next;
   }
   if (!holder) return std::string(path);
   return holder->source + std::string(path.substr(holder->point.size()));
+}
+
+// The first one on the way hides what else is mounted below its point.
+const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path) const {
+  const Mount* next = nullptr;
+  for (const Mount& mount : mounts_) {
+    const bool isOnTheWay = mount.parent == parent && IsPathWithin(path, mount.point);
+    if (isOnTheWay && (!next || mount.point.size() < next->point.size())) next = &mount;
+  }
+  return next;
 }
 
 bool MountTable::Reaches(const VString& path, const VString& directory) const {

@@ -16,11 +16,14 @@ class MountTable {
   bool Reaches(const VString& path, const VString& directory) const;
 
  private:
+  static constexpr int kNone = -1;
   struct Mount {
+    int id, parent;
     std::string source;  // the volume, and the path in it that is shown
     std::string point;
   };
   std::string Locate(std::string_view path) const;
+  const Mount* FindNext(int parent, std::string_view path) const;
 
-  std::vector<Mount> mounts_;  // a later one covers an earlier one
+  std::vector<Mount> mounts_;
 };

@@ -133,6 +133,8 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertEqual(self.read("new/sub/a.bin"), content)
         self.assertEqual(self.upload(b"", "b/c").status, 200)
         self.assertEqual(self.read("b_c"), b"")
+        self.assertEqual(self.upload(b"x", "c", b"/docs/none", {"If-Match": "*"}).status, 412)
+        self.assertNotIn("none", self.list_files())
 
         for content, piece, status in ((b"long old text", "bytes */*", 200),
                                        (b"abc", "bytes 0-2/6", 200), (b"def", "bytes 3-5/6", 200),

@@ -119,6 +119,30 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(early.receive().status, 204)
         self.assertEqual(len(self.read("e")), 400_000)
 
+    def test_uploads_to_one_name_where_little_tells_so(self):
+        """The first one has yet to create the file, or a mount shows it in another place."""
+        self.serve()
+        with self.failing("openat2", "error=EINTR:delay_enter=1000000:when=1", "f"):
+            self.client.send(self.client.format("PUT", "/f", b"first"))
+            self.daemon.wait_for_log("PUT /f")
+            with self.connect_user() as late:
+                self.assertEqual(late.request("PUT", "/f", b"x", {"If-None-Match": "*"}).status, 412)
+            self.assertEqual(self.client.receive().status, 204)
+        self.assertEqual(self.read("f"), b"first")
+        with self.begin_upload("/f"):
+            self.shell("rm f")
+            self.expect(204, "PUT", "/f", b"new", If_None_Match="*")
+        self.assertEqual(self.read("f"), b"new")
+
+        self.shell("mkdir one two")
+        run("mount --bind one two", cwd=self.home)
+        self.addCleanup(run, f"umount {self.home}/two")
+        with self.begin_upload("/one/g") as early:
+            self.expect(204, "PUT", "/two/g", b"g")
+            early.send(b"a" * 200_000)
+            self.assertEqual(early.receive().status, 409)
+        self.assertEqual(self.read("one/g"), b"g")
+
     def test_what_is_left_of_a_new_file_keeps_nobody_from_trying_again(self):
         self.serve()
         self.begin_upload("/a", **{"If-None-Match": "*"}).close()

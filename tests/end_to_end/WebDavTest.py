@@ -234,6 +234,15 @@ class TreesTest(webdav.WebDavTest):
                 self.expect(403, method, source, Destination=destination)
             self.assertEqual(run("ls -lR a same below ab*", cwd=self.home), before)
 
+        # Of two mounts, the one that holds the other may be the younger one.
+        self.shell("mkdir old young view")
+        run("""mount -t tmpfs none old; mkdir -p old/x/y; echo 3 > old/x/y/f
+            mount -t tmpfs none young; mkdir young/old; mount --move old young/old
+            mount --bind young/old/x/y view; chown -R --reference=. old young""", cwd=self.home)
+        self.addCleanup(run, f"cd {self.home}; umount view young/old young")
+        self.expect(403, "COPY", "/view", Destination="/young/old/x")
+        self.assertEqual(self.read("view/f"), b"3\n")
+
         self.expect(204, "COPY", "/below", Destination="/far")
         self.expect(201, "COPY", "/a", Destination="/below/c/copy")
         self.assertEqual(self.shell("cd a/b/c/copy; find . | sort; cat /dev/null ../f"),
