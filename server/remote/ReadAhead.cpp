@@ -50,7 +50,9 @@ void ReadAhead::Drop(uint64_t start, uint64_t end) {
       blocks_, [&](const auto& block) { return block->offset < end && block->GetEnd() > start; });
   if (first == blocks_.end()) return;
   blocks_.erase(first, blocks_.end());
-  if (reader_) Ask();
+  if (!reader_) return;
+  ahead_ = 0;  // the server gets this before the change
+  Ask();
 }
 
 void ReadAhead::Read(std::span<uint8_t> buffer, uint64_t offset, Completion<size_t> done) {

@@ -33,7 +33,8 @@ bool ConvertForServer(SftpAttrib& attributes, uint32_t version) {
 SftpAttrib ConvertFromServer(SftpAttrib attributes, uint32_t version) {
   constexpr uint32_t kStandardAttributes = 0xFFFF;
   attributes.flags &= kStandardAttributes;
-  attributes.extended.clear();
+  // Of a hostile server's thousands, clear() would keep the room.
+  attributes.extended = std::vector<SftpExtendedPair>();
   if (attributes.version <= 3) NameAccountsByNumber(attributes);
 
   // Only version 3 sends the type within the mode, but listings of all versions look for it there.

@@ -80,6 +80,8 @@ class ScpTest(tervox.DaemonTest):
         self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
         self.copy("-rp", "127.0.0.1:tree", "back")
         self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
+        self.copy("-rp", "tree", "127.0.0.1:tree/new/")
+        self.assertEqual(self.list_tree(f"{self.home}/tree/new"), tree)
 
         self.copy("tree/many-1", "127.0.0.1:new.txt")
         self.copy("127.0.0.1:tree/many-[23]", "127.0.0.1:new.*", ".")
@@ -189,7 +191,7 @@ class ScpTest(tervox.DaemonTest):
                 status, answers = self.speak(command, b"")
                 self.assertEqual((status, answers[:6]), (255, b"\x02scp: "))
                 self.assertIn(complaint, answers.decode())
-        for target, reason in (("missing", b"No such file"), ("file", b"Not a directory")):
+        for target, reason in (("missing/new", b"No such file"), ("file", b"File exists")):
             status, answers = self.speak(f"scp -r -t {target}", b"D0755 0 a\n")
             self.assertEqual(status, 255)
             self.assertRegex(answers, b"^\0\x02scp: .*Failed to create directory .*" + reason)

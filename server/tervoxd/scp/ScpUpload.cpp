@@ -84,8 +84,9 @@ void ScpUpload::Abandon() {
   file_.reset();
 }
 
-// In the directory that is being received.
+// In the directory that is being received. A target that is no directory names the item itself.
 VString ScpUpload::GetPath(const ScpItem& item) const {
+  if (directories_.empty() && !isDirectory_) return target_;
   const VString& directory = directories_.empty() ? target_ : directories_.back().path;
   return VCombinePath(directory, FromSystemPath(item.name));
 }
@@ -94,8 +95,7 @@ VString ScpUpload::GetPath(const ScpItem& item) const {
 
 void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
-  const bool isInDirectory = isDirectory_ || !directories_.empty();
-  const VString path = isInDirectory ? GetPath(item) : target_;
+  const VString path = GetPath(item);
   OpenRequest request{open_flag::kCreateTruncate, file_access::kWrite};
   request.attributes.SetPermissions(item.mode & 0777);  // a secret is one from the beginning
   VUnknownPointer<IFileHandle> handle;
@@ -145,9 +145,6 @@ void ScpUpload::PutTimes(SftpAttrib& attributes, const std::optional<ScpTimes>& 
 
 void ScpUpload::BeginDirectory(const ScpItem& item) {
   Directory directory{GetPath(item), std::exchange(times_, {}), {}};
-  if (directories_.empty() && !isDirectory_) {
-    return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, isDirectory_);
-  }
 
   // Until it has its files, its owner must be able to write to it.
   SftpAttrib attributes(6);

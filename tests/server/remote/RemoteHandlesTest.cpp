@@ -97,6 +97,12 @@ TEST_F(RemoteHandlesTest, WhatWasReadAheadIsNoOlderThanItMayBe) {
   uint8_t byte = 'h';
   other->Write({&byte, 1}, nullptr, 20, [](const Status&) {});
   EXPECT_EQ(Read(*file, 20, "hhhhhhhhhhhhhhhhhhhhhhhh"), "hhhh");
+  // The one that waits may get the old bytes, the next one not.
+  uint8_t buffer[4];
+  file->Read(buffer, 24, IFileHandle::Counting::None, [](const Status&, auto) {});
+  other->Write({&byte, 1}, nullptr, 28, [](const Status&) {});
+  Serve("iiiiiiiiiiiiiiiiiiiiiiiiiiiiiiiiii");
+  EXPECT_EQ(Read(*file, 28, "jjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjj"), "jjjj");
 }
 
 TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "ssh/sftp/SftpAttrib.h"
+#include "ssh/sftp/SftpAttribVersions.h"
 
 using namespace SSH2;
 
@@ -252,6 +252,12 @@ TEST(SftpAttribWireTest, RandomRecordsComeBack) {
     SSHPacket cut = SSHPacket::View(packet.GetView().first(length));
     EXPECT_FALSE(SftpAttrib(record.version).Decode(cut)) << record.flags;
   }
+}
+
+TEST(SftpAttribWireTest, OfAServersExtensionsNothingIsKept) {
+  SftpAttrib record(6);
+  record.extended.resize(1000);
+  EXPECT_EQ(ConvertFromServer(std::move(record), 3).extended.capacity(), 0u);
 }
 
 TEST(SftpAttribWireTest, CountsWithoutEntriesEndAtOnce) {
