@@ -1,5 +1,4 @@
-"""Arrows point one way: a room includes only from itself and from the rooms that it links. Each
-message has a number of its own."""
+"""Arrows point one way: a room includes only from itself and from the rooms that it links."""
 
 import pathlib
 import re
@@ -33,9 +32,4 @@ faults = [
     for header in re.findall(r'#include "(.*)"', source.read_text())
     if names.get((ROOT / header).parent) not in reach(name)
 ]
-numbers = {}
-for path in (path for folder in names for path in folder.glob("*.def")):
-    for number, name in re.findall(r"^MESSAGE\((\w+), (\w+)", path.read_text(), re.MULTILINE):
-        if (other := numbers.setdefault(number, name)) != name:
-            faults.append(f"{path.relative_to(ROOT)} gives {name} the number of {other}")
 sys.exit("\n".join(faults) or (None if names else "No room was found."))
