@@ -166,13 +166,14 @@ bool MayComeAfterClose(uint8_t messageNumber) {
 bool ChannelProcessor::OnPacket(SSHPacket& packet) {
   const uint8_t number = packet.GetMessageNumber();
   if (number < SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number > SSH_MSG_CHANNEL_FAILURE) return false;
-  if (state_ == State::PeerClosed && MayComeAfterClose(number)) return true;
   const bool isAnswer =
       number == SSH_MSG_CHANNEL_OPEN_CONFIRMATION || number == SSH_MSG_CHANNEL_OPEN_FAILURE;
   const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
                                    : state_ == State::Open || state_ == State::CloseSent;
   if (!isExpected) {
-    if (IPacketPump* pump = GetPump()) pump->OnInvalidPacket(packet);
+    // It may also be meant for the last channel that had the number.
+    IPacketPump* const pump = MayComeAfterClose(number) ? nullptr : GetPump();
+    if (pump) pump->OnInvalidPacket(packet);
     return true;
   }
 

@@ -13,9 +13,13 @@
 namespace SSH2 {
 
 static constexpr size_t kMostUnsent = 4 << 20, kMostDeferred = 1000;  // beyond them, input waits
+static constexpr size_t kMostUnsentOfAll = 32 << 20;                  // of all channels together
 static constexpr size_t kLengthSize = 4;
 static constexpr uint64_t kLongestTurn = kFileTimeSecond / 10;
 static constexpr uint64_t kLongestWorkAfterClose = 2 * kFileTimeSecond;
+
+// In all channels: a process serves one client, who may open many.
+static size_t unsentOfAll = 0;
 
 // A piece of a record as a message of its own. Its bytes are copied once: to where the transport
 // encrypts them.
@@ -73,6 +77,10 @@ PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
   channel.SetSink(this);
 }
 
+PacketChannel::~PacketChannel() {
+  CountUnsent(-static_cast<ptrdiff_t>(unsent_));
+}
+
 void PacketChannel::SetSink(IPacketChannelSink* sink) {
   sink_ = sink;
 }
@@ -86,7 +94,7 @@ void PacketChannel::EnableStreaming(size_t headerSize) {
 void PacketChannel::QueuePacket(SSHPacketPointer record, IQueueProgress* progress) {
   if (!channel_ || isClosing_ || isClosed_) return;
   record->PutUInt32At(0, static_cast<uint32_t>(record->GetLength() - kLengthSize));
-  unsent_ += record->GetLength();
+  CountUnsent(static_cast<ptrdiff_t>(record->GetLength()));
   queue_.push_back({std::move(record), VUnknownPointer<IQueueProgress>::Retain(progress)});
   Flush();
 }
@@ -123,14 +131,24 @@ bool PacketChannel::StartFirst() {
   const bool isWanted = progress->OnStarting();
   isAskingProgress_ = false;
   if (!isWanted && !queue_.empty()) {
-    unsent_ -= queue_.front().record->GetLength();
+    CountUnsent(-static_cast<ptrdiff_t>(queue_.front().record->GetLength()));
     queue_.pop_front();
   }
   return false;
 }
 
+void PacketChannel::CountUnsent(ptrdiff_t bytes) {
+  unsent_ += bytes;
+  unsentOfAll += bytes;
+}
+
+// A channel that has nothing unsent may always go on: nothing would wake it later.
+bool PacketChannel::IsPeerBehind() const {
+  return unsent_ >= kMostUnsent || (unsent_ > 0 && unsentOfAll >= kMostUnsentOfAll);
+}
+
 void PacketChannel::OnSent(size_t bytes) {
-  unsent_ -= bytes;
+  CountUnsent(-static_cast<ptrdiff_t>(bytes));
   if (HasUnread()) ReadKept();
 }
 
@@ -148,7 +166,7 @@ void PacketChannel::EndDeferral() {
 
 bool PacketChannel::CanRead() const {
   if (!sink_ || isPaused_ || dropsInput_) return false;
-  return isClosed_ || (!yield_ && unsent_ < kMostUnsent && deferred_ < kMostDeferred);
+  return isClosed_ || (!yield_ && !IsPeerBehind() && deferred_ < kMostDeferred);
 }
 
 void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
@@ -327,9 +345,10 @@ void PacketChannel::OnEof() {
 void PacketChannel::OnClose(const IReportMessageParams& reason) {
   if (const auto sink = sink_) sink->OnPeerLeft();
   if (!reason_) reason_ = reason.GetImplementation();
+  const bool isWaitingForPeer = !kept_.empty() && !isPaused_ && !yield_ && !isReading_;
+  if (unsent_ >= kMostUnsent || (unsent_ > 0 && isWaitingForPeer)) dropsInput_ = true;
   isClosed_ = true;
   workTime_ = 0;
-  if (unsent_ >= kMostUnsent) dropsInput_ = true;
   queue_.clear();
   EndYield();
 }

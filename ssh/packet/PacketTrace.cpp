@@ -61,6 +61,14 @@ bool ShowAnswers(Redaction& fields) {
   return true;
 }
 
+// The cookie of an X display lets everybody use it.
+bool ShowChannelRequest(Redaction& fields) {
+  SSHPacket::Bytes type, protocol;
+  if (!fields.Show(4) || !fields.ShowString(&type)) return false;
+  if (!std::ranges::equal(type, std::string_view("x11-req"))) return fields.ShowRest();
+  return fields.Show(2) && fields.ShowString(&protocol) && fields.HideString() && fields.ShowRest();
+}
+
 // The bytes before a single string.
 template <size_t kBytes>
 bool HideStringAfter(Redaction& fields) {
@@ -84,6 +92,7 @@ constexpr SecretMessage kSecretMessages[] = {
     {SSH1::SSH_CMSG_AUTH_TIS_RESPONSE, false, HideStringAfter<0>},
     {SSH_MSG_USERAUTH_REQUEST, false, ShowLogin},
     {SSH_MSG_USERAUTH_INFO_RESPONSE, false, ShowAnswers},
+    {SSH_MSG_CHANNEL_REQUEST, false, ShowChannelRequest},
     {SSH_MSG_CHANNEL_DATA, true, HideStringAfter<4>},
     {SSH_MSG_CHANNEL_EXTENDED_DATA, true, HideStringAfter<8>},
 };

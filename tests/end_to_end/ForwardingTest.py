@@ -127,16 +127,17 @@ class ForwardingTest(tervox.DaemonTest):
 
         def tell_owner(connection):
             with connection:
-                owners.put(get_owners(connection.getpeername()[1]))
+                owners.put(get_owners(connection.getpeername()[1], host.port))
 
         with Host(tell_owner) as host:
             self.ask_client("-W", f"127.0.0.1:{host.port}", input=b"")
-            self.assertEqual(owners.get(timeout=20), {user})
+            self.assertEqual(owners.get(timeout=20), [user])
         with Host(reverse) as host:
             forward = ("-O", "forward", "-R", f"0:127.0.0.1:{host.port}")
             port = int(self.ask_client(*forward).stdout)
-            with socket.create_connection(("127.0.0.1", port)):
-                wait_for(lambda: get_owners(port) == {user}, "its acceptance as the user")
+            with socket.create_connection(("127.0.0.1", port)) as client:
+                peer = client.getsockname()[1]
+                wait_for(lambda: get_owners(port, peer) == [user], "its acceptance as the user")
 
     def test_host_that_has_said_all_still_listens(self):
         self.connect()
@@ -329,12 +330,11 @@ class ForwardingBesideRemoteRootTest(remote.RemoteTest):
         wait_for(is_gone, "the end of the folder")
 
 
-def get_owners(port):
-    """Of the connections that have this port on their own end."""
-    listening = "0A"
+def get_owners(port, peer):
+    """Of the connection from this port to its peer's. Others may have the same port at one end."""
     lines = map(str.split, run("cat /proc/net/tcp").split("\n")[1:-1])
-    return {int(line[7]) for line in lines
-            if line[1].endswith(f":{port:04X}") and line[3] != listening}
+    return [int(line[7]) for line in lines
+            if line[1].endswith(f":{port:04X}") and line[2].endswith(f":{peer:04X}")]
 
 
 def is_open(address):

@@ -43,7 +43,7 @@ class ScpTest(tervox.DaemonTest):
     def test_curl(self):
         key = self.ssh[self.ssh.index("-i") + 1]
         curl = (f"curl -sSk -m 60 --key {key} --pubkey {key}.pub -u {self.user.name}: "
-                f"scp://127.0.0.1:{self.daemon.port}{self.home}/file")
+                f"scp://127.0.0.1:{self.daemon.port}{self.home}/what!")
         run(f"head -c 3000000 /dev/urandom > big; {curl} -T big && {curl} | cmp big", cwd=self.here)
         self.daemon.reload("AccessControl { login{ AllowUsers{*} } }")
         self.assertNotIn(subprocess.run(curl, shell=True, capture_output=True).returncode, (0, 28))
@@ -88,6 +88,8 @@ class ScpTest(tervox.DaemonTest):
         self.copy("-T", "127.0.0.1:'tree/with blanks'", ".")  # quotes confuse the client's checks
         self.assertEqual(run("cat 'with blanks' many-2 many-3 new.txt", cwd=self.here),
                          "a\n2\n3\n1\n")
+        self.copy("-r", "127.0.0.1:~", ".")  # under its own name: clients refuse «.»
+        self.assertEqual(run(f"cat {os.path.basename(self.home)}/new.txt", cwd=self.here), "1\n")
 
     def test_the_rest_arrives(self):
         self.run_as_user("""mkdir -p there/sub there/closed; cd there

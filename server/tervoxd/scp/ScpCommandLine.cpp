@@ -13,8 +13,14 @@ static std::wstring ExpandHome(const std::wstring& word) {
   return word == L"~" || word.starts_with(L"~/") ? L"." + word.substr(1) : word;
 }
 
-// Blanks in quotes or behind a backslash belong to the word. Other backslashes do, too: patterns
-// may need them.
+// Some clients put a backslash before each character that a shell would take for its own. It stays
+// before those that patterns give a meaning, too.
+static bool IsEscape(std::wstring_view text) {
+  constexpr std::wstring_view kOfPatterns = L"*?[]\\";
+  return text[0] == L'\\' && text.size() > 1 && kOfPatterns.find(text[1]) == text.npos;
+}
+
+// Blanks in quotes or behind a backslash belong to the word.
 static std::wstring TakeWord(std::wstring_view& text) {
   const bool isPlainTilde = text[0] == L'~';
   std::wstring word;
@@ -25,8 +31,7 @@ static std::wstring TakeWord(std::wstring_view& text) {
       quote = quote != 0 ? 0 : ch;
       continue;
     }
-    const bool isEscape = quote == 0 && ch == L'\\' && text.size() > 1 && IsBlank(text[1]);
-    if (isEscape) text.remove_prefix(1);
+    if (quote == 0 && IsEscape(text)) text.remove_prefix(1);
     word += text[0];
   }
   return isPlainTilde ? ExpandHome(word) : word;

@@ -133,6 +133,10 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
   Item item{.path = path};
   VString name;
   VSplitPath(path, name);
+  if (name == "." || name == "..") {  // which clients refuse
+    VString absolute = path;
+    if (files_.MakeAbsoluteClientPath(absolute)) VSplitPath(absolute, name);
+  }
   const bool isName = ToSystemPath(name, item.announcement.name);
   // A line feed would let the name say other things to the client.
   if (!isName || item.announcement.name.find('\n') != std::string::npos) {

@@ -9,6 +9,9 @@
 class ReplyBuffers {
  public:
   explicit ReplyBuffers(size_t capacity) : capacity_(capacity) {}
+  ~ReplyBuffers();
+  ReplyBuffers(const ReplyBuffers&) = delete;
+  ReplyBuffers& operator=(const ReplyBuffers&) = delete;
 
   // An empty packet with room for `size` bytes, at most the capacity. It is free for reuse once the
   // caller's references are gone.

@@ -296,6 +296,7 @@ TEST(ConnectionService, ClosesInEveryOrder) {
       {{openByUs, closeByUs, confirmByPeer, closeByPeer}, {"confirmed", "closed"}, 0},
       {{openByUs, leave, confirmByPeer, closeByPeer}, {}, 0},
       {{offer, closeByUs, confirmByUs, closeByPeer}, {"closed"}, 0},
+      {{offer, adjustLate, confirmByUs, closeByPeer}, {"closed"}, 0},  // meant for the last one
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(&test - kCases);

@@ -28,6 +28,18 @@ static SSHPacketPointer Login(const char* method, bool changes) {
   return packet;
 }
 
+static SSHPacketPointer DisplayRequest() {
+  auto packet = SSHPacket::Message(98);
+  packet->PutUInt32(7);
+  packet->PutString("x11-req");
+  packet->PutBoolean(true);
+  packet->PutBoolean(false);
+  packet->PutString("MIT-MAGIC-COOKIE-1");
+  packet->PutString(kSecret);
+  packet->PutUInt32(0);
+  return packet;
+}
+
 // Numbers before one or more secrets.
 static SSHPacketPointer Message(uint8_t number, std::initializer_list<uint32_t> numbers,
                                 int secrets = 1) {
@@ -42,9 +54,9 @@ TEST(PacketTrace, ShowsNoSecretWhereverAPacketIsCut) {
       Login("password", false), Login("password", true),
       Message(61, {3}, 3),      Message(61, {0xFFFFFFFF}, 2),
       Message(94, {7}),         Message(95, {7, 1}),
-      Message(9, {}),    // the password of SSH-1
-      Message(23, {7}),  // its channel data
-      Message(41, {}),   // its answer to a challenge
+      DisplayRequest(),         Message(9, {}),  // the password of SSH-1
+      Message(23, {7}),                          // its channel data
+      Message(41, {}),                           // its answer to a challenge
   };
   for (const SSHPacketPointer& packet : packets) {
     for (size_t length = 0; length <= packet->GetLength(); ++length) {
