@@ -55,6 +55,11 @@ std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& c
   return entries;
 }
 
+VString FtpSslServerUnix::GetGreeting(const ListenEntry& entry) const {
+  const auto& info = *static_cast<const FtpsListenSocketInfo*>(entry.context.get());
+  return info.isImplicit ? VString() : VString(ClientEncoding().FormatReply(GetFtpGreeting()));
+}
+
 VUnknownPointer<CommonClientSession> FtpSslServerUnix::CreateClientSession(
     const VReportMessageParams& refusal) {
   const auto session = MakeObject<FtpsClientSession>();

@@ -18,6 +18,13 @@ FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocket
       control_(MakeObject<ControlConnection>(socket, static_cast<Owner&>(*this), traffic_)),
       data_(*this, session, traffic_, settings.encryption == EncryptionLevel::All) {}
 
+VReportMessageParams GetFtpGreeting() {
+  const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;
+  if (!configured.IsEmpty())
+    return VReportMessageParams(msg::FtpConfiguredGreeting).With(configured);
+  return VReportMessageParams(msg::FtpGreeting).With(FormatVersionText(kProductVersion));
+}
+
 // ---- The connection. ----
 
 void FtpCommandProcessor::Start(bool isRefused) {
@@ -37,12 +44,7 @@ void FtpCommandProcessor::SendGreeting() {
     Reply(msg::FtpServiceNotAvailable);
     return RequestClose();
   }
-  const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;
-  if (configured.IsEmpty()) {
-    Reply(msg::FtpGreeting, VUnicodeString(FormatVersionText(kProductVersion)));
-  } else {
-    Reply(msg::FtpConfiguredGreeting, configured);
-  }
+  SendReply(GetFtpGreeting());
   control_->Resume();
 }
 

@@ -8,6 +8,8 @@
 #include "ftpsd/protocol/ClientEncoding.h"
 #include "ftpsd/protocol/Facts.h"
 
+VReportMessageParams GetFtpGreeting();  // the reply that every connection begins with
+
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
 // may give it, and runs its handler, which replies. One command runs at a time. During a transfer
 // QUIT waits for its end, and any other command aborts it instead. Every reply is logged.

@@ -29,7 +29,8 @@ static VReportMessageParams LastError() {
 // Asks the running daemon to read its configuration anew.
 static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
   const VUnicodeString pidFile = server.GetPidFilename();
-  const pid_t pid = ReadPidFile(pidFile);
+  pid_t pid = ReadPidFile(pidFile);
+  if (pid == 0) pid = ReadPidFile(GetLastingPidFilename());
   if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
 
   VReportMessageParams message(msg::SendingHangup);

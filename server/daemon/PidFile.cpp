@@ -2,10 +2,13 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <string>
 
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/VFile.h"
+#include "server/daemon/ProcessIdentity.h"
 
 bool WritePidFile(const VUnicodeString& path) {
   VFile file;
@@ -22,4 +25,14 @@ pid_t ReadPidFile(const VUnicodeString& path) {
   pid_t pid = 0;
   std::from_chars(line.c_str(), line.c_str() + line.length(), pid);
   return pid > 0 ? pid : 0;  // others name groups of processes
+}
+
+void DeletePidFile(const VUnicodeString& path) {
+  if (ReadPidFile(path) == getpid()) VDeleteFile(path.c_str());
+}
+
+VUnicodeString GetLastingPidFilename() {
+  std::wstring name(GetApplicationName() + GetConfigPath());
+  std::ranges::replace(name, L'/', L':');
+  return VUnicodeString(L"/var/run/" + name + L".pid");
 }

@@ -11,7 +11,6 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "Library/VUtils/system/FileOperations.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
 #include "server/daemon/PidFile.h"
@@ -52,7 +51,8 @@ uint32_t VServerUnix::Run() {
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
   if (error == 0) {
-    WritePidFile();
+    UpdatePidFile();
+    WritePidFile(GetLastingPidFilename());
     ReportStarted();
     RunLoop();
   }
@@ -63,18 +63,19 @@ uint32_t VServerUnix::Run() {
   return error;
 }
 
-void VServerUnix::WritePidFile() {
-  pidFile_ = GetPidFilename();
-  if (::WritePidFile(pidFile_)) return;
+void VServerUnix::UpdatePidFile() {
+  const VUnicodeString wanted = GetPidFilename();
+  if (wanted == pidFile_) return;
+  DeletePidFile(pidFile_);  // first: both names may lead to one file
+  if (WritePidFile(wanted)) {
+    pidFile_ = wanted;
+    return;
+  }
   VReportMessageParams message(msg::PidFileNotCreated);
   const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-  message.With(pidFile_).AddMessageInsert(cause);
+  message.With(wanted).AddMessageInsert(cause);
   ReportMessage(topic::kError, message);
-}
-
-// Another daemon may have written the file since.
-void VServerUnix::DeletePidFile() {
-  if (ReadPidFile(pidFile_) == masterPid_) VDeleteFile(pidFile_.c_str());
+  if (!pidFile_.IsEmpty()) WritePidFile(pidFile_);
 }
 
 void VServerUnix::ReportStarted() {
@@ -89,7 +90,8 @@ void VServerUnix::Shutdown() {
   OnStop();
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
   if (masterPid_ == getpid()) {
-    DeletePidFile();
+    DeletePidFile(pidFile_);
+    DeletePidFile(GetLastingPidFilename());
     Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
   }
   session_.Release();
@@ -148,10 +150,7 @@ void VServerUnix::Reload() {
   LogFileDestination::ReopenAll();
   if (ReloadConfiguration() == 0) {
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
-    if (GetPidFilename() != pidFile_) {
-      DeletePidFile();
-      WritePidFile();
-    }
+    UpdatePidFile();
     OnReloaded();
   }
   RefreshFilters();
@@ -215,7 +214,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
 
   const ListenEntry* const entry = listenSockets_.FindEntry(context);
   if (!entry) return socket->Close();
-  if (HasClientLeft(*socket, *entry)) return Dismiss(*socket, local, *client);
+  if (HasClientLeft(*socket, *entry)) return Dismiss(*entry, *socket, local, *client);
   VReportMessageParams refusal;
   if (!AdmitConnection(refusal)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
@@ -230,11 +229,13 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   session_->CheckConnectionAllowed();
 }
 
-void VServerUnix::Dismiss(ISocket& socket, IInternetAddress* local, IInternetAddress& client) {
+void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAddress* local,
+                          IInternetAddress& client) {
   VReportMessageParams message(msg::ClientLeftEarly);
   LogConnection(message.With(client.ToString(/*withPort=*/true)), local, &client);
   VServer::RefreshFilters();
-  DismissClient(socket, IsClientAllowed(AddressPointer::Retain(&client)) ? GetGreeting() : "");
+  const bool isAllowed = IsClientAllowed(AddressPointer::Retain(&client));
+  DismissClient(socket, isAllowed ? GetGreeting(entry) : VString());
 }
 
 // With a refusal the session only tells the client of it.

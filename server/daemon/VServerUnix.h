@@ -39,7 +39,7 @@ class VServerUnix : public VServer {
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
   // What a client hears first, and all that he hears when he has ended his side already.
-  virtual VString GetGreeting() const { return {}; }
+  virtual VString GetGreeting(const ListenEntry&) const { return {}; }
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
@@ -54,7 +54,8 @@ class VServerUnix : public VServer {
   // IListenSocketSink: a connection was accepted.
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* client) override;
-  void Dismiss(ISocket& socket, IInternetAddress* local, IInternetAddress& client);
+  void Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAddress* local,
+               IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal);
   void LimitRefusal();
   bool ForkSession(ChildKind kind);
@@ -66,8 +67,7 @@ class VServerUnix : public VServer {
   bool MayStop();
   int GetLongestWait() const;
   void Reload();
-  void WritePidFile();
-  void DeletePidFile();
+  void UpdatePidFile();
   void ReapChildren();
   size_t CountChildren(ChildKind kind) const;
   void OnSessionEnded(pid_t pid, int status);
@@ -80,7 +80,7 @@ class VServerUnix : public VServer {
   bool stopRequested_ = false;
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
-  VUnicodeString pidFile_;  // the one that was written, whatever the configuration says since
+  VUnicodeString pidFile_;  // that was written, whatever the configuration says since
 
   std::map<pid_t, Child> children_;
   VUnknownPointer<CommonClientSession> session_;  // in a session's process

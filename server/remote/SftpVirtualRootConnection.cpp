@@ -78,6 +78,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   constexpr uint32_t kOldestVersion = 3;
   log_.Log(topic::kSftp, msg::RemoteFilesStarting);
   state_ = RemoteRootState::OpeningFileSystem;
+  ticker_->SetPause(1);
   // In an SFTP client's own version nothing is lost in translation.
   SSH2::SftpChannelOptions options;
   options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than that would be unasked for
@@ -105,10 +106,11 @@ void SftpVirtualRootConnection::BeReady() {
 
 // ---- Keeping it. ----
 
+static constexpr int kLongestPause = 30;  // in seconds
+
 bool SftpVirtualRootConnection::IsProbeDue() const {
-  constexpr uint64_t kLongestPause = 30 * kFileTimeSecond;
   return state_ == RemoteRootState::Ready && !channel_->HasOutstandingRequests() &&
-         VGetElapsedSince(heard_) > kLongestPause;
+         VGetElapsedSince(heard_) > kLongestPause * kFileTimeSecond;
 }
 
 // Firewalls forget a connection that is idle, and then drop what it sends without a word.
@@ -141,7 +143,10 @@ void SftpVirtualRootConnection::OnTick() {
                        : isHeldUp                      ? kPatienceWithProbe
                                                        : kPatienceInSeconds;
   if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
-  if (IsProbeDue()) Probe();
+  if (IsProbeDue()) return Probe();
+  // Most sessions are idle most of the time, and wake for nothing but the next probe.
+  const bool isIdle = state_ == RemoteRootState::Ready && !channel_->HasOutstandingRequests();
+  if (isIdle) ticker_->SetPause(kLongestPause);
 }
 
 void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& error) {

@@ -7,14 +7,19 @@
 #include "server/vfs/CompletionWaiter.h"
 
 bool Ticker::Start() {
-  constexpr itimerspec kEverySecond = {.it_interval = {1, 0}, .it_value = {1, 0}};
   timer_ = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
-  if (timer_ == -1 || timerfd_settime(timer_, 0, &kEverySecond, nullptr) != 0 ||
-      !GetRemoteLoop().Register(timer_, this)) {
-    return false;
-  }
+  if (timer_ == -1 || !GetRemoteLoop().Register(timer_, this)) return false;
   GetRemoteLoop().SetWriteInterest(timer_, false);
+  pause_ = 0;
+  SetPause(1);
   return true;
+}
+
+void Ticker::SetPause(int seconds) {
+  if (timer_ == -1 || seconds == pause_) return;
+  pause_ = seconds;
+  const itimerspec times = {.it_interval = {seconds, 0}, .it_value = {seconds, 0}};
+  timerfd_settime(timer_, 0, &times, nullptr);
 }
 
 void Ticker::Stop() {

@@ -3,13 +3,14 @@
 #include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// Calls a function once a second from the remote loop, which also runs while the process's timers
-// don't. Seconds in which nobody ran that loop are left out.
+// Calls a function again and again from the remote loop, which also runs while the process's timers
+// don't. Ticks for which nobody ran that loop are left out.
 class Ticker final : public VUnknown<ISelectable> {
  public:
   explicit Ticker(std::function<void()> onTick) : onTick_(std::move(onTick)) {}
 
-  bool Start();  // false with the cause in the last error
+  bool Start();                // once a second; false with the cause in the last error
+  void SetPause(int seconds);  // until the next tick, and between all that follow
   void Stop();
 
  private:
@@ -18,4 +19,5 @@ class Ticker final : public VUnknown<ISelectable> {
 
   const std::function<void()> onTick_;
   int timer_ = -1;
+  int pause_ = 0;
 };

@@ -90,7 +90,7 @@ std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& c
   return entries;
 }
 
-VString TervoxServerUnix::GetGreeting() const {
+VString TervoxServerUnix::GetGreeting(const ListenEntry&) const {
   const SSH2::Identification& own = SSH2::GetIdentification(/*isServer=*/true);
   return SSH2::BuildIdentificationString(own.name, own.version, own.comment) + "\r\n";
 }

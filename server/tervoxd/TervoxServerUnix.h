@@ -19,7 +19,7 @@ class TervoxServerUnix final : public VServerUnix {
   uint32_t PrepareDaemon() override;
   void ApplyDaemonSettings(KovelConfig& config) override;
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
-  VString GetGreeting() const override;
+  VString GetGreeting(const ListenEntry&) const override;
   void ReportStarted() override;
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override;

@@ -108,7 +108,8 @@ class ProcessTest(tervox.DaemonTest):
         for daemon, port, request, answer in (
                 (shell, shell.port, b"SSH-2.0-health_check\r\n", b"SSH-2.0-"),
                 (web, web.plain_port, b"OPTIONS * HTTP/1.0\r\n\r\n", b"HTTP/1.1 "),
-                (files, files.port, b"QUIT\r\n", b"\r\n221 ")):
+                (files, files.port, b"QUIT\r\n", b"\r\n221 "),
+                (files, files.port, b"", b"220 ")):
             os.kill(daemon.pid, signal.SIGSTOP)
             with socket.create_connection(("127.0.0.1", port), 20) as client:
                 client.sendall(request)

@@ -11,7 +11,7 @@ import https
 import remote
 import tervox
 from HttpsFormsTest import MULTIPART, form, part
-from tervox import run
+from tervox import run, wait_for
 
 
 class BehindSshdTest(remote.RemoteTest):
@@ -133,6 +133,14 @@ class BehindSshdTest(remote.RemoteTest):
         run("seq 2500 | xargs touch", cwd=self.far)
         self.front()
         self.assertEqual(sorted(self.open_sftp().listdir("/far")), sorted(os.listdir(self.far)))
+
+    def test_idle_session_wakes_for_the_next_probe_alone(self):
+        self.front()
+        client = self.open_sftp()
+        client.stat("/far")
+        session, = self.daemon.sessions()
+        wait_for(lambda: "it_interval: (30, 0)" in run(f"cat /proc/{session}/fdinfo/*"),
+                 "the longer pause")
 
     def test_one_handle_reads_what_it_wrote(self):
         contents = bytearray(os.urandom(3_000_000))

@@ -57,8 +57,7 @@ class Sshd:
                 LogLevel VERBOSE
                 Subsystem sftp internal-sftp
                 """)
-        if not os.path.isdir("/run/sshd"):
-            tervox.run("mount -t tmpfs -o mode=755 none /run && mkdir /run/sshd")
+        os.makedirs("/run/sshd", exist_ok=True)
         self.start_anew()
 
     def start_anew(self):

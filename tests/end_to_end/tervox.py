@@ -54,6 +54,7 @@ def enter_own_system():
         run(f"cp -a /etc {FOLDER}/etc")
     run(f"""set -e
         mount --bind {FOLDER}/etc /etc
+        mount -t tmpfs -o mode=755 none /run
         for file in {SOURCES}/packaging/*.pam; do cp $file /etc/pam.d/$(basename $file .pam); done
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
         rm -f /etc/nologin

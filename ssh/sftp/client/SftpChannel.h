@@ -41,7 +41,8 @@ struct SftpName {
 
 class ISftpChannelSink : public IUnknown {
  public:
-  virtual void OnReady() = 0;  // requests may be made
+  virtual void OnReady() = 0;       // requests may be made
+  virtual void OnFirstRequest() {}  // is being sent, while none is outstanding
   // Once, after all requests have failed; also for a channel that never opened. Message 0 after
   // SftpChannel::Close.
   virtual void OnChannelClosed(const VReportMessageParams& error) = 0;

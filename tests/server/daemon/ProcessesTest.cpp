@@ -25,12 +25,15 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   Start();
   std::filesystem::remove_all(folder_ / "log");  // as some clean up
   std::filesystem::create_directory(folder_ / "log");
-  Configure("PidFilename " + folder_ / "moved" + "\n");
-  kill(master_, SIGHUP);
-  EXPECT_TRUE(WaitForLog("configuration has been changed"));
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
+  // Either time the running daemon has written another file than the one that is asked for.
+  Configure("PidFilename " + folder_ / "missing/pid" + "\n");
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
-  EXPECT_TRUE(WaitForLog("configuration has been changed", 2));
+  EXPECT_TRUE(WaitForLog("missing/pid"));
+  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "pid"); }));
+  Configure("PidFilename " + folder_ / "moved" + "\n");
+  EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
+  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "moved"); }));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
   EXPECT_EQ(Stop(), 0);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "moved"));
 }
