@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/SystemMessages.h"
@@ -239,11 +241,19 @@ bool UserDatabaseFile::UseTemporaryFile(IReportMessageParams& error,
   return false;
 }
 
-// A link stays one: the file that it leads to is replaced, and who edits that one waits.
+// A link stays one: the file that it leads to is replaced or made, and who edits that one waits.
 VUnicodeString UserDatabaseFile::GetTarget() const {
-  VUnicodeString target;
-  VReportMessageParams ignored;
-  return VGetRealPath(path_.c_str(), target, ignored) ? target : path_;
+  constexpr int kMostLinks = 40;  // as many as the system follows
+  std::string native;
+  if (!VFileNameToNative(path_.c_str(), native)) return path_;
+  std::filesystem::path target(native);
+  std::error_code error;
+  for (int i = 0; i < kMostLinks; ++i) {
+    const std::filesystem::path next = std::filesystem::read_symlink(target, error);
+    if (error) break;
+    target = target.parent_path() / next;
+  }
+  return VFileNameFromNative(target.string());
 }
 
 VUnicodeString UserDatabaseFile::GetTemporaryPath() const {

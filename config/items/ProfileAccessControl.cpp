@@ -2,6 +2,7 @@
 
 #include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 static constexpr RightWord kAccessTypes[] = {
     {L"login", access_type::kLogin},
@@ -39,6 +40,7 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
     if (list.isGroup && name == L"*") {
       parser.Fail(report, VReportMessageParams(msg::EveryoneIsNoGroup));
       if (!list.isAllow) return false;
+      LogConfigWarning(report);
       continue;
     }
     if (list.isAllow) {

@@ -4,6 +4,7 @@
 #include "config/filters/FilterBlock.h"
 #include "config/filters/FilterMessages.h"
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 template <class Convert>
 static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& parser,
@@ -56,9 +57,13 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
   for (size_t i = out.GetCount(); i-- > 0;) {
     if (DenyHostsWhiteListEntry::Create(out[i])) continue;
     parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));
+    LogConfigWarning(report);
     out.RemoveAt(i);
   }
-  if (!bare.IsEmpty()) parser.Fail(report, msg::EntryNotInBraces, bare[0]);
+  for (const VUnicodeString& entry : bare) {
+    parser.Fail(report, msg::EntryNotInBraces, entry);
+    LogConfigWarning(report);
+  }
   return true;
 }
 

@@ -9,6 +9,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "config/filters/FilterBlock.h"
 #include "config/items/ItemMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 // Says HTTP and means HTTPS; that is how key stores have it.
 static constexpr const wchar_t* kRedirectName = L"Redirect HTTP Listen Addresses to HTTP";
@@ -29,8 +30,9 @@ bool ListenAddressArray<Address>::Parse(const VString& text, IParser& parser,
     if (!ReadKeywords(entry, keywords) || !this->emplace_back().Parse(keywords)) {
       return parser.Fail(report, VReportMessageParams(msg::ListenAddressNotValid).With(entry));
     }
-    if (!keywords.empty()) {
-      parser.Fail(report, msg::ListenAddressWordUnknown, keywords.begin()->first);
+    for (const auto& [word, value] : keywords) {
+      parser.Fail(report, msg::ListenAddressWordUnknown, word);
+      LogConfigWarning(report);
     }
   }
   return true;

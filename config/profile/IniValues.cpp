@@ -93,6 +93,7 @@ class EntryReader {
     return true;
   }
   uint32_t GetLineNumber() const { return lineNumber_; }
+  bool IsBlank() const { return line_.IsEmpty(); }
 
   // The entry that begins on the present line.
   bool ReadEntry(VUnicodeString& name, IniValue& value) {
@@ -157,7 +158,13 @@ class EntryReader {
 
 uint32_t ReadIniValues(VTextFile& file, IniValues& out) {
   EntryReader reader(file);
+  uint32_t blankLine = 0;
   while (reader.ReadLine()) {
+    if (reader.IsBlank()) {
+      if (blankLine == 0) blankLine = reader.GetLineNumber();
+      continue;
+    }
+    if (blankLine != 0) return blankLine;
     VUnicodeString name;
     IniValue value;
     if (!reader.ReadEntry(name, value)) return reader.GetLineNumber();

@@ -27,5 +27,6 @@ bool IsIniStorable(const VUnicodeString& name, const IniValue& value);
 VUnicodeString FormatIniValues(const IniValues& values);
 
 // Adds the entries of a file up to its end or the first invalid one. Answers the number of the line
-// where that was found, 0 when all was read.
+// where that was found, 0 when all was read. Blank lines hold nothing back at the end of the file;
+// before an entry they are invalid.
 uint32_t ReadIniValues(VTextFile& file, IniValues& out);

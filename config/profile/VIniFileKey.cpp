@@ -66,12 +66,20 @@ class VIniFileKey final : public VProfileKey {
   IniValues& GetValues();
   void Load();
   void SetIncomplete(const VReportMessageParams& reason);
+  void SetFailure(const VReportMessageParams& reason) {
+    if (failure_->GetMessageId() == 0) *failure_ = reason;
+  }
   template <class T>
   bool Read(const wchar_t* name, T& out) {
     const IniValues& values = GetValues();
     const auto found = values.find(name);
-    const T* value = found == values.end() ? nullptr : std::get_if<T>(&found->second);
-    if (value) out = *value;
+    if (found == values.end()) return false;
+    const T* value = std::get_if<T>(&found->second);
+    if (value) {
+      out = *value;
+    } else {
+      SetFailure(VReportMessageParams(msg::KeyValueOfOtherType).With(name).With(GetFilePath()));
+    }
     return value;
   }
   bool Write(const wchar_t* name, IniValue value);
@@ -127,7 +135,7 @@ void VIniFileKey::Load() {
 
 void VIniFileKey::SetIncomplete(const VReportMessageParams& reason) {
   incomplete_ = true;
-  if (failure_->GetMessageId() == 0) *failure_ = reason;
+  SetFailure(reason);
 }
 
 bool VIniFileKey::IsWhole(IReportMessageParams& report) {

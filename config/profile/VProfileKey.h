@@ -48,7 +48,8 @@ class VProfileKey {
   virtual bool IsFolder() = 0;
 
   // False, with the reason in `report`, once this key or one that was opened from the same store
-  // held something that can't be read: what stands behind it is missing from the values.
+  // held something that can't be read: a value of another type than was asked for, or a bad line,
+  // behind which all values are missing.
   virtual bool IsWhole(IReportMessageParams& report) = 0;
 
   virtual bool IsWritable() const = 0;

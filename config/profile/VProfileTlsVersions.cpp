@@ -37,7 +37,7 @@ VUnicodeString VProfileTlsVersions::GetInvalidEntries() const {
     });
     if (!isValid) invalid.Add(item);
   }
-  return VJoinStrings(invalid, L", ");
+  return VJoinStrings(invalid, L", ", L"\"", L" ", JoinEmpty::Quote);
 }
 
 VUnicodeString VProfileTlsVersions::FormatVersions(uint32_t mask) {

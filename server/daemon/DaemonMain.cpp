@@ -108,8 +108,9 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
   } else if (!onlyTests) {
     return Serve(*server, mode, log);
   } else {
-    server->TestListenAddresses();
-    configError = log.TestFolder();
+    const uint32_t addressError = server->TestListenAddresses();
+    const uint32_t folderError = log.TestFolder();
+    configError = addressError != 0 ? addressError : folderError;
   }
   if (configError != 0) {
     if (mode == RunMode::SignalDaemon) {

@@ -17,6 +17,12 @@
 // find the queue full try again by themselves.
 static constexpr int kBacklog = 128;
 
+AddressPointer ParseListenAddress(const ListenEntry& entry) {
+  AddressPointer address = ParseInternetAddress(entry.address.c_str());
+  if (!address) Report(topic::kError, msg::AddressNotUsable, entry.address);
+  return address;
+}
+
 VUnknownPointer<VListenSocket> CreateListenSocket(IListenSocketSink& sink, void* context,
                                                   IInternetAddress& address, int backlog,
                                                   bool keepAlive, VReportMessageParams& error,
@@ -87,9 +93,8 @@ void ListenSockets::Update(std::vector<ListenEntry> entries, bool keepAlive) {
 
 void ListenSockets::Open(const ListenEntry& entry, const std::vector<ListenEntry>& all,
                          bool keepAlive) {
-  const AddressPointer address = ParseInternetAddress(entry.address.c_str());
-  if (!address) return Report(topic::kError, msg::AddressNotUsable, entry.address);
-  if (!owner_.AcceptListenAddress(entry)) return;
+  const AddressPointer address = ParseListenAddress(entry);
+  if (!address || !owner_.AcceptListenAddress(entry)) return;
 
   VReportMessageParams error;
   const auto socket = CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), *address,

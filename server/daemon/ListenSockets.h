@@ -14,6 +14,9 @@ struct ListenEntry {
   bool servesOneSidedClients = false;
 };
 
+// Null for a text that is no address, which is logged.
+AddressPointer ParseListenAddress(const ListenEntry& entry);
+
 // A socket that accepts connections for `sink`. Null with the reason in `error`.
 VUnknownPointer<VListenSocket> CreateListenSocket(IListenSocketSink& sink, void* context,
                                                   IInternetAddress& address, int backlog,

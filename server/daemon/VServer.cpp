@@ -107,7 +107,18 @@ VUnicodeString VServer::GetConfigFolder() const {
 
 uint32_t VServer::RefreshListenSockets() {
   listenSockets_.Update(GetListenEntries(*config_), config_->KeepAlive);
-  if (!listenSockets_.IsEmpty()) return 0;
+  return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
+}
+
+uint32_t VServer::TestListenAddresses() {
+  bool isAnyUsable = false;
+  for (const ListenEntry& entry : GetListenEntries(*config_)) {
+    if (ParseListenAddress(entry)) isAnyUsable = true;
+  }
+  return isAnyUsable ? 0 : FailWithoutAddress();
+}
+
+uint32_t VServer::FailWithoutAddress() const {
   Report(topic::kError, msg::NoAddressUsable, GetProductTitle());
   return msg::NoAddressUsable;
 }

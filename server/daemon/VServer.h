@@ -28,8 +28,9 @@ class VServer : public VUnknown<Interface::VServer> {
   uint32_t ReloadConfiguration();
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
-  // Logs what is wrong with the addresses and their certificates, without listening.
-  void TestListenAddresses() { GetListenEntries(*config_); }
+  // Logs what is wrong with the addresses and their certificates, without listening. Returns 0, or
+  // a message when none is left to listen on.
+  uint32_t TestListenAddresses();
 
   // The fallback of the remote syslog. No reference is taken.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
@@ -84,6 +85,7 @@ class VServer : public VUnknown<Interface::VServer> {
   };
 
   void OnLogFileCreated() override { OnSettingsApplied(); }
+  uint32_t FailWithoutAddress() const;
   bool LoadConfiguration(VReportMessageParams& error);
   void ApplyConfiguration();
   void SetUpRemoteSyslog();

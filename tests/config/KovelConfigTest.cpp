@@ -56,9 +56,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option AuthenticationsAllowed in file 'FILE' on line 1 has the following invalid "
        "entries: passwd\n"},
       {"AuthenticationsAllowed {}", [](Config c) { return c.AuthenticationsAllowed->IsEmpty(); }},
-      {"EnabledTLSVersions 1.3,1.2=0", [](Config) { return true; },
+      {"EnabledTLSVersions 1.3,1.2=0,", [](Config) { return true; },
        "1 The option EnabledTLSVersions in file 'FILE' on line 1 has the following invalid "
-       "entries: 1.3\n"},
+       "entries: 1.3, \"\"\n"},
       {"HTTPSHardExpireTimeout 7d", [](Config c) { return c.HTTPSHardExpireTimeout == 7; },
        "1 The value '7d' on line 1 : 'FILE' is taken as 7 minutes.  This option knows no units\n"},
       {"FTPSPassivePortRangeMinimum 50000\nFTPSPassivePortRangeMaximum 5010\n"
@@ -294,5 +294,17 @@ TEST_F(KeyStoreTest, RefusesAKeyThatIsNotWhole) {
               "Invalid entry on line 1 of the key store file '" + file + "'\n");
     std::filesystem::remove(file);
   }
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "store/Server.ini"));  // nothing was saved
+  const std::string server = folder_ / "store/Server.ini";
+  EXPECT_FALSE(std::filesystem::exists(server));  // nothing was saved
+
+  const std::string text = "S:\"Restrict SFTP To Home\"=yes\n";
+  WriteTestFile(server, text);
+  KovelConfig config;
+  VReportMessageParams error;
+  EXPECT_FALSE(config.Load(L"", error));
+  EXPECT_EQ(VWideToLocale(error.GetText()),
+            "The value 'Restrict SFTP To Home' of the key store "
+            "file '" +
+                server + "' has another type than the option\n");
+  EXPECT_EQ(ReadTestFile(server), text);
 }

@@ -32,13 +32,15 @@ class TriggerTest(tervox.DaemonTest):
         open(gate, "w").close()
         wait_for(lambda: not daemon.sessions(), "the end of the session")
 
-        with tervox.connect(daemon) as client:
-            self.assertEqual(client.try_password(user.name, "wrong"), "closed")
-        wait_for(lambda: not daemon.sessions(), "the end of the session")
+        for name in user.name, "--file=/etc/shadow":
+            with tervox.connect(daemon) as client:
+                self.assertEqual(client.try_password(name, "wrong"), "closed")
+            wait_for(lambda: not daemon.sessions(), "the end of the session")
         self.assertEqual(run(f"cat {notes}").splitlines(), [
             f"in {user.name} 127.0.0.1 {port}",
             f"out {user.name} 0",
             f"failed {user.name}",
+            "failed _-file=/etc/shadow",  # no option of the command
         ])
 
 

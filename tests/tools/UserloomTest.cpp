@@ -110,14 +110,16 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
 // An administrator edits the file by hand, too, and may keep it elsewhere.
 TEST_F(UserloomTest, KeepsWhatItCannotRead) {
   const std::string file = folder_ / "elsewhere";
-  const std::string others =
-      "# Of the office\n  ann:hash:S-1:u:Ann::Lee:S-3:\nstaff::S-3:g::::\n";
+  const std::string others = "# Of the office\n  ann:hash:S-1:u:Ann::Lee:S-3:\nstaff::S-3:g::::\n";
   WriteTestFile(file, ":Version 3\n" + others + "\nbob:hash:S-2:u::S-3:\n");
-  std::filesystem::create_symlink(file, path_);
+  std::filesystem::create_symlink("elsewhere", path_);
   EXPECT_EQ(Run("add -g guests").status, 0);
   EXPECT_EQ(Run("rm -g guests").status, 0);
-  EXPECT_TRUE(std::filesystem::is_symlink(path_));
   EXPECT_EQ(ReadTestFile(file), "\xEF\xBB\xBF:Version 3\nbob:hash:S-2:u::S-3:\n" + others);
+  std::filesystem::remove(file);
+  EXPECT_EQ(Run("add -g guests").status, 0);
+  EXPECT_TRUE(std::filesystem::exists(file));
+  EXPECT_TRUE(std::filesystem::is_symlink(path_));
 }
 
 TEST_F(UserloomTest, ExplainsItsCommandLine) {

@@ -102,22 +102,23 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
 TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
   const struct {
     const char* text;
-    const char* warning;
+    std::vector<std::string> warnings;
   } cases[] = {
-      {"DenyHostsWhiteList { 192.168.0.0/16 }",
-       "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n"},
-      {"DenyHostsWhiteList { {ip 192.168.0.0/16} }",
-       "1 Error on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n"},
-      {"HTTPSListenAddresses { {address 1.2.3.4, certificate /c.p12} }",
-       "1 Unknown word 'certificate' in a listen address on line 1 : 'FILE'\n"},
+      {"DenyHostsWhiteList { 192.168.0.0/16, {ip 192.168.0.0/16}, 10.0.0.1 }",
+       {"1 Error on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n",
+        "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n",
+        "1 The entry '10.0.0.1' on line 1 : 'FILE' must stand in braces of its own\n"}},
+      {"HTTPSListenAddresses { {address 1.2.3.4, certificate /c.p12} {address 1.2.3.5, cert /c} }",
+       {"1 Unknown word 'certificate' in a listen address on line 1 : 'FILE'\n",
+        "1 Unknown word 'cert' in a listen address on line 1 : 'FILE'\n"}},
       {"AccessControl { login{AllowGroups{*, root}} }",
-       "1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
-       "DenyUsers (ex. Login{ AllowUsers{*} })\n"},
+       {"1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
+        "DenyUsers (ex. Login{ AllowUsers{*} })\n"}},
   };
-  for (const auto& c : cases) {
+  for (auto c : cases) {
     log_->texts.clear();
     EXPECT_EQ(Read(c.text), "") << c.text;
-    std::string warning = c.warning;
-    EXPECT_EQ(log_->texts, std::vector{warning.replace(warning.find("FILE"), 4, path_)}) << c.text;
+    for (std::string& warning : c.warnings) warning.replace(warning.find("FILE"), 4, path_);
+    EXPECT_EQ(log_->texts, c.warnings) << c.text;
   }
 }

@@ -95,6 +95,7 @@ TEST_F(VIniFileKeyTest, AFileThatIsNotReadToItsEndStays) {
     int badLine;  // 0: none
   } cases[] = {
       {"", 0},
+      {"\n\n", 0},
       {"S:\"a\"=\r\nB:\"b\"=00000003\n0A\t ff \n 00\nS:\"\"=thrown away", 0},
       {"\nD:\"M\"=00000001\n", 2},
       {"D:\"M\"=2a\n", 2},

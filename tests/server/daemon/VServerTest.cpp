@@ -88,7 +88,12 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_TRUE(HasLogged("at address ::"));
 
   server_->entries = {{"192.0.2.1:1"}};
+  EXPECT_EQ(server_->TestListenAddresses(), 0u);  // it doesn't listen
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
+
+  server_->entries = {{"nowhere"}, {"1.2.3.400:22"}};
+  EXPECT_EQ(server_->TestListenAddresses(), msg::NoAddressUsable);
+  EXPECT_TRUE(HasLogged("address 1.2.3.400:22 is not a valid"));
 }
 
 TEST_F(ServerTest, ListenSocketsFollowTheirList) {
