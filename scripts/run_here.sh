@@ -17,8 +17,10 @@ make_folder() {
   install -d -m "$1" -o "$account" -g "$(id -g "$account")" "$2"
 }
 make_folder 755 "$folder"
-exec 9>"$folder/lock"
-flock --nonblock 9 || { echo "It runs already." && exit 1; }
+exec 9>>"$folder/lock"
+flock --nonblock 9 || { echo "It runs already: $(<"$folder/lock")." && exit 1; }
+terminal=$(tty) || terminal="without a terminal"
+echo "process $$, $terminal" >"$folder/lock"
 
 # The first from this one on that nobody listens on.
 free_port() {
@@ -72,6 +74,7 @@ password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 copied_pages=
 stop() {
   local daemon
+  trap '' INT TERM HUP # a second Ctrl-C would leave daemons behind
   for daemon in $(cat "$folder"/*.pid 2>/dev/null); do
     # Sessions would outlive it.
     kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon" || true
@@ -136,7 +139,8 @@ these in another terminal:
   lftp --rcfile $(printf %q "$folder/lftprc") ftp://demo@127.0.0.1:$ftps_port
   curl --cacert $(printf %q "$folder/server.pem") -u demo https://127.0.0.1:$https_port/hello.txt
 
-Browsers and WebDAV clients find the same files at https://127.0.0.1:$https_port/.
+Browsers and WebDAV clients find the same files at https://127.0.0.1:$https_port/. They warn of the
+certificate, which was made for this run alone.
 What happens is told here. Ctrl-C ends it.
 
 END

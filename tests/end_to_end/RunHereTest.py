@@ -5,6 +5,7 @@ import shlex
 import signal
 import socket
 import subprocess
+import time
 import unittest
 
 import tervox
@@ -17,9 +18,10 @@ class RunHereTest(unittest.TestCase):
         ports = 2223, 2121, 8443
         caller = tervox.Account()
         folder = f"{caller.home}/with a blank"
+        environment = os.environ | {"SUDO_USER": caller.name}
         server = subprocess.Popen(
             [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder],
-            stdout=subprocess.PIPE, text=True, env=os.environ | {"SUDO_USER": caller.name})
+            stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True, env=environment)
         output = ""
 
         def read_until(text):
@@ -55,7 +57,14 @@ class RunHereTest(unittest.TestCase):
         tervox.run(f"cmp /etc/group '{folder}/home/group'")
         tervox.run(f"{curl} -A Mozilla/5 | cmp - {tervox.SOURCES}/httpsd/web/index.html")
 
-        server.send_signal(signal.SIGINT)
+        again = subprocess.run(server.args, stdout=subprocess.PIPE, text=True, env=environment)
+        self.assertEqual(again.stdout,
+                         f"It runs already: process {server.pid}, without a terminal.\n")
+
+        # Impatience leaves nothing behind.
+        for _ in range(3):
+            server.send_signal(signal.SIGINT)
+            time.sleep(0.01)
         client.wait(20)
         server.communicate(timeout=20)
         for port in ports:
