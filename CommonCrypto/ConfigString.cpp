@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr size_t kKeySize = 32;
+constexpr size_t kBlowfishKeySize = 32;
 constexpr size_t kBlockSize = 8;
 
 // The plain text is enciphered with the inner key, put between random bytes, as many on each side,
@@ -23,7 +23,7 @@ constexpr size_t kFrameSize = 4;
 // The outer key, then the inner one.
 CryptoPP::SecByteBlock& GetKeys() {
   static CryptoPP::SecByteBlock keys = [] {
-    CryptoPP::SecByteBlock own(2 * kKeySize);
+    CryptoPP::SecByteBlock own(2 * kBlowfishKeySize);
     if (!ReadSystemRandom(own, own.size())) own.resize(0);
     return own;
   }();
@@ -95,7 +95,7 @@ VUnicodeString TakeLocaleText(std::span<const uint8_t> data) {
 
 bool SetConfigStringKeys(const wchar_t* path) {
   VFile file;
-  CryptoPP::SecByteBlock keys(2 * kKeySize);
+  CryptoPP::SecByteBlock keys(2 * kBlowfishKeySize);
   size_t count;
   if (!file.Open(path, kReadData, FileDisposition::OpenExisting)) return false;
   if (!file.Read(keys, keys.size(), &count)) return false;
@@ -122,7 +122,7 @@ bool EncipherConfigString(VUnicodeString& out, std::wstring_view plain, IRandomS
   for (const wchar_t ch : plain) StoreLittle(unit, static_cast<uint32_t>(ch)), unit += 4;
   StoreLittle(unit, uint32_t{0});
 
-  BlockChain(keys + kKeySize, mode).Encrypt({data + kFrameSize, paddedSize});
+  BlockChain(keys + kBlowfishKeySize, mode).Encrypt({data + kFrameSize, paddedSize});
   BlockChain(keys, mode).Encrypt({data.data(), data.size()});
   out = VUnicodeString(L"l") + VBytesToHex(data, data.size(), hex_flags::kNoColons);
   return true;
@@ -140,7 +140,7 @@ VUnicodeString DecipherConfigString(std::wstring_view text, ConfigStringMode mod
 
   const std::span<uint8_t> inner(data + kFrameSize, data.size() - 2 * kFrameSize);
   BlockChain(keys, mode).Decrypt({data.data(), data.size()});
-  BlockChain(keys + kKeySize, mode).Decrypt(inner);
+  BlockChain(keys + kBlowfishKeySize, mode).Decrypt(inner);
   if (width == L'l') return TakeUnits<uint32_t>(inner);
   if (width == L'u') return TakeUnits<uint16_t>(inner);
   return TakeLocaleText(inner);

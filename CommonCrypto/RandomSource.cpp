@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr size_t kKeySize = 32;
+constexpr size_t kStreamKeySize = 32;
 
 // ChaCha20 key stream made in advance. Each refill takes its first bytes as the next key and every
 // byte is erased once it was handed out, so what the pool holds tells nothing of earlier output.
@@ -24,7 +24,7 @@ class KeystreamPool {
 
   void Mix(const void* data, size_t length) {
     CryptoPP::SHA256 hash;
-    hash.Update(key_, kKeySize);
+    hash.Update(key_, kStreamKeySize);
     hash.Update(static_cast<const uint8_t*>(data), length);
     hash.Final(key_);
     available_ = 0;
@@ -46,15 +46,15 @@ class KeystreamPool {
  private:
   void Refill() {
     ChaCha20State stream;
-    ChaCha20KeySetup(stream, key_, kKeySize);
+    ChaCha20KeySetup(stream, key_, kStreamKeySize);
     memset(bytes_, 0, sizeof bytes_);
     ChaCha20Crypt(stream, bytes_, bytes_, sizeof bytes_);
-    memcpy(key_, bytes_, kKeySize);
-    explicit_bzero(bytes_, kKeySize);
-    available_ = sizeof bytes_ - kKeySize;
+    memcpy(key_, bytes_, kStreamKeySize);
+    explicit_bzero(bytes_, kStreamKeySize);
+    available_ = sizeof bytes_ - kStreamKeySize;
   }
 
-  uint8_t key_[kKeySize] = {};
+  uint8_t key_[kStreamKeySize] = {};
   uint8_t bytes_[ChaCha20State::kMaxBatch];
   size_t available_ = 0;  // unused bytes at the end of `bytes_`
 };
@@ -118,11 +118,11 @@ class RandomSource final : public VUnknown<IRandomSource> {
                                        Instance().mutex_.unlock();
                                      }) == 0) {}
 
-  bool SeedIfNeeded() { return seeded_ || Seed(kKeySize); }
+  bool SeedIfNeeded() { return seeded_ || Seed(kStreamKeySize); }
 
   bool Seed(size_t bytes) {
     if (!followsForks_) return false;
-    CryptoPP::SecByteBlock seed(std::max(bytes, kKeySize));
+    CryptoPP::SecByteBlock seed(std::max(bytes, kStreamKeySize));
     if (!ReadSystemRandom(seed, seed.size())) return false;
     pool_.Mix(seed, seed.size());
     seeded_ = true;

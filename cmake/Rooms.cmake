@@ -29,6 +29,11 @@ function(tervox_room name)
   list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${ROOM_EXCEPT})
   if(sources)
     add_library(${name} STATIC ${sources})
+    # Most of a build is reading the same headers again. With the sanitizers files stay alone, which
+    # keeps each one's includes honest.
+    if(NOT TERVOX_SANITIZE)
+      set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 0)
+    endif()
     target_link_libraries(${name} PUBLIC TervoxOptions ${ROOM_LINKS})
   else()
     add_library(${name} INTERFACE)

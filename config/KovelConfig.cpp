@@ -7,6 +7,10 @@
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 
+KovelConfig::KovelConfig() = default;
+KovelConfig::KovelConfig(const KovelConfig&) = default;
+KovelConfig::~KovelConfig() = default;
+
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);

@@ -33,8 +33,10 @@
 // sub-configuration applies lays it over a copy.
 class KovelConfig : public VProfileStruct<KovelConfig> {
  public:
-  KovelConfig() = default;
-  KovelConfig(const KovelConfig&) = default;  // shares only the list of denied users
+  // In the source: with some 180 options, they cost every file that made one seconds to compile.
+  KovelConfig();
+  KovelConfig(const KovelConfig&);  // shares only the list of denied users
+  ~KovelConfig();
 
   // Reads the key store when the program runs with one, else the file. False with the reason in
   // `error`: the configuration is not to be used. Warnings are logged.

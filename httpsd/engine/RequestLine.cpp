@@ -3,8 +3,6 @@
 #include "httpsd/message/HttpHeaders.h"
 #include "httpsd/message/HttpMessages.h"
 
-static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
-
 static std::string_view TakeToken(std::string_view& line) {
   constexpr std::string_view kBlanks = " \t";
   line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));

@@ -5,7 +5,7 @@
 #include "httpsd/forms/LoginActions.h"
 #include "httpsd/forms/PostProcessor_Upload.h"
 
-static constexpr char kMalformedTitle[] = "The request was malformed.";
+static constexpr char kMalformedFormTitle[] = "The request was malformed.";
 
 template <class Action>
 static ProcessorPointer Create(const FormRequest& request) {
@@ -43,7 +43,7 @@ void PostProcessor::ChooseAction(HttpData& data) {
   if (type.starts_with("application/x-www-form-urlencoded; charset=UTF-8")) {
     return DispatchFormRequest(data);
   }
-  Refuse(MakeMessage(msg::PostContentTypeUnexpected, type), kMalformedTitle);
+  Refuse(MakeMessage(msg::PostContentTypeUnexpected, type), kMalformedFormTitle);
 }
 
 void PostProcessor::StartUpload(HttpData& data) {
@@ -74,7 +74,7 @@ void PostProcessor::DispatchFormRequest(HttpData& data) {
 }
 
 void PostProcessor::RefuseAsMalformed(const IReportMessageParams& cause) {
-  Refuse(MakeMessage(msg::PostMalformed, cause), kMalformedTitle);
+  Refuse(MakeMessage(msg::PostMalformed, cause), kMalformedFormTitle);
 }
 
 // Who isn't authorized is told that, and nothing about his form.

@@ -6,7 +6,7 @@
 using namespace http_status;
 using namespace msg;
 
-static constexpr TokenEndTexts kTexts[] = {
+static constexpr TokenEndTexts kTokenEndTexts[] = {
     {TokenEnd::Unknown, EndedForUnknownReason, WebTokenInvalid, kUnauthorized, WebSessionLoggedOut},
     {TokenEnd::Logout, EndedByLogout, WebTokenLoggedOut, kUnauthorized, WebSessionLoggedOut},
     {TokenEnd::Idle, EndedByIdleTime, WebTokenIdle, kUnauthorized, WebSessionTimedOut},
@@ -16,8 +16,8 @@ static constexpr TokenEndTexts kTexts[] = {
 };
 
 const TokenEndTexts& GetTokenEndTexts(TokenEnd reason) {
-  for (const TokenEndTexts& texts : kTexts) {
+  for (const TokenEndTexts& texts : kTokenEndTexts) {
     if (texts.reason == reason) return texts;
   }
-  return kTexts[0];
+  return kTokenEndTexts[0];
 }

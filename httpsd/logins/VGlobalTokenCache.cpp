@@ -11,9 +11,7 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/session/SessionMessages.h"
 
-namespace {
-
-struct Record {
+struct TokenRecord {
   enum class State : uint32_t { Free, Live, Ended };
 
   State state;
@@ -26,7 +24,7 @@ struct Record {
 
 // Records count neither connections nor requests: a process that is killed halfway through a change
 // would leave a count wrong for good.
-struct Connection {
+struct TokenConnection {
   pid_t process;  // 0: free
   uint32_t record;
   uint64_t serial;
@@ -35,7 +33,7 @@ struct Connection {
 
 // Only the entries that were ever in use are looked at, and only their pages are touched.
 template <class Entry, size_t kLimit>
-struct Table {
+struct TokenTable {
   size_t used;
   Entry entries[kLimit];
 
@@ -55,17 +53,15 @@ struct Table {
 };
 
 // What is written after this isn't in memory yet when the process is killed before.
-void KeepOrder() {
+static void KeepOrder() {
   std::atomic_signal_fence(std::memory_order_seq_cst);
 }
-
-}  // namespace
 
 struct VGlobalTokenCache::Data {
   uint32_t lastSessionNumber;
   uint64_t lastSerial;
-  Table<Record, kTokenLimit> records;
-  Table<Connection, kConnectionLimit> connections;
+  TokenTable<TokenRecord, kTokenLimit> records;
+  TokenTable<TokenConnection, kConnectionLimit> connections;
 };
 
 // The tables while the lock is held.
@@ -82,82 +78,84 @@ class VGlobalTokenCache::Access {
   explicit operator bool() const { return data_ != nullptr; }
   Data* operator->() const { return data_; }
 
-  Record* FindToken(std::string_view token) const {
+  TokenRecord* FindToken(std::string_view token) const {
     if (token.size() != kTokenLength) return nullptr;
-    return data_->records.Find([token](const Record& record) {
-      return record.state != Record::State::Free &&
+    return data_->records.Find([token](const TokenRecord& record) {
+      return record.state != TokenRecord::State::Free &&
              strncasecmp(record.token, token.data(), kTokenLength) == 0;
     });
   }
 
   // Null when it has given way to another.
-  Record* GetRecord(const Connection& connection) const {
-    Record& record = data_->records.entries[connection.record];
+  TokenRecord* GetRecord(const TokenConnection& connection) const {
+    TokenRecord& record = data_->records.entries[connection.record];
     return record.serial == connection.serial ? &record : nullptr;
   }
 
-  Connection* FindFreeConnection() const {
-    return data_->connections.FindOrAppend([](const Connection& c) { return c.process == 0; });
+  TokenConnection* FindFreeConnection() const {
+    return data_->connections.FindOrAppend([](const TokenConnection& c) { return c.process == 0; });
   }
 
-  Record* FindRoom(const AccountMark& account) const {
-    const auto isFree = [](const Record& record) { return record.state == Record::State::Free; };
-    if (Record* const record = data_->records.FindOrAppend(isFree)) return record;
+  TokenRecord* FindRoom(const AccountMark& account) const {
+    const auto isFree = [](const TokenRecord& record) {
+      return record.state == TokenRecord::State::Free;
+    };
+    if (TokenRecord* const record = data_->records.FindOrAppend(isFree)) return record;
 
     const std::vector<bool> isBusy = FindBusy();
     std::map<AccountMark, size_t> counts;  // some directories take a name in any case
-    for (const Record& record : data_->records.GetUsed()) {
-      if (record.state == Record::State::Live) ++counts[record.session.account];
+    for (const TokenRecord& record : data_->records.GetUsed()) {
+      if (record.state == TokenRecord::State::Live) ++counts[record.session.account];
     }
-    const auto getClaim = [&counts](const Record& record) {
-      const bool isLive = record.state == Record::State::Live;
+    const auto getClaim = [&counts](const TokenRecord& record) {
+      const bool isLive = record.state == TokenRecord::State::Live;
       return std::tuple(isLive, isLive ? kTokenLimit - counts[record.session.account] : 0,
                         isLive ? record.session.lastActivity : record.endTime, record.serial);
     };
-    Record* weakest = nullptr;
-    for (Record& record : data_->records.GetUsed()) {
-      if (record.state == Record::State::Live && isBusy[GetIndex(record)]) continue;
+    TokenRecord* weakest = nullptr;
+    for (TokenRecord& record : data_->records.GetUsed()) {
+      if (record.state == TokenRecord::State::Live && isBusy[GetIndex(record)]) continue;
       if (!weakest || getClaim(record) < getClaim(*weakest)) weakest = &record;
     }
     // Else a user could end the log-ins of others by keeping his own busy.
-    const bool isOfPoorer = weakest && weakest->state == Record::State::Live &&
+    const bool isOfPoorer = weakest && weakest->state == TokenRecord::State::Live &&
                             counts[weakest->session.account] < counts[account];
     return isOfPoorer ? nullptr : weakest;
   }
 
-  Hold Join(Connection& connection, const Record& record, pid_t process) const {
+  Hold Join(TokenConnection& connection, const TokenRecord& record, pid_t process) const {
     connection = {0, GetIndex(record), record.serial, /*isRequestRunning=*/true};
     KeepOrder();
     connection.process = process;
     return {static_cast<size_t>(&connection - data_->connections.entries), record.session};
   }
 
-  void EndRequest(Connection& connection) const {
-    Record* const record = GetRecord(connection);
+  void EndRequest(TokenConnection& connection) const {
+    TokenRecord* const record = GetRecord(connection);
     if (record && connection.isRequestRunning) {
       record->session.lastActivity = std::max(record->session.lastActivity, now_);
     }
     connection.isRequestRunning = false;
   }
 
-  bool HasConnection(const Record& record, bool withRequest) const {
-    return data_->connections.Find([&](const Connection& connection) {
+  bool HasConnection(const TokenRecord& record, bool withRequest) const {
+    return data_->connections.Find([&](const TokenConnection& connection) {
       return connection.process != 0 && connection.serial == record.serial &&
              (connection.isRequestRunning || !withRequest);
     });
   }
 
-  void End(Record& record, TokenEnd reason, EndedList& ended) const {
-    if (record.state != Record::State::Live) return;
+  void End(TokenRecord& record, TokenEnd reason, EndedList& ended) const {
+    if (record.state != TokenRecord::State::Live) return;
     record.reason = reason;
     record.endTime = now_;
     KeepOrder();
-    record.state = Record::State::Ended;
+    record.state = TokenRecord::State::Ended;
     ended.push_back({record.session, reason});
   }
 
-  void EndIfExpired(Record& record, EndedList& ended) const {
-    if (record.state != Record::State::Live) return;
+  void EndIfExpired(TokenRecord& record, EndedList& ended) const {
+    if (record.state != TokenRecord::State::Live) return;
     const SuperSession& session = record.session;
     if (now_ >= session.hardExpiry) return End(record, TokenEnd::HardExpiry, ended);
     const bool isIdle =
@@ -165,9 +163,9 @@ class VGlobalTokenCache::Access {
     if (isIdle && !HasConnection(record, /*withRequest=*/true)) End(record, TokenEnd::Idle, ended);
   }
 
-  void ForgetIfOld(Record& record) const {
-    if (record.state == Record::State::Ended && now_ - record.endTime >= kRetentionSeconds) {
-      record.state = Record::State::Free;
+  void ForgetIfOld(TokenRecord& record) const {
+    if (record.state == TokenRecord::State::Ended && now_ - record.endTime >= kRetentionSeconds) {
+      record.state = TokenRecord::State::Free;
     }
   }
 
@@ -175,7 +173,7 @@ class VGlobalTokenCache::Access {
   // By the records' indices.
   std::vector<bool> FindBusy() const {
     std::vector<bool> isBusy(kTokenLimit);
-    for (const Connection& connection : data_->connections.GetUsed()) {
+    for (const TokenConnection& connection : data_->connections.GetUsed()) {
       if (connection.process != 0 && connection.isRequestRunning && GetRecord(connection)) {
         isBusy[connection.record] = true;
       }
@@ -183,7 +181,7 @@ class VGlobalTokenCache::Access {
     return isBusy;
   }
 
-  uint32_t GetIndex(const Record& record) const {
+  uint32_t GetIndex(const TokenRecord& record) const {
     return static_cast<uint32_t>(&record - data_->records.entries);
   }
 
@@ -215,20 +213,20 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
                                                                    EndedList& ended) {
   const Access tables(*this);
   if (!tables || token.size() != kTokenLength || tables.FindToken(token)) return {};
-  Connection* const connection = tables.FindFreeConnection();
-  Record* const record = connection ? tables.FindRoom(session.account) : nullptr;
+  TokenConnection* const connection = tables.FindFreeConnection();
+  TokenRecord* const record = connection ? tables.FindRoom(session.account) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   tables.End(*record, TokenEnd::Idle, ended);
 
-  record->state = Record::State::Free;
+  record->state = TokenRecord::State::Free;
   KeepOrder();
   record->serial = ++tables->lastSerial;
   KeepOrder();
   std::ranges::copy(token, record->token);
   record->session = session;
   KeepOrder();
-  record->state = Record::State::Live;
+  record->state = TokenRecord::State::Live;
   return tables.Join(*connection, *record, process);
 }
 
@@ -243,24 +241,24 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_
                                                                     EndedList& ended) {
   reason = TokenEnd::Unknown;
   const Access tables(*this);
-  Record* const record = tables ? tables.FindToken(token) : nullptr;
+  TokenRecord* const record = tables ? tables.FindToken(token) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   if (clientAddress != record->session.clientAddress) {
     tables.End(*record, TokenEnd::NewAddress, ended);
   }
-  if (record->state == Record::State::Ended) {
+  if (record->state == TokenRecord::State::Ended) {
     reason = record->reason;
     return {};
   }
-  Connection* const connection = tables.FindFreeConnection();
+  TokenConnection* const connection = tables.FindFreeConnection();
   if (!connection) return {};
   return tables.Join(*connection, *record, process);
 }
 
 void VGlobalTokenCache::EndToken(std::string_view token, TokenEnd reason, EndedList& ended) {
   const Access tables(*this);
-  Record* const record = tables ? tables.FindToken(token) : nullptr;
+  TokenRecord* const record = tables ? tables.FindToken(token) : nullptr;
   if (!record) return;
   tables.EndIfExpired(*record, ended);
   tables.End(*record, reason, ended);
@@ -269,11 +267,11 @@ void VGlobalTokenCache::EndToken(std::string_view token, TokenEnd reason, EndedL
 std::optional<TokenEnd> VGlobalTokenCache::BeginRequest(const Hold& hold, EndedList& ended) {
   const Access tables(*this);
   if (!tables) return TokenEnd::Unknown;
-  Connection& connection = tables->connections.entries[hold.index];
-  Record* const record = tables.GetRecord(connection);
+  TokenConnection& connection = tables->connections.entries[hold.index];
+  TokenRecord* const record = tables.GetRecord(connection);
   if (!record) return TokenEnd::Unknown;
   tables.EndIfExpired(*record, ended);
-  if (record->state != Record::State::Live) return record->reason;
+  if (record->state != TokenRecord::State::Live) return record->reason;
   connection.isRequestRunning = true;
   return {};
 }
@@ -286,13 +284,13 @@ void VGlobalTokenCache::EndRequest(const Hold& hold) {
 void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended) {
   const Access tables(*this);
   if (!tables) return;
-  Connection* const connection =
-      tables->connections.Find([process](const Connection& c) { return c.process == process; });
+  TokenConnection* const connection = tables->connections.Find(
+      [process](const TokenConnection& c) { return c.process == process; });
   if (!connection) return;
   tables.EndRequest(*connection);
   connection->process = 0;
 
-  Record* const record = tables.GetRecord(*connection);
+  TokenRecord* const record = tables.GetRecord(*connection);
   if (!record || record->session.outlivesConnections) return;
   tables.EndIfExpired(*record, ended);
   if (!tables.HasConnection(*record, /*withRequest=*/false)) {
@@ -303,7 +301,7 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended) {
 void VGlobalTokenCache::Sweep(EndedList& ended) {
   const Access tables(*this);
   if (!tables) return;
-  for (Record& record : tables->records.GetUsed()) {
+  for (TokenRecord& record : tables->records.GetUsed()) {
     tables.EndIfExpired(record, ended);
     tables.ForgetIfOld(record);
   }

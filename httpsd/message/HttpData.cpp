@@ -10,7 +10,6 @@
 static constexpr size_t kUsualRead = 32 * 1024;
 static constexpr size_t kBodyRead = 256 * 1024;  // few calls for an upload, and still in the cache
 static constexpr std::string_view kLineEnd = "\r\n";
-static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
 static constexpr char kChunkTitle[] = "Malformed Chunked Encoding";
 
 // Passwords pass through here.

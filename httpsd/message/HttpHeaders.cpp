@@ -8,8 +8,6 @@
 #include "httpsd/message/ContentDisposition.h"
 #include "httpsd/message/HttpMessages.h"
 
-static constexpr char kMalformedTitle[] = "Malformed Protocol Request";
-
 // ---- Reading a block. ----
 
 bool HasStrayControl(std::string_view line) {

@@ -9,3 +9,6 @@ namespace msg {
 }  // namespace msg
 
 extern const MessageList kHttpMessages;
+
+// Above the answer to a request that can't be read.
+inline constexpr char kMalformedTitle[] = "Malformed Protocol Request";

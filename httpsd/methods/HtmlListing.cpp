@@ -19,12 +19,12 @@ static std::string MakeLinkTarget(std::string_view path) {
   return EscapeXml(target);
 }
 
-static std::string WriteHeader(std::string_view path, bool) {
+static std::string WriteHtmlHeader(std::string_view path, bool) {
   const std::string title = EscapeXml(path);
   return "<html><head><title>" + title + "</title></head>\r\n<body><h2>" + title + "</h2><pre><br>";
 }
 
-static std::string WriteEntry(std::string_view path, const DirectoryEntry& entry) {
+static std::string WriteHtmlEntry(std::string_view path, const DirectoryEntry& entry) {
   const bool isDirectory = IsDirectory(entry.attributes);
   char size[24] = "       &lt;DIR&gt;";
   if (!isDirectory) snprintf(size, sizeof size, "%12ju", uintmax_t{entry.attributes.size});
@@ -33,5 +33,5 @@ static std::string WriteEntry(std::string_view path, const DirectoryEntry& entry
          size + "  <a href=\"" + MakeLinkTarget(link) + "\">" + EscapeXml(entry.name) + "</a><br>";
 }
 
-const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHeader, WriteEntry,
+const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHtmlHeader, WriteHtmlEntry,
                                        "</pre></body></html>"};

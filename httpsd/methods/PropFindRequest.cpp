@@ -42,7 +42,7 @@ const Property kProperties[] = {
      [](const Resource& of) { return FormatHttpDate(of.attributes.modifyTime.seconds); }},
     {"resourcetype", nullptr, true},
 };
-constexpr uint32_t kAll = (1 << std::size(kProperties)) - 1;
+constexpr uint32_t kAllProperties = (1 << std::size(kProperties)) - 1;
 
 bool Has(const SSH2::SftpAttrib& attributes, const Property& property) {
   return property.source == 0 || attributes.Has(property.source);
@@ -61,7 +61,7 @@ void AddValue(XmlWriter& answer, const Property& property, const Resource& resou
 std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
   PropFindRequest request;
   if (!root) {
-    request.wanted_ = kAll;
+    request.wanted_ = kAllProperties;
     return request;
   }
   if (!root->Is("DAV:propfind")) return std::nullopt;
@@ -81,7 +81,7 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
 
 bool PropFindRequest::ParseChoice(const XmlNode& choice) {
   if (choice.Is("DAV:prop")) return !wantsNamesOnly_ && ParsePropList(choice);
-  if (choice.Is("DAV:allprop")) wanted_ = kAll;
+  if (choice.Is("DAV:allprop")) wanted_ = kAllProperties;
   if (choice.Is("DAV:propname")) wantsNamesOnly_ = true;
   return wanted_ == 0 || !wantsNamesOnly_;
 }

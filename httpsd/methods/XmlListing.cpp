@@ -12,7 +12,7 @@ static constexpr const char* kBitNames[] = {
     "readonly",   "system", "hidden",     "caseInsensitive", "archive", "encrypted",
     "compressed", "sparse", "appendOnly", "immutable",       "sync"};
 
-static std::string WriteHeader(std::string_view path, bool isListOfRoots) {
+static std::string WriteXmlHeader(std::string_view path, bool isListOfRoots) {
   return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n<directory name='" + EscapeXml(path) +
          (isListOfRoots ? "' roots='True'>\r\n" : "'>\r\n");
 }
@@ -38,7 +38,7 @@ static std::string WriteBits(const SftpAttrib& attributes) {
   return text + "\t\t/>\r\n";
 }
 
-static std::string WriteEntry(std::string_view, const DirectoryEntry& entry) {
+static std::string WriteXmlEntry(std::string_view, const DirectoryEntry& entry) {
   const SftpAttrib& its = entry.attributes;
   const size_t type = static_cast<size_t>(its.type);
   std::string text = "\t<entry name=\"" + EscapeXml(entry.name) + "\" type=\"" +
@@ -55,4 +55,5 @@ static std::string WriteEntry(std::string_view, const DirectoryEntry& entry) {
   return text + "\t</entry>\r\n";
 }
 
-const DirectoryListing kXmlListing = {"text/xml", WriteHeader, WriteEntry, "</directory>\r\n"};
+const DirectoryListing kXmlListing = {"text/xml", WriteXmlHeader, WriteXmlEntry,
+                                      "</directory>\r\n"};

@@ -11,8 +11,6 @@
 #include "ssh/sftp/SftpAttribVersions.h"
 
 using namespace SSH2;
-using Self = VUnknownPointer<RemoteSftpDirectoryHandle>;
-
 RemoteSftpDirectoryHandle::RemoteSftpDirectoryHandle(VirtualFileSystem& owner,
                                                      IVirtualRootBackEnd& backEnd,
                                                      SftpChannel& channel, const VString& path)

@@ -20,6 +20,8 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   Status Close(uint32_t reason) override;  // doesn't wait
 
  private:
+  using Self = VUnknownPointer<RemoteSftpDirectoryHandle>;
+
   struct PendingEntriesRequest {
     size_t count;
     EntriesCompletion done;

@@ -8,8 +8,6 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
-using Self = VUnknownPointer<RemoteSftpFileHandle>;
-
 // The server may have opened the file for more than was asked, and so for more than the root's
 // rights allow: what the handle can do is decided here.
 RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,

@@ -22,6 +22,8 @@ class RemoteSftpFileHandle final : public IFileHandle {
   Status Close(uint32_t reason) override;  // waits for the server's answers
 
  private:
+  using Self = VUnknownPointer<RemoteSftpFileHandle>;
+
   Status CloseOnServer();
 
   const SSH2::SftpHandlePointer file_;

@@ -12,8 +12,6 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
-using Self = VUnknownPointer<SftpVirtualRootConnection>;
-
 SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
                                                      const VirtualDirectory& root,
                                                      const VUnicodeString& product)

@@ -53,6 +53,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
                  const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 
  private:
+  using Self = VUnknownPointer<SftpVirtualRootConnection>;
+
   enum class RemoteRootState {
     Idle,
     Connecting,

@@ -8,10 +8,8 @@
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
 
-namespace {
-
 // Texts are cut to what there is room for, and have no closing NUL when they fill it.
-struct Host {
+struct CountedHost {
   char address[129];
   time_t time;  // 0: the entry is free, and so the oldest of all
   uint64_t failures;
@@ -26,7 +24,7 @@ struct Host {
   }
 };
 
-struct UserName {
+struct CountedUser {
   wchar_t text[257];
 
   bool Is(const VUnicodeString& other) const {
@@ -34,6 +32,8 @@ struct UserName {
   }
   void Set(const VUnicodeString& name) { wcsncpy(text, name.c_str(), std::size(text)); }
 };
+
+namespace {
 
 class Guard {
  public:
@@ -50,25 +50,26 @@ class Guard {
   const bool isHeld_;
 };
 
-Host* Find(std::span<Host> hosts, const VString& address) {
-  const auto found =
-      std::find_if(hosts.begin(), hosts.end(), [&](const Host& host) { return host.Is(address); });
+CountedHost* Find(std::span<CountedHost> hosts, const VString& address) {
+  const auto found = std::find_if(hosts.begin(), hosts.end(),
+                                  [&](const CountedHost& host) { return host.Is(address); });
   return found == hosts.end() ? nullptr : &*found;
 }
 
-Host& FindOldest(std::span<Host> hosts) {
-  return *std::min_element(hosts.begin(), hosts.end(),
-                           [](const Host& a, const Host& b) { return a.time < b.time; });
+CountedHost& FindOldest(std::span<CountedHost> hosts) {
+  return *std::min_element(
+      hosts.begin(), hosts.end(),
+      [](const CountedHost& a, const CountedHost& b) { return a.time < b.time; });
 }
 
 }  // namespace
 
 struct VGlobalDataCache::Data {
-  Host failed[kHostLimit];  // with the time of their first failure
-  Host banned[kHostLimit];
+  CountedHost failed[kHostLimit];  // with the time of their first failure
+  CountedHost banned[kHostLimit];
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
-  UserName users[kUserConnectionLimit];
+  CountedUser users[kUserConnectionLimit];
 };
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
@@ -87,7 +88,7 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, ui
   const Guard guard(memory_);
   if (!guard) return 0;
   const time_t now = VTime::Now().GetTime();
-  Host* host = Find(data_->failed, address);
+  CountedHost* host = Find(data_->failed, address);
   if (!host) host = &FindOldest(data_->failed);
   if (!host->Is(address) || now - host->time > window) host->Set(address, now);
   return ++host->failures;
@@ -95,7 +96,7 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, ui
 
 bool VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
   const Guard guard(memory_);
-  Host* host = guard ? Find(data_->failed, address) : nullptr;
+  CountedHost* host = guard ? Find(data_->failed, address) : nullptr;
   if (host) host->time = 0;
   return host;
 }
@@ -139,7 +140,7 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
 void VGlobalDataCache::Add(const VString& address, time_t time) {
   const Guard guard(memory_);
   if (!guard) return;
-  Host* host = Find(data_->banned, address);
+  CountedHost* host = Find(data_->banned, address);
   if (!host) host = &FindOldest(data_->banned);
   if (!host->Is(address) || host->time < time) host->Set(address, time);
 }
@@ -153,7 +154,7 @@ std::vector<VString> VGlobalDataCache::RemoveUntil(time_t time) {
   const Guard guard(memory_);
   if (!guard) return {};
   std::vector<VString> removed;
-  for (Host& host : data_->banned) {
+  for (CountedHost& host : data_->banned) {
     if (host.time == 0 || host.time > time) continue;
     removed.emplace_back(host.address, strnlen(host.address, sizeof host.address));
     host.time = 0;

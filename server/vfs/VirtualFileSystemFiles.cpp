@@ -22,13 +22,13 @@ uint32_t GetEffectiveAccess(const OpenRequest& request) {
 
 // Creating is asked for apart: without that right, an existing file may still be opened.
 uint32_t GetNeededRights(const OpenRequest& request) {
-  using namespace file_access;
   const uint32_t disposition = request.flags & kDispositionMask;
   uint32_t rights = 0;
-  if (request.access & kReadData) rights |= root_right::kReadFile;
-  if (request.access & kReadAttributes) rights |= root_right::kReadAttributes;
-  if (request.access & (kWriteData | kAppendData)) rights |= root_right::kWriteFile;
-  if (request.access & kWriteAttributes) rights |= root_right::kChangeAttributes;
+  if (request.access & file_access::kReadData) rights |= root_right::kReadFile;
+  if (request.access & file_access::kReadAttributes) rights |= root_right::kReadAttributes;
+  if (request.access & (file_access::kWriteData | file_access::kAppendData))
+    rights |= root_right::kWriteFile;
+  if (request.access & file_access::kWriteAttributes) rights |= root_right::kChangeAttributes;
   if (disposition == kCreateTruncate || disposition == kTruncateExisting) {
     rights |= root_right::kWriteFile;
   }

@@ -13,7 +13,13 @@
 namespace SSH2 {
 namespace {
 
-enum Message : uint8_t { kOldRequest = 30, kGroup = 31, kInit = 32, kReply = 33, kRequest = 34 };
+enum GexMessage : uint8_t {
+  kGexOldRequest = 30,
+  kGexGroup = 31,
+  kGexInit = 32,
+  kGexReply = 33,
+  kGexRequest = 34
+};
 
 constexpr uint32_t kMaximum = 8192;  // bits that a client takes
 
@@ -37,20 +43,20 @@ void DiffieHellmanGroupExchange::Begin() {
 bool DiffieHellmanGroupExchange::OnMessage(uint8_t number, SSHPacket& packet) {
   const bool isServer = transport_.IsServer();
   switch (number) {
-    case kRequest:
-    case kOldRequest:
+    case kGexRequest:
+    case kGexOldRequest:
       if (!isServer || !std::exchange(awaitsGroup_, false)) return false;
       AnswerRequest(number, packet);
       return true;
-    case kGroup:
+    case kGexGroup:
       if (isServer || !std::exchange(awaitsGroup_, false)) return false;
       TakeGroup(packet);
       return true;
-    case kInit:
+    case kGexInit:
       if (!isServer || !IsAgreeing()) return false;
-      AnswerPublicValue(packet, kReply);
+      AnswerPublicValue(packet, kGexReply);
       return true;
-    case kReply:
+    case kGexReply:
       if (isServer || !IsAgreeing()) return false;
       TakeReply(packet);
       return true;
@@ -75,7 +81,7 @@ void DiffieHellmanGroupExchange::RequestGroup() {
   exchanged_.PutUInt32(static_cast<uint32_t>(preferred));
   if (isNewForm) exchanged_.PutUInt32(kMaximum);
 
-  const SSHPacketPointer request = SSHPacket::Message(isNewForm ? kRequest : kOldRequest);
+  const SSHPacketPointer request = SSHPacket::Message(isNewForm ? kGexRequest : kGexOldRequest);
   request->PutBytes(exchanged_.GetView());
   transport_.QueueTransportPacket(request);
 }
@@ -83,9 +89,9 @@ void DiffieHellmanGroupExchange::RequestGroup() {
 void DiffieHellmanGroupExchange::AnswerRequest(uint8_t number, SSHPacket& packet) {
   uint32_t minimum = 0, preferred, maximum = std::numeric_limits<uint32_t>::max();
   const SSHPacket::Bytes request = packet.GetUnread();
-  if (number == kRequest) packet.GetUInt32(&minimum);
+  if (number == kGexRequest) packet.GetUInt32(&minimum);
   packet.GetUInt32(&preferred);
-  if (number == kRequest) packet.GetUInt32(&maximum);
+  if (number == kGexRequest) packet.GetUInt32(&maximum);
   exchanged_.PutBytes(request.first(request.size() - packet.GetRemaining()));
   if (minimum > preferred || preferred > maximum) return Refuse();
 
@@ -99,7 +105,7 @@ void DiffieHellmanGroupExchange::AnswerRequest(uint8_t number, SSHPacket& packet
   group.PutMPInt(modulus->prime);
   group.PutMPInt(modulus->generator);
   exchanged_.PutBytes(group.GetView());
-  const SSHPacketPointer answer = SSHPacket::Message(kGroup);
+  const SSHPacketPointer answer = SSHPacket::Message(kGexGroup);
   answer->PutBytes(group.GetView());
   transport_.QueueTransportPacket(answer);
 }
@@ -116,7 +122,7 @@ void DiffieHellmanGroupExchange::TakeGroup(SSHPacket& packet) {
   exchanged_.PutMPInt(prime);
   exchanged_.PutMPInt(generator);
   SetAgreement(std::make_unique<DiffieHellmanImpl>(prime, generator));
-  SendPublicValue(kInit);
+  SendPublicValue(kGexInit);
 }
 
 }  // namespace SSH2

@@ -9,7 +9,13 @@
 namespace SSH2 {
 namespace {
 
-enum Message : uint8_t { kInit = 30, kContinue = 31, kComplete = 32, kHostKey = 33, kError = 34 };
+enum GssMessage : uint8_t {
+  kGssInit = 30,
+  kGssContinue = 31,
+  kGssComplete = 32,
+  kGssHostKey = 33,
+  kGssError = 34
+};
 
 SSHPacket::Bytes ReadString(SSHPacket& packet) {
   SSHPacket::Bytes bytes;
@@ -104,7 +110,7 @@ void GssapiDiffieHellman::Begin() {
   agreement_ = createAgreement_();
   if (transport_.IsServer() || !MakeOwnValue()) return;
 
-  const SSHPacketPointer init = SSHPacket::Message(kInit, /*sensitive=*/true);
+  const SSHPacketPointer init = SSHPacket::Message(kGssInit, /*sensitive=*/true);
   init->PutString(first);
   agreement_->PutValue(*init, ownValue_);
   transport_.QueueTransportPacket(init);
@@ -113,18 +119,18 @@ void GssapiDiffieHellman::Begin() {
 bool GssapiDiffieHellman::OnMessage(uint8_t number, SSHPacket& packet) {
   if (!agreement_) return false;
   if (transport_.IsServer()) {
-    if (number != (clientValue_ ? kContinue : kInit)) return false;
+    if (number != (clientValue_ ? kGssContinue : kGssInit)) return false;
     clientValue_ ? AcceptToken(ReadString(packet)) : OnInit(packet);
     return true;
   }
   static constexpr struct {
-    Message number;
+    GssMessage number;
     void (GssapiDiffieHellman::*take)(SSHPacket& packet);
   } kFromServer[] = {
-      {kContinue, &GssapiDiffieHellman::OnContinue},
-      {kComplete, &GssapiDiffieHellman::OnComplete},
-      {kHostKey, &GssapiDiffieHellman::OnHostKey},
-      {kError, &GssapiDiffieHellman::OnError},
+      {kGssContinue, &GssapiDiffieHellman::OnContinue},
+      {kGssComplete, &GssapiDiffieHellman::OnComplete},
+      {kGssHostKey, &GssapiDiffieHellman::OnHostKey},
+      {kGssError, &GssapiDiffieHellman::OnError},
   };
   for (const auto& message : kFromServer) {
     if (message.number != number) continue;
@@ -155,7 +161,7 @@ void GssapiDiffieHellman::SendComplete(const Token& last) {
   Token mic;
   if (!context_->GetMic(GetExchangeHash(), mic)) return Fail(context_->GetLastError());
 
-  const SSHPacketPointer complete = SSHPacket::Message(kComplete, /*sensitive=*/true);
+  const SSHPacketPointer complete = SSHPacket::Message(kGssComplete, /*sensitive=*/true);
   agreement_->PutValue(*complete, ownValue_);
   complete->PutString(mic);
   complete->PutBoolean(!last.empty());
@@ -217,7 +223,7 @@ bool GssapiDiffieHellman::MakeOwnValue() {
 }
 
 void GssapiDiffieHellman::SendContinue(const Token& token) {
-  const SSHPacketPointer packet = SSHPacket::Message(kContinue, /*sensitive=*/true);
+  const SSHPacketPointer packet = SSHPacket::Message(kGssContinue, /*sensitive=*/true);
   packet->PutString(token);
   transport_.QueueTransportPacket(packet);
 }

@@ -13,25 +13,25 @@ namespace SSH2 {
 
 using namespace std::string_view_literals;
 
-static constexpr std::string_view kMagic = "SSH PRIVATE KEY FILE FORMAT 1.1\n\0"sv;
-static constexpr Armour kArmour = {"---- BEGIN MARVOSS SSH1 PRIVATE KEY ----",
-                                   "---- END MARVOSS SSH1 PRIVATE KEY ----",
-                                   Armour::Headers::BeforeBody};
+static constexpr std::string_view kSSH1Magic = "SSH PRIVATE KEY FILE FORMAT 1.1\n\0"sv;
+static constexpr Armour kSSH1Armour = {"---- BEGIN MARVOSS SSH1 PRIVATE KEY ----",
+                                       "---- END MARVOSS SSH1 PRIVATE KEY ----",
+                                       Armour::Headers::BeforeBody};
 static constexpr uint8_t kTripleDes = 3;
 
 bool MarvossSSH1PrivateKeyFile::Recognises(std::string_view contents) {
-  return contents.starts_with(kMagic) || BeginsWith(contents, kArmour);
+  return contents.starts_with(kSSH1Magic) || BeginsWith(contents, kSSH1Armour);
 }
 
 bool MarvossSSH1PrivateKeyFile::Parse(const VString& contents) {
   std::string_view text = contents;
-  if (text.starts_with(kMagic)) {
+  if (text.starts_with(kSSH1Magic)) {
     SetAttributes({});
     return ParseClassic(AsBytes(text));
   }
   ArmouredBlock block;
   constexpr size_t kCrcLength = 4;
-  if (!ReadArmour(text, kArmour, block) || block.body.size() < kCrcLength) {
+  if (!ReadArmour(text, kSSH1Armour, block) || block.body.size() < kCrcLength) {
     return Fail(KeyError(msg::FileFormatIncorrect));
   }
   const size_t length = block.body.size() - kCrcLength;
@@ -47,7 +47,7 @@ bool MarvossSSH1PrivateKeyFile::ParseClassic(SSHPacket::Bytes bytes) {
   SSHPacketNoThrowScope quiet(packet);
   SSHPacket::Bytes magic, modulus, exponent, comment;
   uint32_t reserved, bits;
-  if (!packet.GetBytesInPlace(&magic, kMagic.size()) || AsText(magic) != kMagic ||
+  if (!packet.GetBytesInPlace(&magic, kSSH1Magic.size()) || AsText(magic) != kSSH1Magic ||
       !packet.GetByte(&cipher_) || !packet.GetUInt32(&reserved) || !packet.GetUInt32(&bits) ||
       !SSH1::GetInteger(packet, &modulus) || !SSH1::GetInteger(packet, &exponent) ||
       !packet.GetStringInPlace(&comment)) {

@@ -10,7 +10,7 @@ namespace SSH2 {
 
 using namespace std::string_view_literals;
 
-static constexpr std::string_view kMagic = "openssh-key-v1\0"sv;
+static constexpr std::string_view kOpenSSHMagic = "openssh-key-v1\0"sv;
 
 // Null for ciphers that these files can't have: an AEAD cipher's tag has no place in our reading.
 static std::unique_ptr<Cipher> CreateFileCipher(const VString& name) {
@@ -36,7 +36,7 @@ bool OpenSSHPrivateKeyFileV1::Parse(const VString& contents) {
   SSHPacketNoThrowScope quiet(packet);
   SSHPacket::Bytes magic, kdf, options, publicBlob, privatePart;
   uint32_t count;
-  if (!packet.GetBytesInPlace(&magic, kMagic.size()) || AsText(magic) != kMagic ||
+  if (!packet.GetBytesInPlace(&magic, kOpenSSHMagic.size()) || AsText(magic) != kOpenSSHMagic ||
       !packet.GetString(cipher_) || !packet.GetStringInPlace(&kdf) ||
       !packet.GetStringInPlace(&options) || !packet.GetUInt32(&count) || count != 1 ||
       !packet.GetStringInPlace(&publicBlob) || publicBlob.empty() ||
@@ -154,7 +154,7 @@ bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_
   }
 
   key.GetPublicKey().GetPlainKey().GetBlob(publicBlob);
-  body.PutBytes(AsBytes(kMagic));
+  body.PutBytes(AsBytes(kOpenSSHMagic));
   body.PutString(name);
   body.PutString(isClear ? "none" : "bcrypt");
   body.PutPacket(options);

@@ -14,7 +14,7 @@ static constexpr struct {
   const char* hash;
   size_t digestLength;
   std::string_view prefix;
-} kKinds[] = {
+} kHashKinds[] = {
     {"ssh-rsa", "sha1", 20, "\x30\x21\x30\x09\x06\x05\x2b\x0e\x03\x02\x1a\x05\x00\x04\x14"sv},
     {"rsa-sha2-256", "sha256", 32,
      "\x30\x31\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x05\x00\x04\x20"sv},
@@ -23,7 +23,7 @@ static constexpr struct {
 };
 
 std::vector<uint8_t> EncodeDigestInfo(std::string_view signatureName, SSHPacket::Bytes data) {
-  for (const auto& kind : kKinds) {
+  for (const auto& kind : kHashKinds) {
     if (kind.signature != signatureName) continue;
     std::vector<uint8_t> info(kind.prefix.size() + kind.digestLength);
     uint8_t* digest = std::ranges::copy(kind.prefix, info.data()).out;

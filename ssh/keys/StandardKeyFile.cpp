@@ -9,11 +9,12 @@
 
 namespace SSH2 {
 
-static constexpr Armour kArmour = {"---- BEGIN SSH2 PUBLIC KEY ----",
-                                   "---- END SSH2 PUBLIC KEY ----", Armour::Headers::BeforeBody};
+static constexpr Armour kStandardArmour = {"---- BEGIN SSH2 PUBLIC KEY ----",
+                                           "---- END SSH2 PUBLIC KEY ----",
+                                           Armour::Headers::BeforeBody};
 
 bool StandardKeyFile::Recognises(std::string_view contents) {
-  return BeginsWith(contents, kArmour);
+  return BeginsWith(contents, kStandardArmour);
 }
 
 // The first key's headers are the file's.
@@ -21,7 +22,7 @@ bool StandardKeyFile::Parse(const VString& contents) {
   contents_ = contents;
   blocks_.clear();
   std::string_view rest = contents_;
-  for (ArmouredBlock block; ReadArmour(rest, kArmour, block);) {
+  for (ArmouredBlock block; ReadArmour(rest, kStandardArmour, block);) {
     if (blocks_.empty()) SetAttributes(block.headers);
     blocks_.push_back(block.text);
   }
@@ -31,7 +32,7 @@ bool StandardKeyFile::Parse(const VString& contents) {
 std::unique_ptr<PublicKey> StandardKeyFile::ReadKey(size_t index) {
   std::string_view text = blocks_[index];
   ArmouredBlock block;
-  ReadArmour(text, kArmour, block);
+  ReadArmour(text, kStandardArmour, block);
   VReportMessageParams error;
   auto key = ReadPublicKey(AsBytes(block.body), error);
   if (key) {
@@ -51,7 +52,7 @@ static VString Export(const PublicKey& key, const KeyAttributes& attributes) {
   SSHPacket blob;
   key.GetBlob(blob);
   VString text;
-  AppendArmour(text, kArmour, attributes, blob.GetView());
+  AppendArmour(text, kStandardArmour, attributes, blob.GetView());
   return text;
 }
 

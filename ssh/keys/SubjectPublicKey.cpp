@@ -53,7 +53,7 @@ static bool Ed25519ToBlob(DerCursor, Bytes key, SSHPacket& blob) {
 static constexpr struct {
   const char* oid;
   bool (*toBlob)(DerCursor parameters, Bytes key, SSHPacket& blob);
-} kKinds[] = {
+} kKeyKinds[] = {
     {"1.2.840.113549.1.1.1", RsaToBlob},
     {"1.2.840.10040.4.1", DsaToBlob},
     {"1.2.840.10045.2.1", EcToBlob},
@@ -85,7 +85,7 @@ std::unique_ptr<PublicKey> ReadSubjectPublicKey(Bytes certificate) {
       !info.ReadContent(DerCursor::kBitString, bits) || bits.empty() || bits[0] != 0) {
     return nullptr;
   }
-  for (const auto& kind : kKinds) {
+  for (const auto& kind : kKeyKinds) {
     SSHPacket blob;
     VReportMessageParams error;
     if (oid == kind.oid && kind.toBlob(algorithm, bits.subspan(1), blob)) {

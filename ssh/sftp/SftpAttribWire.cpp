@@ -3,10 +3,9 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "ssh/sftp/SftpAttrib.h"
+#include "ssh/sftp/SftpNames.h"
 
 namespace SSH2 {
-
-static constexpr uint32_t kNoId = UINT32_MAX;
 
 // ---- Writing. ----
 

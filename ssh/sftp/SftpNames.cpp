@@ -17,8 +17,6 @@ namespace SSH2 {
 
 namespace {
 
-constexpr uint32_t kNoId = UINT32_MAX;
-
 struct SpecialPrincipal {
   const wchar_t* name;
   const wchar_t* account = nullptr;  // that stands for it here

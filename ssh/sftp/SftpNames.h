@@ -1,13 +1,17 @@
 #pragma once
 
+#include <cstdint>
+
 #include "Library/VUtils/text/VBasicString.h"
 
 namespace SSH2 {
 
+inline constexpr uint32_t kNoId = UINT32_MAX;
+
 // Accounts by the names that SFTP has for them: «ann@localhost», «ANONYMOUS@» for some special
 // ones, «1234@{UID}» for an id without an account.
 VUnicodeString SftpNameFromId(uint32_t id, bool isGroup);
-// False with the reason in the last error; the id is then -1, as it is for an empty name.
+// False with the reason in the last error; the id is then kNoId, as it is for an empty name.
 bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup);
 VUnicodeString SftpLocalName(const VUnicodeString& name);  // for people: «ann»
 

@@ -196,7 +196,7 @@ bool GenerateKeyPair(const Options& options, KeyFileFormat privateFormat, const 
          PrintKeyFingerprints(path + L".pub");
 }
 
-bool ChangePassphrase(const Options& options) {
+bool GiveNewPassphrase(const Options& options) {
   UnlockedKey old;
   if (!LoadPrivateKeyFile(options, old)) return false;
   KeyStore& file = *old.store;
@@ -258,7 +258,7 @@ bool RunOperation(const Options& options) {
     case Operation::GenerateOpenSsh:
       return GenerateKeyPair(options, OpenSSHPrivateV1, kCipher, OpenSSHPublic);
     case Operation::ChangePassphrase:
-      return ChangePassphrase(options);
+      return GiveNewPassphrase(options);
     case Operation::Export:
       return ExportPublicKey(options);
     case Operation::Convert:

@@ -17,7 +17,7 @@
 static constexpr int kRequestsPerTurn = 16;
 
 // A look-up on its way, with what the caller wants to hear of it.
-struct Lookup {
+struct PendingLookup {
   void* context;
   VUnknownPointer<IHostnameResolverSink> observer;
 };
@@ -184,13 +184,14 @@ void VSelectSocket::ConnectByName(void* context, const char* host, uint16_t port
   }
   resolving_ = true;
   connectContext_ = context;
-  auto* lookup = new Lookup{context, VUnknownPointer<IHostnameResolverSink>::Retain(observer)};
+  auto* lookup =
+      new PendingLookup{context, VUnknownPointer<IHostnameResolverSink>::Retain(observer)};
   GetServerHostnameResolver()->ResolveName(this, lookup, host, port, IPPROTO_TCP, selector_.Get());
 }
 
 void VSelectSocket::OnResolved(void* context, const IReportMessageParams* status,
                                const HostnameResolution* result) {
-  const std::unique_ptr<Lookup> lookup(static_cast<Lookup*>(context));
+  const std::unique_ptr<PendingLookup> lookup(static_cast<PendingLookup*>(context));
   if (lookup->observer) lookup->observer->OnResolved(lookup->context, status, result);
   if (!std::exchange(resolving_, false)) return;  // Close has completed the request
   if (status->GetMessageId() != 0) return ReportConnect(lookup->context, status->GetMessageId());

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <chrono>
 
-static VFileTime SystemClock() {
+static VFileTime EvenClock() {
   using std::chrono::steady_clock;
   static const VFileTime startTime = VGetSystemTimeAsFileTime();
   static const steady_clock::time_point start = steady_clock::now();
@@ -11,10 +11,10 @@ static VFileTime SystemClock() {
   return startTime + static_cast<VFileTime>(elapsed.count() / 100);
 }
 
-static std::atomic<VFileTime (*)()> clockInForce = SystemClock;
+static std::atomic<VFileTime (*)()> monotonicClock = EvenClock;
 
 VFileTime VGetMonotonicTime() {
-  return clockInForce.load(std::memory_order_relaxed)();
+  return monotonicClock.load(std::memory_order_relaxed)();
 }
 
 uint64_t VGetElapsedSince(VFileTime start) {
@@ -22,5 +22,5 @@ uint64_t VGetElapsedSince(VFileTime start) {
 }
 
 void SetMonotonicClockForTests(VFileTime (*clock)()) {
-  clockInForce = clock ? clock : SystemClock;
+  monotonicClock = clock ? clock : EvenClock;
 }

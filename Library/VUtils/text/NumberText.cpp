@@ -12,12 +12,7 @@
 #include <type_traits>
 #include <utility>
 
-static bool IsSpace(char ch) {
-  return isspace(static_cast<unsigned char>(ch));
-}
-static bool IsSpace(wchar_t ch) {
-  return iswspace(static_cast<wint_t>(ch));
-}
+#include "Library/VUtils/text/IsSpace.h"
 
 static void Convert(const char* text, char** end, int base, unsigned long long& value) {
   value = strtoull(text, end, base);

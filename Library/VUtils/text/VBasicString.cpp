@@ -14,6 +14,7 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
+#include "Library/VUtils/text/IsSpace.h"
 #include "Library/VUtils/text/NumberText.h"
 
 // What the C library names differently for each width.
@@ -41,12 +42,6 @@ static char ToLower(char ch) {
 }
 static wchar_t ToLower(wchar_t ch) {
   return static_cast<wchar_t>(towlower(ch));
-}
-static bool IsSpace(char ch) {
-  return isspace(static_cast<uint8_t>(ch));
-}
-static bool IsSpace(wchar_t ch) {
-  return iswspace(ch);
 }
 
 static size_t CountConverted(const char* text, size_t length) {
