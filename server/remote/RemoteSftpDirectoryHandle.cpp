@@ -11,6 +11,7 @@
 #include "ssh/sftp/SftpAttribVersions.h"
 
 using namespace SSH2;
+
 RemoteSftpDirectoryHandle::RemoteSftpDirectoryHandle(VirtualFileSystem& owner,
                                                      IVirtualRootBackEnd& backEnd,
                                                      SftpChannel& channel, const VString& path)
@@ -91,8 +92,9 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
     entries_.push_back(
         {FromServerPath(*channel_, found.name),
          ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
-    kept_ += GetSize(entries_.back());
-    listed_ += GetSize(entries_.back());
+    const size_t size = GetSize(entries_.back());
+    kept_ += size;
+    listed_ += size;
   }
   if (entries_.size() == before) listed_ += kSizeOfBarrenBatch;
   end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : Status(report);

@@ -30,7 +30,8 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
     traffic_->Flush();
     return request({});
   }
-  // Whoever walks a tree would wait anew for each of its files.
+  // An ending session connects no more: one that still walks a tree would wait for a dead server
+  // with each of its files, and hardly ever end.
   if (files_->GetSession().IsEnding()) return request(Status(ECANCELED));
   queue_.push_back(std::move(request));
   if (state_ == RemoteRootState::Idle) {
