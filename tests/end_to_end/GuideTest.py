@@ -14,8 +14,22 @@ from tervox import run, wait_for
 
 
 class GuideTest(guide.RecipesTest):
-    def test_ftps_behind_nat(self):
-        self.serve("FTPS behind NAT")
+    def test_host_keys_of_sshd(self):
+        run("ssh-keygen -A")
+        self.serve("The host keys of sshd")
+        keys = run(f"ssh-keyscan -p 2222 {HOST} 2>/dev/null | cut -d ' ' -f 2-")
+        self.assertCountEqual(keys.splitlines(), run(
+            "cut -d ' ' -f 1,2 /etc/ssh/ssh_host_{ed25519,ecdsa,rsa}_key.pub",
+            executable="/bin/bash").splitlines())
+
+    def test_renewal_by_a_new_intermediate(self):
+        self.serve()
+        guide.issue_certificate("second")
+        run("tervox-certificate . 2>&1")
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
+
+    def test_ftps_behind_a_firewall(self):
+        self.serve("FTPS behind a firewall")
         context = ssl.create_default_context(cafile="root.pem")
         with ftplib.FTP_TLS(HOST, ann.name, ann.password, context=context, timeout=60) as client:
             address, port = ftplib.parse227(client.sendcmd("PASV"))
@@ -49,9 +63,10 @@ class GuideTest(guide.RecipesTest):
             mkdir /home/ann/.ssh && cd /home/ann/.ssh
             {{ sed 's/^/from="127.0.0.1" /' {limited}.pub; cat {listed}.pub; }} >authorized_keys
             cp {beside}.pub id_ed25519.pub""")
-        self.serve("Keys from authorized_keys")
+        self.serve("Keys from authorized_keys", "Keys only")
         for key, answer in ((listed, "in\n"), (limited, None), (beside, None)):
             self.assertEqual(ann.ssh(f"-o BatchMode=yes -i {key}"), answer, ann.errors)
+        self.assertIsNone(ann.ssh())  # with her password
 
     def test_bans(self):
         self.serve("Bans")

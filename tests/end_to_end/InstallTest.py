@@ -46,6 +46,9 @@ class InstallTest(guide.FreshSystemTest):
         run(f"systemctl restart {DAEMONS}")
         self.assert_gets(ann, "/file", "hello")
 
+        follow("Remove Tervox")
+        self.assertEqual(run("find /usr/local -xdev -type f; find /etc -name '*tervox*'"), "")
+
     @staticmethod
     def install():
         """Its warnings."""

@@ -23,25 +23,46 @@ verb=$1 && shift
 get() {{ sed -n "s/^$1=//p" {UNITS}/$unit.service; }}
 await() {{ timeout 120 sh -c "until $1; do sleep 0.02; done"; }}
 for unit in ${{@/--now}}; do
+  [ -e {UNITS}/$unit.service ] || continue
   pid=$(get PIDFile)
-  case $verb in stop | restart)
+  [[ $verb != try-* || -e $pid ]] || continue
+  case $verb in *reload*) $(get ExecReload); continue;; esac
+  case $verb in stop | disable | *restart)
     [ ! -e $pid ] || kill $(<$pid)
     await "[ ! -e $pid ]"
   esac
-  case $verb in enable | restart) $(get ExecStart); await "[ -s $pid ]";; esac
-  case $verb in reload) $(get ExecReload);; esac
+  case $verb in start | enable | *restart)
+    [ -e $pid ] || $(get ExecStart)
+    await "[ -s $pid ]"
+  esac
 done
 """
 
-# Clients know only root.pem.
-CERTIFICATES = f"""set -e
-    make() {{
-      openssl req -x509 -config /dev/null -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes \
-        -days 2 -subj /CN=$1 -keyout $1.key -out $1.pem -addext $2 ${{3:+-CA $3.pem -CAkey $3.key}}
-    }} 2>/dev/null
-    make root basicConstraints=critical,CA:TRUE
-    make intermediate basicConstraints=critical,CA:TRUE root
-    make server subjectAltName=DNS:{HOST} intermediate"""
+# Lays the certificate where the real one would, and runs the hooks in the same order.
+CERTBOT = """#!/bin/bash -e
+export RENEWED_LINEAGE=/etc/letsencrypt/live/$4 && shift 4
+install -D -t $RENEWED_LINEAGE privkey.pem cert.pem chain.pem
+declare -A hooks
+while [ "$1" ]; do hooks[$1]=$2 && shift 2; done
+for hook in pre deploy post; do ${hooks[--$hook-hook]}; done
+"""
+
+
+def issue_certificate(intermediate):
+    """For HOST, with two intermediates of that name. Clients know only root.pem."""
+    run(f"""set -e
+        make() {{
+          openssl req -x509 -config /dev/null -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes \
+            -days 2 -subj "/CN=$1" -keyout "$1.key" -out "$1.pem" -addext $2 \
+            ${{3:+-CA "$3.pem" -CAkey "$3.key"}}
+        }} 2>/dev/null
+        [ -e root.pem ] || make root basicConstraints=critical,CA:TRUE
+        make {intermediate}-1 basicConstraints=critical,CA:TRUE root
+        make {intermediate}-2 basicConstraints=critical,CA:TRUE {intermediate}-1
+        make server subjectAltName=DNS:{HOST} {intermediate}-2
+        mv server.key privkey.pem
+        mv server.pem cert.pem
+        cat {intermediate}-2.pem {intermediate}-1.pem >chain.pem""")
 
 
 def prepare_system():
@@ -62,20 +83,21 @@ def prepare_system():
                       HOME="/root", LC_ALL="C.UTF-8", ASAN_OPTIONS=f"log_path={FOLDER}/sanitizer",
                       SSH_ASKPASS=f"{FOLDER}/askpass", SSH_ASKPASS_REQUIRE="force")
     write("systemctl", SYSTEMCTL)
+    write("certbot", CERTBOT)
     write("askpass", '#!/bin/sh\necho "$PASSWORD"\n')
     run(f"""set -e
-        chmod +x systemctl askpass
-        rm -rf /etc/pam.d/tervox* /etc/tervox
+        chmod +x systemctl certbot askpass
+        rm -rf /etc/pam.d/tervox* /etc/tervox /etc/letsencrypt
         mkdir -p /run/sshd /usr/local/share/ca-certificates
-        : >/etc/ca-certificates.conf  # spares update-ca-certificates the machine's own
+        echo '#' >/etc/ca-certificates.conf  # spares update-ca-certificates the machine's own
         rm -rf /etc/ssl/certs/* /etc/ca-certificates/update.d/*
         echo 127.0.0.1 {HOST} nas.example.com localhost $(uname -n) >/etc/hosts
-        sed -i '/^\\(ann\\|bob\\|courier\\|transfer\\|keeper\\|readers\\):/d' \
+        sed -i '/^\\(ann\\|bob\\|eve\\|courier\\|transfer\\|keeper\\|readers\\):/d' \
           /etc/passwd /etc/shadow /etc/group /etc/gshadow
         useradd -m -s /bin/sh ann
         useradd -m -s /bin/sh -G sudo bob
         for user in root ann bob; do echo $user:{PASSWORD}; done | chpasswd""")
-    run(CERTIFICATES)
+    issue_certificate("first")
 
 
 def install():
@@ -93,6 +115,16 @@ def write(path, text, mode="w"):
         file.write(text)
 
 
+def add_configuration(text):
+    """At the end, or a single root to the others."""
+    config, roots = read(CONFIG), "SFTPVirtualDirectories {\n"
+    if text.startswith("  Alias"):
+        first, last = config.rsplit(roots, 1)
+        write(CONFIG, first + roots + text + last)
+    else:
+        write(CONFIG, config + text)
+
+
 def follow(heading, typed=""):
     """Runs the commands of that section and adds its configuration, in their order."""
     sections = re.split(r"^##+ (.*)\n", read(f"{SOURCES}/docs/administration.md"), flags=re.M)
@@ -100,7 +132,7 @@ def follow(heading, typed=""):
     assert blocks, heading
     for kind, text in blocks:
         if kind == "conf":
-            write(CONFIG, text, "a")
+            add_configuration(text)
             continue
         shell = subprocess.run(["bash", "-ec", text], input=typed, text=True, timeout=300,
                                stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
