@@ -14,7 +14,7 @@ VUnicodeString FtpSslServerUnix::GetPidFilename() const {
 
 void FtpSslServerUnix::AddLogTopics(const KovelConfig& config,
                                     VReportMessageDestination& destination) const {
-  if (config.LogTopicFTPS) AddPaddedTopic(destination, topic::kSftp, L"ftps");
+  if (config.LogTopicFTPS) AddPaddedTopic(destination, topic::kFiles, L"ftps");
 }
 
 uint32_t FtpSslServerUnix::PrepareDaemon() {

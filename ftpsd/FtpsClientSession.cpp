@@ -3,7 +3,6 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/system/MonotonicClock.h"
-#include "ftpsd/data/FileCalls.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/ChannelTypeNames.h"
@@ -11,6 +10,7 @@
 #include "server/tls/ServerTls.h"
 #include "server/users/CertificateKey.h"
 #include "server/users/VUserUnix.h"
+#include "server/vfs/CompletionWaiter.h"
 
 FtpsClientSession::FtpsClientSession() : CommonClientSession(CreateUser) {}
 
@@ -21,11 +21,6 @@ void FtpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAdd
   settings_ = *static_cast<const FtpsListenSocketInfo*>(listenContext);
   SetSocket(socket);
   SetConnectionAddresses(client, local);
-}
-
-void FtpsClientSession::OnConnectionAllowed() {
-  if (isAdmitted_) return SetUpFileSystem();
-  if (GetSocket()) CommonClientSession::OnConnectionAllowed();
 }
 
 void FtpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams&) {
@@ -52,7 +47,7 @@ void FtpsClientSession::ReportTlsNegotiation(ISslSocket& socket) {
         details.thumbprint}) {
     message.AddInsert(text);
   }
-  LogReport(topic::kDebug, message);
+  Log(topic::kDebug, message);
 }
 
 // ---- Logging in. ----
@@ -111,7 +106,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   }
   VReportMessageParams refusal;
   if (!CountUserConnection(refusal)) {
-    LogReport(topic::kConnection, refusal);
+    Log(topic::kConnection, refusal);
     return RefuseLogin(refusal, msg::FtpTooManyConnections);
   }
   isAdmitted_ = true;
@@ -119,7 +114,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   CheckUserFilters();
 }
 
-void FtpsClientSession::SetUpFileSystem() {
+void FtpsClientSession::OnUserAllowed() {
   using Protocol = VirtualFileSystem::Protocol;
   const auto files = MakeObject<VirtualFileSystem>(
       *this, processor_->HasUsedTls() ? Protocol::Ftps : Protocol::Ftp);
@@ -204,7 +199,7 @@ void FtpsClientSession::OnCommandProcessorClosed(uint32_t error) {
     end.Reset(msg::FtpSessionFailed);
     end.AddMessageInsert(error);
   }
-  LogReport(topic::kConnection, end);
+  Log(topic::kConnection, end);
   Logout();
   StopTimers();
   GetServer()->RequestStop(0);

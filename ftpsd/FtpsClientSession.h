@@ -26,7 +26,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
  private:
   // CommonClientSession
   void StartProtocol() override { StartProcessor(/*isRefused=*/false); }
-  void OnConnectionAllowed() override;
+  void OnUserAllowed() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
   void DisconnectFilteredUser(const VReportMessageParams& message) override;
   void EndSession() override;
@@ -47,7 +47,6 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void StartProcessor(bool isRefused);
   void RefuseCertificate();
   void ContinueLogin(const LoginResult& result);
-  void SetUpFileSystem();
   void RefuseLogin(const VReportMessageParams& status, uint32_t detail = 0);
 
   FtpsListenSocketInfo settings_;

@@ -48,7 +48,7 @@ void HttpsClientSession::StartProtocol() {
 
 void HttpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams& message) {
   if (hasEnded_) return;
-  LogReport(topic::kConnection, message);
+  Log(topic::kConnection, message);
   StartProcessor(HttpProcessor::Mode::Refuse);
 }
 
@@ -85,10 +85,9 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
 
 void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) {
   if (GetSessionId() != 0 && GetSessionId() != login.sessionNumber) {
-    VReportMessageParams message(msg::SessionNumberCorrected);
-    InsertSessionId(message);
+    VReportMessageParams message = MakeSessionMessage(*this, msg::SessionNumberCorrected);
     message.AddFormattedInsert(L"%1!05d!", login.sessionNumber);
-    LogReport(topic::kAuthentication, message);
+    Log(topic::kAuthentication, message);
   }
   SetSessionId(login.sessionNumber);
   LoginResult result =
@@ -112,7 +111,7 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
       return Log(kTopic, msg::SessionError,
                  VReportMessageParams::GetMessageTextForId(msg::WebPasswordRejected));
     case LoginOutcome::AccountRefused:
-      return LogReport(kTopic, result.report);
+      return Log(kTopic, result.report);
     case LoginOutcome::ServiceDenied:
       return Log(kTopic, msg::HttpsAccessDenied, GetUser()->GetDisplayName());
     default:
@@ -120,10 +119,9 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
   }
 }
 
-void HttpsClientSession::OnConnectionAllowed() {
+void HttpsClientSession::OnUserAllowed() {
   if (hasEnded_) return;  // while a name was looked up
-  if (!onUserAllowed_) return CommonClientSession::OnConnectionAllowed();
-  StartIdleTimer();  // he may have a limit of his own
+  StartIdleTimer();       // he may have a limit of his own
   std::exchange(onUserAllowed_, nullptr)();
 }
 
@@ -151,7 +149,7 @@ void HttpsClientSession::Terminate(const VReportMessageParams&) {
 void HttpsClientSession::OnConnectionEnded(uint32_t status) {
   VReportMessageParams message(status == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
   if (status != 0) message.AddMessageInsert(status);
-  LogReport(topic::kConnection, message);
+  Log(topic::kConnection, message);
   EndSession();
 }
 

@@ -28,7 +28,7 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
  private:
   // CommonClientSession
   void StartProtocol() override;
-  void OnConnectionAllowed() override;
+  void OnUserAllowed() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
   void DisconnectFilteredUser(const VReportMessageParams& message) override;

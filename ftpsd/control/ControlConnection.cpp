@@ -31,7 +31,7 @@ void ControlConnection::PutBack(const CommandLine& line) {
 }
 
 void ControlConnection::Continue() {
-  if (std::exchange(isContinuing_, true)) return;  // a command's handler has come here
+  if (std::exchange(isContinuing_, true)) return;  // the loop below has called a command's handler
   while (writesOutstanding_ == 0 && MakeStep()) {
   }
   isContinuing_ = false;
@@ -87,7 +87,7 @@ void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t b
 // ---- TLS. ----
 
 void ControlConnection::BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags) {
-  input_ = {};  // anybody on the path may have put it there
+  input_ = {};  // was sent in clear text, so others may have inserted commands
   switchTls_ = [this, kept = CertificatePointer::Retain(&certificate), flags] {
     StartTls(*kept, flags);
   };
@@ -135,7 +135,8 @@ void ControlConnection::CloseWhenIdle(uint32_t error) {
 void ControlConnection::Close(uint32_t error) {
   const State before = std::exchange(state_, State::Closed);
   if (before == State::Closed) return;
-  if (before == State::Open) closeError_ = error;  // else the client needn't have waited
+  // Once the end has begun, the client may close as he likes: that is no failure.
+  if (before == State::Open) closeError_ = error;
   lastReplies_.Cancel();
   CloseSockets();
   GetDeferredProcedureDispatcher()->QueueCall(

@@ -4,6 +4,7 @@
 #include "ftpsd/data/FileTransfers.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
+#include "server/vfs/FileCalls.h"
 
 using namespace SSH2;
 
@@ -44,7 +45,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 void FtpCommandProcessor::ProcessMkd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   const SftpAttrib attributes(kAttributeVersion);
-  ReplyOutcome(WaitFor([&](auto done) { GetFiles().CreateDirectory(argument_, attributes, done); }),
+  ReplyOutcome(file_calls::CreateDirectory(GetFiles(), argument_, attributes),
                msg::FtpDirectoryMade, msg::FtpDirectoryNotMade);
 }
 
@@ -75,7 +76,7 @@ void FtpCommandProcessor::ProcessDele() {
 
 void FtpCommandProcessor::ProcessRnfr() {
   SftpAttrib attributes(kAttributeVersion);
-  if (argument_.IsEmpty() || !GetAttributes(GetFiles(), argument_, attributes)) {
+  if (argument_.IsEmpty() || !file_calls::Stat(GetFiles(), argument_, attributes)) {
     currentCommand_ = {};  // RNTO may not follow
     return Reply(msg::FtpNothingToRename, Status(ENOENT));
   }
@@ -95,7 +96,7 @@ void FtpCommandProcessor::ProcessRnto() {
 void FtpCommandProcessor::ProcessSize() {
   SftpAttrib attributes(kAttributeVersion);
   Status status =
-      argument_.IsEmpty() ? Status(ENOENT) : GetAttributes(GetFiles(), argument_, attributes);
+      argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (attributes.type == SftpFileType::Directory) status = Status(ENOENT);
   if (!status) return Reply(msg::FtpSizeFailed, status);
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
@@ -106,7 +107,7 @@ void FtpCommandProcessor::ProcessSize() {
 void FtpCommandProcessor::ProcessMdtm() {
   if (argument_.IsEmpty()) return Reply(msg::FtpMdtmInvalid);
   SftpAttrib attributes(kAttributeVersion);
-  Status status = GetAttributes(GetFiles(), argument_, attributes);
+  Status status = file_calls::Stat(GetFiles(), argument_, attributes);
   if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
   if (!status) return Reply(msg::FtpMdtmFailed, status);
   const std::string time = FormatFactTime(attributes.modifyTime);
@@ -116,9 +117,10 @@ void FtpCommandProcessor::ProcessMdtm() {
 void FtpCommandProcessor::ProcessMlst() {
   const VString path = argument_.IsEmpty() ? "." : argument_;
   SftpAttrib attributes(kAttributeVersion);
-  const Status status = GetAttributes(GetFiles(), path, attributes);
+  const Status status = file_calls::Stat(GetFiles(), path, attributes);
   if (!status) return Reply(msg::FtpMlstFailed, status);
-  const VString name = path == "." ? GetFullyQualifiedPath(GetFiles(), path) : path;
+  VString name = path;
+  if (path == ".") (void)file_calls::Realpath(GetFiles(), name);
   const VString entry = FormatFactEntry(facts_, attributes, name);
   ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.ShowPath(entry)});
 }
@@ -151,8 +153,8 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   VirtualFileSystem& files = GetFiles();
   VString path = facts.path;
   Status status = files.MakeAbsoluteClientPath(path);
-  if (status) status = WaitFor([&](auto done) { files.SetStat(path, attributes, done); });
-  if (status) status = GetAttributes(files, path, attributes);
+  if (status) status = file_calls::SetStat(files, path, attributes);
+  if (status) status = file_calls::Stat(files, path, attributes);
   if (!status) return Reply(msg::FtpFactsNotModified, status);
   path = encoding_.ShowPath(path);
   Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path));

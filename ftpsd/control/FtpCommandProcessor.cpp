@@ -7,6 +7,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/users/StrangerText.h"
 
 FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
@@ -73,7 +74,7 @@ void FtpCommandProcessor::OnProtectionDropped() {
   Log(topic::kConnection, VReportMessageParams(msg::FtpControlCleared));
 }
 
-// The next user finds no connection that this one has prepared.
+// Detach drops a data connection that was prepared: the next user must not get this one's.
 void FtpCommandProcessor::Logout() {
   data_.Abort();
   data_.Detach();
@@ -139,7 +140,8 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   (this->*entry->handle)();
 }
 
-// Nothing is read from the client meanwhile, which would tell that he has left.
+// Looks once a second whether the client has left: no read of the control connection, which would
+// tell it, is outstanding meanwhile.
 void FtpCommandProcessor::AwaitTransfer() {
   nextLook_.Set(1, [this] { HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
 }
@@ -204,7 +206,7 @@ void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfT
   const int32_t about = code / 10 % 10;
   VLogEvent event = MakeCommandEvent(about == 2   ? topic::kConnection
                                      : about == 3 ? topic::kAuthentication
-                                                  : topic::kSftp,
+                                                  : topic::kFiles,
                                      reply);
   event.SetStatus(code);
   data_.SetLogEventInfo(event, /*withAddresses=*/isOfTransfer);
@@ -220,17 +222,12 @@ VLogEvent FtpCommandProcessor::MakeCommandEvent(int32_t topic,
   const auto toLog = [this](std::string_view text) {
     return IsLoggedIn() ? ToWide(text) : CutForLog(ToWide(text));
   };
-  VLogEvent event(topic);
-  session_.SetLogEventInfo(event);
-  event.SetReportMessage(message);
+  VLogEvent event = MakeSessionEvent(session_, topic, message);
   event.SetMethod(toLog(verb_).c_str());
   event.SetUriStem(toLog(argument_).c_str());
   return event;
 }
 
 void FtpCommandProcessor::Log(int32_t topic, const VReportMessageParams& message) const {
-  VLogEvent event(topic);
-  session_.SetLogEventInfo(event);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
+  LogForSession(session_, topic, message);
 }

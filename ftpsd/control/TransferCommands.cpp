@@ -9,6 +9,7 @@
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
+#include "server/vfs/FileCalls.h"
 
 // As RFC 2428 numbers them.
 static const char* ListFamilies() {
@@ -101,8 +102,8 @@ void FtpCommandProcessor::ProcessEprt() {
   SetActiveTarget(address, msg::FtpEprtOkay);
 }
 
-// Nobody has the server connect to a third host, nor to a service of the client's host, which would
-// trust what comes from the server's address and privileged port (RFC 2577).
+// The server connects to the client's own host alone, and to no privileged port there: a service
+// might trust connections that come from the server's address and port (RFC 2577).
 void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_t reply) {
   const AddressPointer client = session_.GetClientAddress();
   if (!IsSameHost(*address, *client)) return Reply(msg::FtpDataAddressDiffers);
@@ -116,7 +117,7 @@ void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_
 void FtpCommandProcessor::ProcessMlsd() {
   SSH2::SftpAttrib attributes(kAttributeVersion);
   const Status status =
-      GetAttributes(GetFiles(), argument_.IsEmpty() ? "." : argument_, attributes);
+      file_calls::Stat(GetFiles(), argument_.IsEmpty() ? "." : argument_, attributes);
   if (!status) return Reply(msg::FtpMlsdFailed, status);
   if (attributes.type != SSH2::SftpFileType::Directory) return Reply(msg::FtpNotADirectory);
   RunTransferCommand(TransferKind::Mlsd);
@@ -152,7 +153,7 @@ void FtpCommandProcessor::OnTransferComplete(uint32_t reply) {
   control_->Resume();  // with the QUIT that has waited for this
 }
 
-// During a transfer it doesn't get here.
+// Without a transfer there is nothing to abort. During one, OnCommand has replied already.
 void FtpCommandProcessor::ProcessAbor() {
   Reply(msg::FtpInterrupted);
 }

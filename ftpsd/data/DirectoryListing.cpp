@@ -5,6 +5,7 @@
 #include "Library/VUtils/text/Wildcard.h"
 #include "ftpsd/protocol/Facts.h"
 #include "ftpsd/protocol/Words.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SftpLongName.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
@@ -28,18 +29,19 @@ Status DirectoryListing::OpenList(std::string_view text) {
   const VString path(text.empty() ? "." : text);
 
   SSH2::SftpAttrib attributes(kAttributeVersion);
-  if (const Status status = GetAttributes(files_, path, attributes); !status) return status;
+  if (const Status status = file_calls::Stat(files_, path, attributes); !status) return status;
   if (attributes.type != SSH2::SftpFileType::Directory) {
     AddLine(path, attributes);
     end_ = Status(msg::NoMoreFiles);
     return {};
   }
-  return WaitFor(directory_, [&](auto done) { files_.OpenDirectory(path, done); });
+  return file_calls::OpenDirectory(files_, path, directory_);
 }
 
 Status DirectoryListing::Move(IBuffer& block) {
   for (bool isFirst = true; end_ && lines_.size() < kBytesPerWrite; isFirst = false) {
-    // The event loop waits meanwhile, and the pattern may match none of very many names.
+    // The event loop doesn't run in this one, which may be long: the pattern may match none of very
+    // many names.
     if (!isFirst && files_.GetSession().IsEnding()) return Status(ECANCELED);
     ReadEntries();
   }
@@ -51,12 +53,9 @@ Status DirectoryListing::Move(IBuffer& block) {
 }
 
 void DirectoryListing::ReadEntries() {
-  CompletionWaiter waiter;
-  std::optional<std::vector<DirectoryEntry>> entries;  // the last ones come with a failure
-  directory_->GetNextEntries(IDirectoryHandle::kUsualCount, waiter.GetCompletion(entries));
-  end_ = waiter.Wait();
-  if (!entries) return;
-  for (const DirectoryEntry& entry : *entries) {
+  std::vector<DirectoryEntry> entries;
+  end_ = file_calls::GetNextEntries(*directory_, entries);
+  for (const DirectoryEntry& entry : entries) {
     if (pattern_.IsEmpty() ||
         VMatchWildcard(pattern_, ToWide(entry.name), files_.IsCaseSensitive())) {
       AddLine(entry.name, entry.attributes);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "ftpsd/data/FileCalls.h"
 #include "ftpsd/data/Transfer.h"
 #include "ftpsd/protocol/ClientEncoding.h"
+#include "server/vfs/VirtualFileSystem.h"
 
 // The lines of LIST, NLST or MLSD: of a directory, of its names that match a pattern, or of one
 // file. It is read as the client takes it.

@@ -2,9 +2,33 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "ftpsd/protocol/Facts.h"
 #include "ftpsd/protocol/FtpMessages.h"
+#include "server/vfs/FileCalls.h"
 
 static constexpr size_t kTextBlockSize = 32 * 1024;
+
+static Status OpenFile(VirtualFileSystem& files, const VString& path, uint32_t disposition,
+                       uint32_t access, FilePointer& file) {
+  OpenRequest request{disposition, access};
+  request.attributes.SetType(SSH2::SftpFileType::Regular);
+  HandlePointer handle;
+  const Status status = file_calls::CreateFile(files, path, request, handle);
+  if (!status) return status;
+  file = dynamic_cast<IFileHandle*>(handle.Get());
+  return file ? Status() : Status(EBADF);
+}
+
+// Up to the block's capacity. msg::EndOfFile at the end.
+static Status ReadBlock(IFileHandle& file, uint64_t offset, IFileHandle::Counting counting,
+                        IBuffer& block) {
+  size_t count = 0;
+  const Status status =
+      file_calls::Read(file, {static_cast<uint8_t*>(block.GetData()), block.GetCapacity()}, block,
+                       offset, counting, count);
+  block.SetDataLength(count);
+  return status;
+}
 
 // From the start of the file, as far as `limit` bytes on the network go. msg::EndOfFile when there
 // are fewer. The event loop waits meanwhile, and a file may be endless.
@@ -21,10 +45,6 @@ static Status MeasureFile(const IClientSession& session, IFileHandle& file, uint
     if (taken.local < block->GetDataLength()) break;
   }
   return {};
-}
-
-static Status GetAttributes(IFileHandle& file, SSH2::SftpAttrib& attributes) {
-  return WaitFor(attributes, [&](auto done) { file.Stat(SSH2::sftp_attr::kSize, done); });
 }
 
 static void CloseUnrecorded(IFileHandle& file) {
@@ -58,7 +78,7 @@ Status FileTransferBase::Open() {
 Status FileTransferBase::CheckOffset() const {
   if (request_.offset == 0) return {};
   SSH2::SftpAttrib attributes(kAttributeVersion);
-  const Status status = GetAttributes(files_, request_.path, attributes);
+  const Status status = file_calls::Stat(files_, request_.path, attributes);
   const bool isInvalid = status ? !request_.isText && request_.offset > attributes.size
                                 : request_.IsUpload() && status.GetId() == ENOENT;
   return isInvalid ? Status(msg::FtpOffsetInvalid) : status;
@@ -70,7 +90,7 @@ Status FileTransferBase::OpenHandle() {
         OpenFile(files_, request_.path, open_flag::kOpenExisting, file_access::kRead, file_);
     // A directory opens too, and would fail only after the client was told that data is coming.
     SSH2::SftpAttrib attributes(kAttributeVersion);
-    const bool isDirectory = status && GetAttributes(*file_, attributes) &&
+    const bool isDirectory = status && file_calls::Stat(*file_, attributes) &&
                              attributes.type == SSH2::SftpFileType::Directory;
     return isDirectory ? Status(EISDIR) : status;
   }
@@ -86,7 +106,7 @@ Status FileTransferBase::FindPosition() {
   if (request_.offset == 0 && request_.kind == TransferKind::Appe) {
     // The open file tells its size also to somebody who may not look into the folder.
     SSH2::SftpAttrib attributes(kAttributeVersion);
-    const Status status = GetAttributes(*file_, attributes);
+    const Status status = file_calls::Stat(*file_, attributes);
     position_ = attributes.size;
     return status;
   }
@@ -133,5 +153,5 @@ Status Upload::Write(IBuffer& data) {
   const std::span bytes(static_cast<const uint8_t*>(data.GetData()), data.GetDataLength());
   if (bytes.empty()) return {};
   const uint64_t offset = std::exchange(position_, position_ + bytes.size());
-  return WaitFor([&](auto done) { file_->Write(bytes, &data, offset, done); });
+  return file_calls::Write(*file_, bytes, data, offset);
 }

@@ -1,8 +1,10 @@
 #pragma once
 
-#include "ftpsd/data/FileCalls.h"
 #include "ftpsd/data/Transfer.h"
 #include "ftpsd/protocol/LineEnds.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+using FilePointer = VUnknownPointer<IFileHandle>;
 
 // What downloads and uploads share: the open file, and where in it the transfer begins.
 class FileTransferBase : public Transfer {

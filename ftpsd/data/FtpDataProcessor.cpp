@@ -31,7 +31,7 @@ void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) con
 
 void FtpDataProcessor::SetProtected(bool isProtected) {
   if (std::exchange(isProtected_, isProtected) == isProtected || !connection_) return;
-  // The client has connected already, and would be served as he no longer wants it.
+  // The client has connected already, for the protection that was in force then.
   if (connection_->GetTlsSocket()) return FailConnection(msg::FtpDataConnectionFailed);
   OnConnectionEstablished();
 }

@@ -35,6 +35,8 @@ inline constexpr FactInfo kFactTable[] = {{fact::kType, "Type"},
                                           {fact::kUnixMode, "Unix.mode"}};
 std::string ListFactNames(uint32_t facts);  // «Type;Size;»
 
+inline constexpr uint32_t kAttributeVersion = 6;  // the SFTP version whose records have them all
+
 // Those of `facts` that the attributes have, a blank and the name.
 VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& name);
 

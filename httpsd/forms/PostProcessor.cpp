@@ -77,7 +77,7 @@ void PostProcessor::RefuseAsMalformed(const IReportMessageParams& cause) {
   Refuse(MakeMessage(msg::PostMalformed, cause), kMalformedFormTitle);
 }
 
-// Who isn't authorized is told that, and nothing about his form.
+// A client that isn't authorized is told only that, and not what is wrong with its form.
 void PostProcessor::Refuse(const VReportMessageParams& message, const char* title) {
   sink_.ValidateAuthorization(
       [self = VUnknownPointer<PostProcessor>::Retain(this), message, title](bool isAuthorized) {

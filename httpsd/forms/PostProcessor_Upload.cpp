@@ -14,7 +14,7 @@
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";
 
-// It would end the name early for the file system.
+// The file system would read the name up to the NUL, and take it for another one.
 static bool HasNul(std::string_view name) {
   return name.find('\0') != name.npos;
 }
@@ -98,7 +98,7 @@ void PostProcessor_Upload::BeginFile() {
   Fail(msg::UploadOpenFailed, status.GetReport(), kNotCreatedTitle);
 }
 
-// Nothing was answered.
+// Without a name the request has been answered.
 std::optional<std::string> PostProcessor_Upload::GetFileName() {
   auto name = parser_.GetPartHeaders().GetContentDispositionParameter("filename");
   // Some clients send the whole path that the file has on their side.
@@ -140,7 +140,7 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
     if (status) break;
     if (status.GetId() != ENOENT || path == "/") return status;
     missing.push_back(path);
-    // Each costs more than the one above it, and DELETE could not remove them.
+    // Each level takes longer to make than the one above it, and DELETE removes no deeper tree.
     if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);
   }
   if (!missing.empty() && !MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), filePath_)) {

@@ -11,7 +11,7 @@
 class ErrorResponse;
 
 namespace topic {
-inline constexpr int32_t kHttps = kSftp;
+inline constexpr int32_t kHttps = kFiles;
 }
 
 // What becomes of the connection after an error was answered.

@@ -76,11 +76,11 @@ VUnicodeString WithoutQuotes(VUnicodeString name) {
   return name;
 }
 
-}  // namespace
-
-static bool IsLikeOption(std::wstring_view text) {
+bool IsLikeOption(std::wstring_view text) {
   return text.starts_with(L'-');
 }
+
+}  // namespace
 
 void TriggerSubstitutions::SetFile(std::wstring_view name, const VUnicodeString& path) {
   values_[name] = {path, IsLikeOption(path) ? L"./" + path : path};

@@ -13,8 +13,8 @@
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 
-// Each connection takes a process, and whoever comes last waits for all before him. Clients that
-// find the queue full try again by themselves.
+// A longer queue would only make clients wait longer, as the master forks for one after the other.
+// The system of a client that finds the queue full tries again by itself.
 static constexpr int kBacklog = 128;
 
 AddressPointer ParseListenAddress(const ListenEntry& entry) {

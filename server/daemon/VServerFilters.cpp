@@ -5,6 +5,7 @@
 #include "config/filters/FilterMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/VServer.h"
+#include "server/interfaces/SessionLog.h"
 
 void VServer::RefreshFilters() {
   denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");
@@ -64,10 +65,7 @@ bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& 
   if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal)) return true;
   session.InsertSessionId(refusal);
   refusal.With(session.GetClientAddressText()).With(config_->DenyHostsFile->c_str());
-  VLogEvent event(topic::kDebug);
-  session.SetLogEventInfo(event);
-  event.SetReportMessage(refusal);
-  PostLogEvent(event);
+  LogForSession(session, topic::kDebug, refusal);
   return false;
 }
 

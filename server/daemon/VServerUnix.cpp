@@ -18,7 +18,8 @@
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
 
-// A client who is refused may hear why, but costs a process for that.
+// Telling a client why it is refused takes a process, so only so many are told at a time, and for
+// so long.
 static constexpr size_t kMostRefusalsAtOnce = 10;
 static constexpr uint32_t kRefusalSeconds = 5;
 
@@ -255,7 +256,8 @@ size_t VServerUnix::CountChildren(ChildKind kind) const {
       children_, [kind](const auto& child) { return child.second.kind == kind; }));
 }
 
-// A client who doesn't listen, or won't begin with TLS, holds up the process no longer.
+// Ends the process that tells a client of its refusal, should the client not read it or not begin
+// with TLS.
 void VServerUnix::LimitRefusal() {
   class Limit final : public VUnknown<ITimer> {
     void OnTimer(IUnknown*, void*) override {
@@ -284,7 +286,8 @@ bool VServerUnix::ForkSession(ChildKind kind) {
   return false;
 }
 
-// What waits and runs in the master is the master's.
+// Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
+// copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();

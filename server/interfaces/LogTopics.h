@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
-// The topics of the daemons' protocols. Each daemon has its own name for 102.
+// Topics beside those of all programs. In log lines, kFiles has the name of the daemon's protocol:
+// «sftp», «ftps» or «http».
 namespace topic {
-inline constexpr int32_t kSftp = 102;  // files, whatever the protocol that serves them
+inline constexpr int32_t kFiles = 102;
 inline constexpr int32_t kForward = 103;
 }  // namespace topic

@@ -58,7 +58,7 @@ static Status ToFailure(const VReportMessageParams& reason) {
 
 void SftpVirtualRootConnection::StartTransport() {
   log_.OpenOwnFiles();
-  log_.Log(topic::kSftp, msg::RemoteTransportStarting);
+  log_.Log(topic::kFiles, msg::RemoteTransportStarting);
   state_ = RemoteRootState::Connecting;
   secondsWaited_ = 0;
   if (!ticker_->Start()) return OnTransportClosed(Status::FromSystemResult(false).GetReport());
@@ -69,13 +69,13 @@ void SftpVirtualRootConnection::StartTransport() {
 }
 
 void SftpVirtualRootConnection::OnLoggedIn() {
-  log_.Log(topic::kSftp, msg::RemoteTransportConnected);
+  log_.Log(topic::kFiles, msg::RemoteTransportConnected);
   StartFileSystem();
 }
 
 void SftpVirtualRootConnection::StartFileSystem() {
   constexpr uint32_t kOldestVersion = 3;
-  log_.Log(topic::kSftp, msg::RemoteFilesStarting);
+  log_.Log(topic::kFiles, msg::RemoteFilesStarting);
   state_ = RemoteRootState::OpeningFileSystem;
   ticker_->SetPause(1);
   // In an SFTP client's own version nothing is lost in translation.
@@ -92,7 +92,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
 }
 
 void SftpVirtualRootConnection::OnReady() {
-  log_.Log(topic::kSftp, msg::RemoteFilesStarted);
+  log_.Log(topic::kFiles, msg::RemoteFilesStarted);
   BeReady();
 }
 
@@ -153,13 +153,13 @@ void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& erro
   channel_.Release();
   const bool wasProbing =
       std::exchange(state_, RemoteRootState::FileSystemClosed) == RemoteRootState::Probing;
-  log_.Log(topic::kSftp, error == 0 ? msg::RemoteFilesClosed : msg::RemoteFilesFailed,
+  log_.Log(topic::kFiles, error == 0 ? msg::RemoteFilesClosed : msg::RemoteFilesFailed,
            error.GetSingleLineTextTrimmed());
   EndQueued(wasProbing, ToFailure(error));
 }
 
 void SftpVirtualRootConnection::OnTransportClosed(const VReportMessageParams& reason) {
-  log_.Log(topic::kSftp, reason == 0 ? msg::RemoteTransportClosed : msg::RemoteTransportFailed,
+  log_.Log(topic::kFiles, reason == 0 ? msg::RemoteTransportClosed : msg::RemoteTransportFailed,
            reason.GetSingleLineTextTrimmed());
   Drop(reason);
 }

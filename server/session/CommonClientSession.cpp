@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/session/SessionMessages.h"
@@ -19,10 +18,9 @@ CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<u
       number_(number ? *number : ++sessionCounter),
       user_(createUser(number_)) {
   UpdateDebugLevel();
-  VReportMessageParams message(msg::SessionProcessCreated);
-  InsertSessionId(message);
+  VReportMessageParams message = MakeSessionMessage(*this, msg::SessionProcessCreated);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(getpid()));
-  LogReport(topic::kDebug, message);
+  Log(topic::kDebug, message);
 }
 
 void CommonClientSession::Shutdown() {
@@ -45,13 +43,6 @@ void CommonClientSession::SetLogEventInfo(VLogEvent& event) const {
   event.SetClientAddress(client_.Get());
   event.SetServerAddress(local_.Get());
   event.SetUserName(user_->GetUserName().c_str());
-}
-
-void CommonClientSession::LogReport(int32_t topic, const VReportMessageParams& message) const {
-  VLogEvent event(topic);
-  SetLogEventInfo(event);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
 }
 
 void CommonClientSession::KeepObject(IUnknown* object) {
@@ -125,7 +116,7 @@ bool CommonClientSession::LoadSubconfiguration(std::unique_ptr<Subconfiguration>
   Log(topic::kAuthentication, notice, path);
   VReportMessageParams error;
   settings = Subconfiguration::Load(path, number_, GetSettings(), error);
-  if (!settings) LogReport(topic::kAuthentication, error);
+  if (!settings) Log(topic::kAuthentication, error);
   UpdateDebugLevel();
   return settings != nullptr;
 }
@@ -178,10 +169,9 @@ void CommonClientSession::OnTimer(IUnknown* entry, void*) {
 
 void CommonClientSession::DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t id) {
   GetTimerQueue()->CancelTimer(&timer);
-  VReportMessageParams message(id);
-  InsertSessionId(message);
+  const VReportMessageParams message = MakeSessionMessage(*this, id);
   Terminate(message);
-  LogReport(topic::kConnection, message);
+  Log(topic::kConnection, message);
 }
 
 // ---- Triggers. ----

@@ -6,6 +6,7 @@
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/actions/TriggerQueue.h"
 #include "server/interfaces/ITervox.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/session/Login.h"
 #include "server/session/LoginFailures.h"
 #include "server/session/Subconfiguration.h"
@@ -18,7 +19,7 @@ class CommonClientSession : public IClientSession, public ITimer {};
 // sub-configurations, limits, triggers. Everything runs on the event loop of the session's process.
 //
 // The server calls Start with the connection, then CheckConnectionAllowed, which either calls
-// OnConnectionAllowed or ends the session, and Shutdown before the process exits.
+// StartProtocol or ends the session, and Shutdown before the process exits.
 class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
@@ -63,10 +64,10 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
 
  protected:
   // ---- Hooks for a daemon's session class. ----
+  // The client may connect.
   virtual void StartProtocol() = 0;
-  // Called for the new connection, where it logs and calls StartProtocol, and again after each
-  // CheckUserFilters.
-  virtual void OnConnectionAllowed();
+  // CheckUserFilters has found nothing against the user.
+  virtual void OnUserAllowed() = 0;
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
   // Refuses a connection whose protocol has not started.
@@ -119,7 +120,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
   // Checks the connection against the user's own filters, which may wait for a name look-up. Then
-  // it settles his umask and calls OnConnectionAllowed, or calls DisconnectFilteredUser.
+  // it settles his umask and calls OnUserAllowed, or calls DisconnectFilteredUser.
   void CheckUserFilters();
   void FireLoginTriggers();
   void FireLogoutTriggers();
@@ -132,15 +133,14 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   void CancelIdleTimer();
   int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
 
-  // The session's number is %1; the line carries the session's addresses and user.
+  // LogForSession for this session.
   template <class... Texts>
   void Log(int32_t topic, uint32_t id, const Texts&... texts) const {
-    VReportMessageParams message(id);
-    InsertSessionId(message);
-    (message.AddInsert(texts), ...);
-    LogReport(topic, message);
+    LogForSession(*this, topic, id, texts...);
   }
-  void LogReport(int32_t topic, const VReportMessageParams& message) const;
+  void Log(int32_t topic, const VReportMessageParams& message) const {
+    LogForSession(*this, topic, message);
+  }
 
  private:
   struct NameLookup {
@@ -149,10 +149,12 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   };
 
   void LookUpClientName();
-  void TakeClientName(const HostnameResolution& client, const HostnameResolution& found);
+  void TakeClientName(const HostnameResolution& client);
+  void RejectForSpoofing(const VString& name);
   void RejectForLookup(const IReportMessageParams& status);
   void CloseConnection();
-  void Admit();
+  void AdmitConnection();
+  void AdmitUser();
   void RefuseFilteredUser();
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
 

@@ -1,13 +1,13 @@
 // Who may connect: a refusal from before, the filters with the names that they ask for, and the
 // denied hosts.
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/session/CommonClientSession.h"
+#include "server/session/ConfirmHostName.h"
 #include "server/session/ResolveHelper.h"
 #include "server/session/SessionMessages.h"
 
@@ -26,7 +26,7 @@ void CommonClientSession::CheckConnectionAllowed() {
     Log(topic::kConnection, msg::ConnectionFiltered, GetClientAddressText(),
         std::to_string(decision.position));
   } else if (GetServer()->CheckDenyHosts(*this, host_)) {
-    return Admit();
+    return isCheckingUser_ ? AdmitUser() : AdmitConnection();
   }
   if (isCheckingUser_) return RefuseFilteredUser();
   EndSessionAfterDelay();
@@ -35,20 +35,26 @@ void CommonClientSession::CheckConnectionAllowed() {
 void CommonClientSession::CheckUserFilters() {
   isCheckingUser_ = true;
   if (HasUserSubconfiguration()) return CheckConnectionAllowed();
-  Admit();
+  AdmitUser();
+}
+
+void CommonClientSession::AdmitConnection() {
+  if (!socket_) return;  // the session has ended while a name was looked up
+  Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
+  StartProtocol();
 }
 
 // The umask comes last, because finding it runs the user's login scripts.
-void CommonClientSession::Admit() {
-  if (std::exchange(isCheckingUser_, false)) user_->SettleUmask(*this, adoptedUmask_);
-  OnConnectionAllowed();
+void CommonClientSession::AdmitUser() {
+  isCheckingUser_ = false;
+  user_->SettleUmask(*this, adoptedUmask_);
+  OnUserAllowed();
 }
 
 void CommonClientSession::RefuseFilteredUser() {
   isCheckingUser_ = false;
-  VReportMessageParams message(msg::FilteredBySubconfiguration);
-  InsertSessionId(message);
-  LogReport(topic::kAuthentication, message);
+  const VReportMessageParams message = MakeSessionMessage(*this, msg::FilteredBySubconfiguration);
+  Log(topic::kAuthentication, message);
   DisconnectFilteredUser(message);
 }
 
@@ -56,8 +62,6 @@ void CommonClientSession::DisconnectFilteredUser(const VReportMessageParams& mes
   Terminate(message);
 }
 
-// Whoever runs the name server of the client's address can give it any name. One counts only when
-// it leads back to the address.
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
   // An answer is stale when the user whose filters asked for it has logged off meanwhile.
@@ -69,29 +73,25 @@ void CommonClientSession::LookUpClientName() {
     if (isStale()) return;
     if (status.GetMessageId() != 0) return self->RejectForLookup(status);
     const auto decide = [self, isStale, client](const IReportMessageParams& status,
-                                                const HostnameResolution& found) {
+                                                const HostnameResolution& found, bool leadsBack) {
       if (isStale()) return;
       if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-      self->TakeClientName(client, found);
+      leadsBack ? self->TakeClientName(client) : self->RejectForSpoofing(found.name);
     };
-    GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(decide).Get(), nullptr,
-                                                   client.name.c_str(), 0, IPPROTO_TCP);
+    ConfirmHostName(client.name, self->client_, decide);
   };
   ResolveClientHostName(MakeObject<ResolveHelper>(confirm).Get());
 }
 
-void CommonClientSession::TakeClientName(const HostnameResolution& client,
-                                         const HostnameResolution& found) {
-  const bool leadsBack =
-      std::any_of(found.addresses.begin(), found.addresses.end(),
-                  [&](const AddressPointer& address) { return address->IsEqual(client_.Get()); });
-  if (!leadsBack) {
-    Log(topic::kConnection, msg::ConnectionSpoofed, GetClientAddressText(), found.name);
-    return CloseConnection();
-  }
+void CommonClientSession::TakeClientName(const HostnameResolution& client) {
   host_.name = client.name;
   host_.aliases = client.aliases;
   CheckConnectionAllowed();
+}
+
+void CommonClientSession::RejectForSpoofing(const VString& name) {
+  Log(topic::kConnection, msg::ConnectionSpoofed, GetClientAddressText(), name);
+  CloseConnection();
 }
 
 void CommonClientSession::RejectForLookup(const IReportMessageParams& status) {
@@ -112,11 +112,6 @@ void CommonClientSession::ResolveClientHostName(IHostnameResolverSink* sink) {
                                                     nullptr, client_.Get());
 }
 
-void CommonClientSession::OnConnectionAllowed() {
-  Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
-  StartProtocol();
-}
-
 void CommonClientSession::EndSessionAfterDelay() {
   EndSession();
   // Its process counts as a connection meanwhile, which slows down whoever tries again and again.
@@ -125,7 +120,5 @@ void CommonClientSession::EndSessionAfterDelay() {
 
 void CommonClientSession::CloseConnection() {
   if (isCheckingUser_) return RefuseFilteredUser();
-  VReportMessageParams message(msg::SessionClosed);
-  InsertSessionId(message);
-  DisconnectWithReason(0, message);
+  DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
 }

@@ -1,6 +1,5 @@
 // Addresses from which log-ins fail too often are banned.
 
-#include "Library/VUtils/log/Report.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
@@ -9,16 +8,11 @@
 template <class... Texts>
 static void LogAboutAddress(int32_t topic, uint32_t id, const IClientSession& session,
                             const IUser& user, const Texts&... texts) {
-  VReportMessageParams message(id);
-  session.InsertSessionId(message);
-  message.AddInsert(user.GetDisplayName());
-  message.AddInsert(session.GetClientAddressText());
-  (message.AddInsert(texts), ...);
-
-  VLogEvent event(topic);
-  session.SetLogEventInfo(event);
-  event.SetUserName(user.GetDisplayName().c_str());
-  event.SetReportMessage(message);
+  const VUnicodeString name = user.GetDisplayName();
+  VLogEvent event = MakeSessionEvent(
+      session, topic,
+      MakeSessionMessage(session, id, name, session.GetClientAddressText(), texts...));
+  event.SetUserName(name.c_str());
   PostLogEvent(event);
 }
 

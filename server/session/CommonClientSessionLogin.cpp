@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/interfaces/RunAs.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
@@ -71,6 +73,7 @@ void CommonClientSession::RecordLoginSuccess(const char* method) {
 }
 
 void CommonClientSession::LogOff() {
+  assert(!GetImpersonatedUser());  // PAM modules close the session as the daemon
   UncountUserConnection();
   user_->LogOff();
   DropUserSubconfiguration();
@@ -91,9 +94,7 @@ bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
   isUserCounted_ = GetServer()->GetGlobalData().AddUserConnection(user_->GetUserName(), getpid(),
                                                                   static_cast<uint64_t>(limit));
   if (isUserCounted_) return true;
-  refusal.Reset(msg::UserConnectionLimitExceeded);
-  InsertSessionId(refusal);
-  refusal.AddInsert(user_->GetDisplayName());
+  refusal = MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName());
   return false;
 }
 

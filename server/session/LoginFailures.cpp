@@ -1,6 +1,6 @@
 #include "server/session/LoginFailures.h"
 
-#include "Library/VUtils/log/Report.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/session/SessionMessages.h"
 
 bool LoginFailures::Record(IClientSession& session) {
@@ -9,13 +9,8 @@ bool LoginFailures::Record(IClientSession& session) {
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/false);
   if (!isBanned && !AreRetriesUsedUp()) return false;
 
-  VReportMessageParams message(msg::LoginFailed);
-  session.InsertSessionId(message);
-  message.AddInsert(session.GetUser()->GetDisplayName());
-  VLogEvent event(topic::kAuthentication);
-  session.SetLogEventInfo(event);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
+  LogForSession(session, topic::kAuthentication, msg::LoginFailed,
+                session.GetUser()->GetDisplayName());
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/true);
   return true;
 }

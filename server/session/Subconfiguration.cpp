@@ -35,7 +35,7 @@ Subconfiguration::~Subconfiguration() {
   if (replacedLog_) GetReportRouter().AddDestination(replacedLog_.Get());
 }
 
-// What the session's log file has to say of itself.
+// Where the session's log file reports its own failures, such as a full disk.
 static VUnknownPointer<VSyslogDestination> CreateFallback(const KovelConfig& config) {
   auto syslog =
       MakeObject<VSyslogDestination>(VUnicodeString(program_invocation_short_name).c_str());

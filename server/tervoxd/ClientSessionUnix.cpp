@@ -107,9 +107,8 @@ void ClientSessionUnix::OnConnected() {
   transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, refusal);
 }
 
-void ClientSessionUnix::OnConnectionAllowed() {
+void ClientSessionUnix::OnUserAllowed() {
   if (!transport_) return;  // the client left while his name was looked up
-  if (!isProtocolStarted_) return CommonClientSession::OnConnectionAllowed();
   TellAddressesToPrograms();
   GetConnectionService()->ReleaseRequests();
 }
@@ -217,7 +216,7 @@ void ClientSessionUnix::LogTransportText(const wchar_t* text, uint32_t flags) co
 void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) {
   if (!transport_) return;
   const SSH2::OutputHold hold(transport_->GetPacketPump());
-  // The client hears of it after our identification alone.
+  // A client understands the disconnect message only after the server's identification string.
   StartTransport();
   const auto given = static_cast<DisconnectReason>(reason);
   transport_->GetPacketPump().Disconnect(reason == 0 ? DisconnectReason::HostNotAllowed : given,

@@ -38,7 +38,7 @@ class ClientSessionUnix final : public CommonClientSession,
  private:
   // CommonClientSession
   void StartProtocol() override;
-  void OnConnectionAllowed() override;
+  void OnUserAllowed() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
   void DisconnectFilteredUser(const VReportMessageParams& message) override;

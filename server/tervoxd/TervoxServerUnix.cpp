@@ -31,7 +31,7 @@ VUnicodeString TervoxServerUnix::GetPidFilename() const {
 
 void TervoxServerUnix::AddLogTopics(const KovelConfig& config,
                                     VReportMessageDestination& destination) const {
-  if (config.LogTopicSFTP) AddPaddedTopic(destination, topic::kSftp, L"sftp");
+  if (config.LogTopicSFTP) AddPaddedTopic(destination, topic::kFiles, L"sftp");
   if (config.LogTopicForward) AddPaddedTopic(destination, topic::kForward, L"fwd");
 }
 

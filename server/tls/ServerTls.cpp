@@ -1,8 +1,8 @@
 #include "server/tls/ServerTls.h"
 
-#include "Library/VUtils/log/Report.h"
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/TlsMessages.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tls/ServerTlsMessages.h"
 
 void CarryTlsMessages() {
@@ -32,14 +32,12 @@ uint32_t GetEnabledTlsVersions() {
   return versions;
 }
 
+// These texts don't begin with the session's number.
 template <class... Texts>
 static void Log(const IClientSession& session, int32_t topic, uint32_t id, const Texts&... texts) {
   VReportMessageParams message(id);
   (message.AddInsert(texts), ...);
-  VLogEvent event(topic);
-  session.SetLogEventInfo(event);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
+  LogForSession(session, topic, message);
 }
 
 static void LogNegotiated(const IClientSession& session, const CipherInfo& info) {

@@ -1,21 +1,7 @@
 #pragma once
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
-#include "server/interfaces/IUser.h"
-
-// The text of a system error, of the last one unless told otherwise, as an insert.
-struct ErrorText {
-  int error = errno;
-};
-
-inline void AddInsert(VReportMessageParams& message, ErrorText insert) {
-  message.AddMessageInsert(static_cast<uint32_t>(insert.error));
-}
-template <class Text>
-void AddInsert(VReportMessageParams& message, const Text& insert) {
-  message.AddInsert(insert);
-}
+#include "server/interfaces/SessionLog.h"
 
 // A message that begins with the number of the user's session.
 template <class... Inserts>

@@ -61,7 +61,7 @@ void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) c
   if (suppressesAccessLog_) return;
   IClientSession& session = owner_->GetSession();
   VLogEvent event =
-      owner_->MakeLogEvent(topic::kSftp, realPath_, transfer.bytesReceived, transfer.bytesSent);
+      owner_->MakeLogEvent(topic::kFiles, realPath_, transfer.bytesReceived, transfer.bytesSent);
   event.SetReportMessage(MakeTransferMessage(transfer, session, realPath_));
   PostLogEvent(event);
   if (suppressesTriggers_) return;

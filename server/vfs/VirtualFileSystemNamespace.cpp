@@ -222,7 +222,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
     session_.InsertSessionId(message);
     message.With(PathToText(destination)).With(PathToText(aside));
     message.With(deleted.GetReport().GetSingleLineTextTrimmed());
-    VLogEvent event = MakeLogEvent(topic::kSftp);
+    VLogEvent event = MakeLogEvent(topic::kFiles);
     event.SetReportMessage(message);
     PostLogEvent(event);
   }

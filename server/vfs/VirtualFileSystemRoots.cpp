@@ -64,7 +64,7 @@ void VirtualFileSystem::SetupConfiguredRoots(
   }
   const UserPointer user = session_.GetUser();
   const auto failure = MakeMessage(session_, forLog, user->GetDisplayName());
-  Log(*this, topic::kSftp, failure);
+  Log(*this, topic::kFiles, failure);
   FireSessionTriggers(TriggerEvent::NoVirtualRoots, session_, *user);
   done(Status(failure), Status(MakeMessage(session_, forClient, user->GetDisplayName())));
 }
@@ -168,7 +168,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
                                                 : describe(msg::RootAccessible, server);
     outcome.With(opened.GetReport().GetSingleLineTextTrimmed())
         .With(std::to_wstring(VFileTimeToSeconds(VGetElapsedSince(start))));
-    Log(*this, refusal != 0 ? topic::kSftp : topic::kDebug, outcome);
+    Log(*this, refusal != 0 ? topic::kFiles : topic::kDebug, outcome);
   }
   return refusal == 0;
 }
@@ -221,7 +221,7 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
       MakeMessage(session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated, path,
                   root.alias, GetRoot(at)->name, session_.GetUser()->GetDisplayName());
   if (error) outcome.AddMessageInsert(static_cast<uint32_t>(error));
-  Log(*this, topic::kSftp, outcome);
+  Log(*this, topic::kFiles, outcome);
 }
 
 // ---- For a session that goes on in another one. ----

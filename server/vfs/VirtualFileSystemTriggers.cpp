@@ -32,7 +32,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
   substitutions.SetErrorCode(static_cast<int>(event.error));
 
   const VLogEvent record =
-      MakeLogEvent(topic::kSftp, event.path, event.bytesReceived, event.bytesSent);
+      MakeLogEvent(topic::kFiles, event.path, event.bytesReceived, event.bytesSent);
   for (const TriggerInfo& trigger : triggers) {
     Trigger::Fire(event.event, trigger, session_.GetTriggerQueue(), record, substitutions,
                   event.rootAlias);

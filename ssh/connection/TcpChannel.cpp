@@ -38,7 +38,7 @@ TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
 }
 
 void TcpChannel::SetWindowSize(uint32_t bytes) {
-  // Clients gather as much as they may send, and those that gather more than this are slow.
+  // With a larger window, clients read ahead more than they can send, and are slower for it.
   constexpr uint32_t kDefault = 4 << 20;
   window_ = bytes == 0 ? kDefault : std::clamp(bytes, 0x100u, 0x8000000u);
 }

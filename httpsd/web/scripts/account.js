@@ -21,7 +21,7 @@ export async function logIn(user, password) {
   const fields = { username: encodeName(user), password: encodeName(password) };
   const answer = await post("login", fields).catch(async (error) => {
     if (error.status !== Status.badRequest) throw error;
-    // The connection still has a log-in: another tab's, or one whose cookie is gone.
+    // Another tab has logged in meanwhile, and its cookie came with this request.
     await logOut();
     return post("login", fields);
   });

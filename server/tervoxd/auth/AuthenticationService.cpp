@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/system/VTextFile.h"
 #include "Library/VUtils/text/Tokenize.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/users/StrangerText.h"
@@ -48,7 +49,7 @@ void AuthenticationService::SendBanner() {
 
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return failures_.AreRetriesUsedUp() || Dispatch(packet);
-} catch (...) {  // whatever a message makes fail, the client isn't logged in by it
+} catch (...) {  // a message that causes a failure must not log its client in
   AbandonMethod();
   pump_.OnInvalidPacket(packet);
   return true;
@@ -105,8 +106,8 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
   const bool isNone = methodName == "none";
   if (isNone || CanContinueWith(methodName)) method_ = CreateAuthenticator(methodName, *this);
   if (!method_) {
-    LogMessage(msg::MethodNotAvailable, SSH2::MakePrintable(CutForLog(methodName)),
-               user->GetDisplayName());
+    LogForSession(*session_, topic::kAuthentication, msg::MethodNotAvailable,
+                  SSH2::MakePrintable(CutForLog(methodName)), user->GetDisplayName());
     return Refuse(/*countFailure=*/!isNone);
   }
   const AuthenticatorPointer method = method_;  // which a verdict drops

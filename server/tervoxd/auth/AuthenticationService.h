@@ -1,6 +1,5 @@
 #pragma once
 
-#include "server/session/Loggable.h"
 #include "server/session/LoginFailures.h"
 #include "server/tervoxd/auth/IAuthenticator.h"
 #include "ssh/transport/Service.h"
@@ -11,9 +10,7 @@
 //
 // A method lives no longer than the request: it is cancelled before the next one is looked at, so
 // that nothing said for one user can count for another.
-class AuthenticationService final : public SSH2::Service,
-                                    public IAuthenticationService,
-                                    private Loggable {
+class AuthenticationService final : public SSH2::Service, public IAuthenticationService {
  public:
   explicit AuthenticationService(SSH2::IPacketPump& pump);
   ~AuthenticationService() override { DropMethod(); }
@@ -32,8 +29,6 @@ class AuthenticationService final : public SSH2::Service,
   VString GetContinueList() const override;
 
  private:
-  IClientSession& GetLogSession() const override { return *session_; }
-
   // Requests.
   void SendBanner();
   bool Dispatch(SSH2::SSHPacket& packet);

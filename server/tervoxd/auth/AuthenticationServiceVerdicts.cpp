@@ -120,9 +120,10 @@ class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
 
 void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   const bool isToBeSaved = IsKeyToBeSaved(user.GetAuthenticatedKey());
-  if (isToBeSaved && !SaveAuthenticatedKey(*session_, user, *this)) return LeaveNothingToTry();
+  if (isToBeSaved && !SaveAuthenticatedKey(*session_, user)) return LeaveNothingToTry();
   session_->OnAuthenticationSuccess(user);
-  LogMessage(msg::AuthenticationAccepted, method, user.GetDisplayName());
+  LogForSession(*session_, topic::kAuthentication, msg::AuthenticationAccepted, method,
+                user.GetDisplayName());
 
   // The session hears of the log-in, and may end the connection at once.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());

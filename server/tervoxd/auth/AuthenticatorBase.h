@@ -1,18 +1,23 @@
 #pragma once
 
-#include "server/session/Loggable.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/IAuthenticator.h"
 
 // The name under which the daemon deals with PAM.
 inline constexpr wchar_t kPamService[] = L"tervoxd";
 
 // What all methods have in common.
-class AuthenticatorBase : public IAuthenticator, protected Loggable {
+class AuthenticatorBase : public IAuthenticator {
  public:
   explicit AuthenticatorBase(IAuthenticationService& service) : service_(service) {}
 
  protected:
-  IClientSession& GetLogSession() const override { return service_.GetClientSession(); }
+  IClientSession& GetSession() const { return service_.GetClientSession(); }
+
+  template <class... Texts>
+  void Log(uint32_t id, const Texts&... texts) const {
+    LogForSession(GetSession(), topic::kAuthentication, id, texts...);
+  }
 
   IAuthenticationService& service_;
 };

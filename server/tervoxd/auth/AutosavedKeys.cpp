@@ -5,6 +5,7 @@
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/RunAs.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/users/AuthorizedKeys.h"
 #include "server/users/PublicKeyFolder.h"
@@ -36,17 +37,18 @@ static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
   return false;
 }
 
-bool SaveAuthenticatedKey(IClientSession& session, IUser& user, const Loggable& log) {
+bool SaveAuthenticatedKey(IClientSession& session, IUser& user) {
   const auto key = user.GetAuthenticatedKey()->Clone();
   key->SetAttribute(kAutosaveAttribute, nullptr);
   const VUnicodeString folder = ExpandUserPath(GetServerConfig()->PublicKeyFolder, user);
   VReportMessageParams error;
   if (!AddKey(*key, folder, session, user, error)) {
-    log.LogMessage(msg::KeyNotAutosaved, user.GetDisplayName(), error.GetSingleLineTextTrimmed());
+    LogForSession(session, topic::kAuthentication, msg::KeyNotAutosaved, user.GetDisplayName(),
+                  error.GetSingleLineTextTrimmed());
     return false;
   }
-  log.LogMessage(
-      msg::KeyAutosaved,
+  LogForSession(
+      session, topic::kAuthentication, msg::KeyAutosaved,
       key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal),
       user.GetDisplayName());
   return true;

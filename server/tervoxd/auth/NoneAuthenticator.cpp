@@ -3,6 +3,6 @@
 #include "server/tervoxd/auth/AuthMessages.h"
 
 void NoneAuthenticator::Authenticate(SSH2::SSHPacket&, IUser& user) {
-  LogMessage(msg::MethodNoneReceived, user.GetDisplayName(), service_.GetContinueList());
+  Log(msg::MethodNoneReceived, user.GetDisplayName(), service_.GetContinueList());
   service_.AuthenticationFailed(*this, /*countFailure=*/false);
 }

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/interfaces/ServerMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/SecretText.h"
 #include "server/users/LoginWatch.h"
@@ -33,7 +34,7 @@ static int Transact(PamSession& pam, IUser& user) {
   result = pam.AccountManagement();
   if (result == PAM_NEW_AUTHTOK_REQD) result = pam.ChangeAuthToken();
   if (result == PAM_SUCCESS) {
-    pam.EstablishCredentials();  // not everybody has some
+    pam.EstablishCredentials();  // fails where an account has none
   } else {
     user.DelayRefusal(kPamService);  // the answers were right
   }
@@ -110,7 +111,7 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   VReportMessageParams error;
   PamSession* const pam = user.StartPam(kPamService, error);
   if (!pam) {
-    LogError(error);
+    Log(msg::SessionError, error.GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
   thread_ = std::thread([this, pam, &user] { Run(*pam, user); });
@@ -124,7 +125,8 @@ void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
 
 bool PamAuthenticator::HandleMethodMessage(SSHPacket& message) {
   if (message.GetMessageNumber() != SSH2::SSH_MSG_USERAUTH_INFO_RESPONSE) {
-    LogReport(VReportMessageParams(msg::PamMessageUnexpected));
+    LogForSession(GetSession(), topic::kAuthentication,
+                  VReportMessageParams(msg::PamMessageUnexpected));
     return false;
   }
   // Nobody asked: PAM would take it for the answer to its next question.
@@ -134,7 +136,7 @@ bool PamAuthenticator::HandleMethodMessage(SSHPacket& message) {
 
 bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
   const auto refuse = [this](uint32_t reason) {
-    LogReport(VReportMessageParams(reason));
+    LogForSession(GetSession(), topic::kAuthentication, VReportMessageParams(reason));
     return false;
   };
   uint32_t count;

@@ -37,8 +37,8 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
   SSHPacket::Bytes blob;
   if (!request.GetBoolean(&isSigned) || !request.GetString(algorithm) ||
       !request.GetStringInPlace(&blob)) {
-    LogMessage(msg::OfferedKeyNotValid, user.GetDisplayName(),
-               VReportMessageParams(msg::ParameterIncorrect).GetSingleLineTextTrimmed());
+    Log(msg::OfferedKeyNotValid, user.GetDisplayName(),
+        VReportMessageParams(msg::ParameterIncorrect).GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
   KeyPointer key = ReadKey(algorithm, blob, user);
@@ -54,7 +54,7 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
     return service_.GetPacketPump().SendPacket(answer);
   }
   if (!Verify(*key, algorithm, request)) {
-    LogMessage(msg::SignatureNotVerified, key->GetLastError().GetSingleLineTextTrimmed());
+    Log(msg::SignatureNotVerified, key->GetLastError().GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
   user.SetAuthenticatedKey(std::move(key));
@@ -67,22 +67,21 @@ bool PublicKeyAuthenticator::IsAllowedFor(IUser& user) const {
     return IsTypeAllowed(algorithm, user) && IsTypeSupported(algorithm, key, user);
   };
   return isAllowed(announced_) && isAllowed(used_) &&
-         IsKeyStrongEnough(key, announced_, GetLogSession());
+         IsKeyStrongEnough(key, announced_, GetSession());
 }
 
 // ---- The key. ----
 
 bool PublicKeyAuthenticator::IsTypeAllowed(const VString& algorithm, IUser& user) const {
-  if (IsListed(algorithm, *GetLogSession().GetConfig())) return true;
-  LogMessage(msg::OfferedKeyTypeDisallowed, user.GetDisplayName(),
-             MakePrintable(CutForLog(algorithm)));
+  if (IsListed(algorithm, *GetSession().GetConfig())) return true;
+  Log(msg::OfferedKeyTypeDisallowed, user.GetDisplayName(), MakePrintable(CutForLog(algorithm)));
   return false;
 }
 
 bool PublicKeyAuthenticator::IsTypeSupported(const VString& algorithm, const PublicKey& key,
                                              IUser& user) const {
-  if (IsSupported(algorithm, *GetLogSession().GetConfig())) return true;
-  LogMessage(msg::OfferedKeyTypeNotSupported, user.GetDisplayName(), key.GetAlgorithmName());
+  if (IsSupported(algorithm, *GetSession().GetConfig())) return true;
+  Log(msg::OfferedKeyTypeNotSupported, user.GetDisplayName(), key.GetAlgorithmName());
   return false;
 }
 
@@ -93,32 +92,31 @@ PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString
   const VUnicodeString name = user.GetDisplayName();
   KeyPointer key = SSH2::CreatePublicKey(algorithm.c_str());
   if (!key) {
-    LogMessage(msg::OfferedKeyTypeNotSupported, name, MakePrintable(algorithm));
+    Log(msg::OfferedKeyTypeNotSupported, name, MakePrintable(algorithm));
     return nullptr;
   }
   key->SetCompatibilityFlags(service_.GetPacketPump().GetCapabilities());
   SSHPacket packet = SSHPacket::View(blob);
   if (!key->ImportBlob(packet)) {
-    LogMessage(msg::OfferedKeyNotValid, name, key->GetLastError().GetSingleLineTextTrimmed());
+    Log(msg::OfferedKeyNotValid, name, key->GetLastError().GetSingleLineTextTrimmed());
     return nullptr;
   }
-  return IsKeyStrongEnough(*key, algorithm, GetLogSession()) ? std::move(key) : nullptr;
+  return IsKeyStrongEnough(*key, algorithm, GetSession()) ? std::move(key) : nullptr;
 }
 
 bool PublicKeyAuthenticator::IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned,
                                           IUser& user) const {
-  const auto config = GetLogSession().GetConfig();
+  const auto config = GetSession().GetConfig();
   if (!IsTypeSupported(algorithm, *key, user)) return false;
-  LogMessage(
-      isSigned ? msg::SignedKeyReceived : msg::UnsignedKeyReceived,
+  Log(isSigned ? msg::SignedKeyReceived : msg::UnsignedKeyReceived,
       std::to_string(key->GetBitSize()), key->GetAlgorithmName(),
       key->GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal));
   if (!user.Exists()) {
-    LogMessage(msg::OwnerOfKeyNotFound, user.GetDisplayName());
+    Log(msg::OwnerOfKeyNotFound, user.GetDisplayName());
     return false;
   }
   VReportMessageParams result;
-  if (!FindAuthorizedKey(GetLogSession(), key, "authentication", result)) return false;
+  if (!FindAuthorizedKey(GetSession(), key, "authentication", result)) return false;
   return !IsKeyToBeSaved(key.get()) || IsMethodAllowed("password", *config);
 }
 
@@ -140,7 +138,7 @@ bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm, SS
   // Some clients sign with SHA-1 whatever they announce. That will do where they could have
   // announced it.
   static const VString kSshRsa = "ssh-rsa";
-  const auto config = GetLogSession().GetConfig();
+  const auto config = GetSession().GetConfig();
   const bool isOlder = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&
                        IsListed(kSshRsa, *config) && IsSupported(kSshRsa, *config);
   announced_ = algorithm;

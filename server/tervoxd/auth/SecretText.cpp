@@ -2,7 +2,8 @@
 
 #include <cstring>
 
-// Whoever checks it stops at a NUL.
+// PAM and the user database read a secret up to its first NUL: with something else behind it, it
+// would still be accepted.
 static bool IsWhole(const VString& secret) {
   return strlen(secret.c_str()) == secret.length();
 }

@@ -6,7 +6,7 @@
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/net/VAddressUnix.h"
 #include "server/interfaces/RunAs.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 
 AgentForwarding::AgentForwarding(IClientSession& session, SSH2::IPacketPump& pump)
@@ -23,7 +23,7 @@ std::unique_ptr<AgentForwarding> AgentForwarding::Start(IClientSession& session,
   RunAsUser(*session.GetUser(), [&] {
     if (!forwarding->MakeFolder() || !forwarding->Listen()) error = errno;
   });
-  // Only now: the user may not begin a log file.
+  // Not inside RunAsUser: a log file that is begun there would belong to the user.
   if (forwarding->folder_.IsEmpty()) {
     LogForSession(session, topic::kConnection, msg::AgentWithoutFolder);
     return {};
@@ -57,7 +57,7 @@ bool AgentForwarding::Listen() {
   return listener_->Listen(*address);
 }
 
-// The user may have put anything in their place, so it's he who removes them.
+// Removed in the user's identity: he may have put a link to others' files in their place.
 AgentForwarding::~AgentForwarding() {
   listener_->Close();
   if (folder_.IsEmpty()) return;

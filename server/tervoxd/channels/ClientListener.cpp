@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/UserSockets.h"
 

@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "config/ServerConfig.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/session/ResolveHelper.h"
-#include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 
 // Fields that are full have no NUL at their end.

@@ -8,7 +8,7 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/system/Retry.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/InputWindow.h"
 
@@ -49,7 +49,7 @@ void ProgramRelay::LogFailure(const wchar_t* operation) const {
 // ---- Input. ----
 
 void ProgramRelay::TakeInput(Bytes data) {
-  size_t gone = data.size();  // when nobody reads it
+  size_t gone = data.size();  // all of it, when no program reads it
   if (streams_.input != -1)
     gone = waiting_.empty() ? Write(data, L"SessionChannelUnix::OnChannelReceive") : 0;
   Acknowledge(gone);
@@ -112,7 +112,8 @@ static bool HasData(int stream) {
 
 void ProgramRelay::OnCanRead(int stream) {
   const size_t size = GetReadSize();
-  // The end takes no room, and nobody may ever make some for it.
+  // Without room in the window, data must wait; the end of the output needs no room, and a client
+  // that waits for it may never open the window again.
   if (size == 0 && HasData(stream)) return GetSelector()->SetReadInterest(stream, false);
 
   uint8_t buffer[kReadSize];
@@ -178,7 +179,7 @@ void ProgramRelay::OnProgramExit(std::function<void()> onFinished) {
   FinishIfDone();
 }
 
-// Others may still have the terminal open, and go on writing.
+// Stops after one block: background programs may still have the terminal open and go on writing.
 void ProgramRelay::EmptyTerminal() {
   uint8_t rest[kReadSize];
   size_t size = 0;

@@ -48,7 +48,7 @@ SessionChannelUnix::~SessionChannelUnix() {
 
 // ---- The channel. ----
 
-// The client may send once there is somebody who reads.
+// The window is empty until a program or subsystem reads: it then opens it.
 void SessionChannelUnix::OnOpenRequest(SSHPacket&) {
   channel_->ConfirmOpen(/*window=*/0, session_->GetConfig()->SessionChannelMaximumPacket);
   Log(topic::kConnection, msg::SessionChannelOpened);
@@ -161,7 +161,8 @@ void SessionChannelUnix::AnswerWindowChange(SSHPacket& request, RequestReply& re
   Log(topic::kConnection, msg::WindowSizeNotSet, ErrorText{terminal_ ? errno : ENOTTY});
 }
 
-// What programs would take for another variable than the one that the filter has seen.
+// Programs read a name up to the first "=" or NUL, so they would take this for another variable
+// than the one that the filter has seen.
 static bool IsMisleading(std::wstring_view variable) {
   return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
 }
@@ -221,9 +222,7 @@ std::optional<VString> SessionChannelUnix::GetKeyAttribute(const wchar_t* name) 
 }
 
 void SessionChannelUnix::DenyByKey(const VString& what, bool tellsUser, RequestReply& reply) {
-  VReportMessageParams refusal(msg::AccessDeniedByKey);
-  session_->InsertSessionId(refusal);
-  refusal.AddInsert(what);
+  const VReportMessageParams refusal = MakeSessionMessage(*session_, msg::AccessDeniedByKey, what);
   LogForSession(*session_, topic::kConnection, refusal);
   if (tellsUser) SendToStderr(refusal.GetText());
   reply.Fail();

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "server/interfaces/ITervox.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/AgentForwarding.h"
-#include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/channels/LoginRecord.h"
 #include "server/tervoxd/channels/ProgramRelay.h"
 #include "server/tervoxd/channels/RequestReply.h"

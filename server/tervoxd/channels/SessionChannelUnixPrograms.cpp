@@ -26,9 +26,9 @@ bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t
                                   RequestReply& reply) {
   IUser& user = *session_->GetUser();
   if (!session_->HasRight(right)) {
-    VReportMessageParams refusal(right == access_type::kRemoteExecution ? msg::ExecutionDisabled
-                                                                        : msg::ShellAccessDisabled);
-    session_->InsertSessionId(refusal);
+    const VReportMessageParams refusal = MakeSessionMessage(
+        *session_,
+        right == access_type::kRemoteExecution ? msg::ExecutionDisabled : msg::ShellAccessDisabled);
     SendToStderr(refusal.GetText());
     LogForSession(*session_, topic::kConnection, refusal);
     reply.Fail();
@@ -67,13 +67,13 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   user.StartProcess(streams, path, arguments, environment_);
   if (streams.process == -1) {
     const int error = VGetLastError();
-    const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork never fails so
+    const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork has other errors
     return hasNoPipes ? fail(msg::ProgramStreamFailed, L"SessionChannelUnix::CreatePipes",
                              ErrorText{error})
                       : fail(msg::ProgramNotForked, ErrorText{error});
   }
   streams.onReport = {};
-  // A program that couldn't begin has an exit status to tell, too.
+  // Also for a program that couldn't be executed: the client is told the exit status of its child.
   program_ = streams.process;
   GetServer()->RegisterChild(program_, this);
   Log(topic::kDebug, msg::ProgramStarted, std::to_string(program_));
@@ -93,10 +93,8 @@ bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString
                                          VUnicodeString& notice) const {
   const VUnicodeString home = session_->GetUser()->GetHomeDirectory(/*create=*/false);
   const auto log = [&](uint32_t id, const auto&... subject) {
-    VReportMessageParams message(id);
-    session_->InsertSessionId(message);
-    (AddInsert(message, subject), ...);
-    AddInsert(message, ErrorText{error});
+    const VReportMessageParams message =
+        MakeSessionMessage(*session_, id, subject..., ErrorText{error});
     LogForSession(*session_, topic::kConnection, message);
     if (step == msg::HomeNotEntered) notice = message.GetText();
     return true;

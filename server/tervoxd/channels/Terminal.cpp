@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "Library/VUtils/system/Retry.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/TerminalModes.h"
-#include "server/users/UserLog.h"
 
 std::unique_ptr<Terminal> Terminal::Open(const IUser& user, const winsize& size,
                                          SSH2::SSHPacket::Bytes modes,
@@ -19,7 +19,7 @@ std::unique_ptr<Terminal> Terminal::Open(const IUser& user, const winsize& size,
   std::unique_ptr<Terminal> terminal(new Terminal);
   const uint32_t failure = terminal->Prepare(user, size, modes);
   if (failure == 0) return terminal;
-  error = MakeUserMessage(user, failure);
+  error = MakeSessionMessage(user, failure);
   if (failure == msg::TerminalOwnerNotSet) error.AddInsert(user.GetUserName());
   AddInsert(error, ErrorText());
   return nullptr;

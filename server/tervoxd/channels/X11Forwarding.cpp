@@ -8,7 +8,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/users/ProcessPipes.h"
 

@@ -1,13 +1,12 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
-#include <algorithm>
-
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
+#include "server/session/ConfirmHostName.h"
 #include "server/session/ResolveHelper.h"
-#include "server/tervoxd/channels/ChannelLog.h"
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
@@ -26,9 +25,8 @@ VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2
 void LocalForward::OnConnectRequest(SSH2::TcpChannel& channel) {
   channel_ = &channel;
   if (!session_->HasRight(access_type::kPortForwarding)) {
-    VReportMessageParams refusal(msg::PortForwardDenied);
-    session_->InsertSessionId(refusal);
-    return Refuse(OpenFailure::AdministrativelyProhibited, topic::kWarning, refusal);
+    return Refuse(OpenFailure::AdministrativelyProhibited, topic::kWarning,
+                  MakeSessionMessage(*session_, msg::PortForwardDenied));
   }
   LookUpTarget();
 }
@@ -68,24 +66,19 @@ void LocalForward::LookUpTarget() {
                                                  host, port, IPPROTO_TCP);
 }
 
-// Whoever runs the name server of an address can give it any name. One counts only when it leads
-// back to the address.
 void LocalForward::LookUpName(const AddressPointer& address) {
   const auto self = VUnknownPointer<LocalForward>::Retain(this);
   const auto confirm = [self, address](const IReportMessageParams& status,
                                        const HostnameResolution& named) {
     if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
     const auto check = [self, address, name = named.name](const IReportMessageParams& status,
-                                                          const HostnameResolution& found) {
+                                                          const HostnameResolution&,
+                                                          bool leadsBack) {
       if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
-      const bool leadsBack = std::ranges::any_of(found.addresses, [&](const AddressPointer& each) {
-        return each->IsEqual(address.Get());
-      });
       if (!leadsBack) return self->RefuseForLookup(VReportMessageParams(msg::HostNotFound));
       self->Check({name, {address}, {}});
     };
-    GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(check).Get(), nullptr,
-                                                   named.name.c_str(), 0, IPPROTO_TCP);
+    ConfirmHostName(named.name, address, check);
   };
   GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(confirm).Get(),
                                                     nullptr, address.Get());
@@ -134,10 +127,7 @@ void LocalForward::OnConnectFailed(SSH2::TcpChannel&, SocketStatus status) {
 }
 
 VReportMessageParams LocalForward::MakeMessage(uint32_t id) const {
-  VReportMessageParams message(id);
-  session_->InsertSessionId(message);
-  message.AddInsert(channel_->GetDescription());
-  return message;
+  return MakeSessionMessage(*session_, id, channel_->GetDescription());
 }
 
 VReportMessageParams LocalForward::MakeFailure(const IReportMessageParams& cause) const {

@@ -1,15 +1,19 @@
 #include "server/tervoxd/forwarding/RemoteForward.h"
 
+#include <cassert>
+
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
 bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_t port) {
+  assert(GetImpersonatedUser());
   // The system chooses a port that is free at the first address. It may be taken at another.
   for (int triesLeft = port == 0 ? 10 : 1; triesLeft > 0; --triesLeft) {
     Close();
@@ -37,7 +41,7 @@ bool RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
       this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
-  // For an empty host "0.0.0.0" has a listener of its own.
+  // An empty host means "::" and "0.0.0.0", which has a listener of its own.
   listener->SetServesIPv4Too(!host_.IsEmpty());
   AddressPointer local;
   if (listener->Listen(kBacklog) && listener->GetLocalAddress(local.Receive())) {

@@ -15,8 +15,8 @@ class RemoteForward final : public VUnknown<Interface::RemoteForward> {
   RemoteForward(IClientSession& session, SSH2::IPacketPump& pump, const VString& host)
       : session_(SessionPointer::Retain(&session)), pump_(pump), host_(host) {}
 
-  // Port 0 stands for any that is free. False with the cause in the last error when no address can
-  // be had.
+  // To be called within RunAsUser, as not every user may have every port. Port 0 stands for any
+  // that is free. False with the cause in the last error when no address can be had.
   bool Listen(const std::vector<AddressPointer>& addresses, uint16_t port);
   void LogAddresses() const;  // that it has got
   void Close();

@@ -5,7 +5,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/RemoteForward.h"
 #include "ssh/packet/ConnectionMessages.h"
@@ -46,7 +46,7 @@ void RemoteForwards::Add(SSHPacket& request, bool wantReply) {
   const auto forward = Listen(request, place);
   if (!forward) return Reply(wantReply, SSH2::SSH_MSG_REQUEST_FAILURE);
   forwards_.push_back(forward);
-  // A client that has named the port doesn't expect to hear it.
+  // The reply has a port only when the client left its choice to the server (RFC 4254, 7.1).
   Reply(wantReply, SSH2::SSH_MSG_REQUEST_SUCCESS, place.port == 0 ? forward->GetPort() : 0);
 }
 
@@ -82,7 +82,7 @@ VUnknownPointer<RemoteForward> RemoteForwards::Listen(SSHPacket& request, Place&
 
   const auto forward = MakeObject<RemoteForward>(session_, pump_, place.host);
   int error = 0;
-  // Not every user may have every port, and none may begin a log file.
+  // Nothing is logged in here: a log file that was begun now would belong to the user.
   RunAsUser(user, [&] {
     if (!forward->Listen(addresses, static_cast<uint16_t>(place.port))) error = errno;
   });

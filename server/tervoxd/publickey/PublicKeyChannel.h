@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/SubsystemSink.h"
 #include "ssh/connection/PacketChannel.h"
 #include "ssh/keys/PublicKey.h"

@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/LogTopics.h"
-#include "server/tervoxd/channels/ChannelLog.h"
 #include "server/vfs/SystemPath.h"
 #include "ssh/packet/ConnectionMessages.h"
 
@@ -33,7 +32,7 @@ void ScpClient::Send(std::string_view text) {
   waiting_ += text;
   OnWindowAdjust();
   if (waiting_.size() <= kMostWaiting) return;
-  // He goes on asking, and doesn't read the answers.
+  // The client goes on sending records without reading the answers, which would fill the memory.
   waiting_.clear();
   SetFailed();
   End();
@@ -64,7 +63,7 @@ void ScpClient::Fail(const VReportMessageParams& message) {
 
 void ScpClient::Report(char kind, const VReportMessageParams& message) {
   SetFailed();
-  LogForSession(session_, topic::kSftp, message);
+  LogForSession(session_, topic::kFiles, message);
   VString text = VUnicodeToUTF8(message.GetSingleLineText());
   text.Replace('\n', ' ');  // of file names: the client would take what follows for a record
   Send(kind + std::string("scp: ") + text.c_str() + "\n");

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "server/interfaces/IClientSession.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/Status.h"
 #include "ssh/connection/IChannel.h"
 
@@ -55,8 +55,7 @@ class ScpClient {
 
   template <class... Inserts>
   VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) const {
-    VReportMessageParams message(id);
-    session_.InsertSessionId(message);
+    VReportMessageParams message = MakeSessionMessage(session_, id);
     (AddInsert(message, inserts), ...);
     return message;
   }

@@ -5,13 +5,13 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Wildcard.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SystemPath.h"
 
 Status ScpDirectory::Open(VirtualFileSystem& files, const VString& path) {
   session_ = &files.GetSession();
   path_ = path;
-  return WaitFor(handle_, [&](auto done) { files.OpenDirectory(path, done); });
+  return file_calls::OpenDirectory(files, path, handle_);
 }
 
 const DirectoryEntry* ScpDirectory::Next(Status& failure) {
@@ -30,15 +30,7 @@ Status ScpDirectory::ReadEntries() {
     isLast_ = true;
     return Status(ECANCELED);
   }
-  CompletionWaiter waiter;
-  std::optional<std::vector<DirectoryEntry>> entries;
-  handle_->GetNextEntries(
-      /*count=*/0, [answer = waiter.GetCompletion(entries)](const Status& status,
-                                                            std::vector<DirectoryEntry> found) {
-        answer(status, std::move(found));
-      });
-  const Status status = waiter.Wait();
-  entries_ = std::move(entries).value_or(std::vector<DirectoryEntry>());
+  const Status status = file_calls::GetNextEntries(*handle_, entries_);
   next_ = 0;
   isLast_ = !status || entries_.empty();
   return status.GetId() == msg::NoMoreFiles ? Status() : status;
@@ -57,6 +49,6 @@ std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& patter
     if (!VMatchWildcard(wanted, PathToText(entry->name), letters == Case::Matters)) continue;
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
-  if (!failure) matches.clear();  // some of the files must not pass for all
+  if (!failure) matches.clear();  // it broke off: a part must not pass for all
   return matches;
 }

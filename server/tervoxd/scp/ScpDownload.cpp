@@ -4,26 +4,28 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/tervoxd/scp/ScpMessages.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SystemPath.h"
 
 using SSH2::SftpAttrib;
 
 // ---- Steps. ----
 
-// A client may answer ahead. What isn't read yet isn't acknowledged either.
+// A client may send answers before they are due. They are kept, and given back to its window only
+// when they are used, so that it can't fill the memory with them.
 void ScpDownload::Receive(Bytes data, SSH2::SSHPacket&) {
   answers_.append(data.begin(), data.end());
   Continue();
 }
 
-// The answers that came before it still count.
+// The answers that came before the end are still to be used.
 void ScpDownload::OnEof() {
   hasEof_ = true;
   Continue();
 }
 
-// OnPacketSent calls this too, also from within a send.
+// The transport may call OnPacketSent, and so this, while a step below is sending. Then the loop
+// that runs that step goes on by itself: a second one would send in between.
 void ScpDownload::Continue() {
   if (std::exchange(isMakingSteps_, true)) return;
   while (!client_.IsEnding() && MakeStep()) {
@@ -53,7 +55,7 @@ bool ScpDownload::TakeKeptAnswer() {
   client_.Acknowledge(size);
   if (answer == Answer::Incomplete) return hasEof_;
 
-  if (answer == Answer::Refusal) {  // of the whole item, whatever would come of it
+  if (answer == Answer::Refusal) {  // the client wants nothing more of this item
     CloseItem(msg::ScpFileClosedAbnormally);
     step_ = Step::ChooseItem;
   } else if (step_ == Step::AnswerToTimes) {
@@ -106,7 +108,7 @@ void ScpDownload::ChooseItem() {
   path.TrimRight('/');  // also a file may be called «file/»
   if (path.IsEmpty()) path = "/";
   SftpAttrib attributes(6);
-  const Status found = GetAttributes(path, attributes);
+  const Status found = file_calls::Stat(files_, path, attributes);
   if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);
   Offer(path, std::move(attributes));
 }
@@ -156,19 +158,12 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
   step_ = Step::AnswerToTimes;
 }
 
-// The size that is announced is the one that it has now.
+// Announces the size that the open file has: that in the directory's listing may be out of date.
 Status ScpDownload::Open(Item& item, SftpAttrib& attributes) {
   const Status opened = OpenFile(item.path, OpenRequest(), item.file);
   if (!opened) return opened;
-  CompletionWaiter waiter;
-  std::optional<SftpAttrib> found;
-  item.file->Stat(kAttributes, waiter.GetCompletion(found));
-  const Status status = waiter.Wait();
-  if (status) {
-    attributes = std::move(*found);
-  } else {
-    (void)item.file->Close(msg::ScpFileClosedAbnormally);
-  }
+  const Status status = file_calls::Stat(*item.file, attributes);
+  if (!status) (void)item.file->Close(msg::ScpFileClosedAbnormally);
   return status;
 }
 
@@ -200,20 +195,15 @@ bool ScpDownload::SendData() {
   return true;
 }
 
-// Fills the room, which the packet keeps for answers that come too late.
+// Fills the room, which is the packet's.
 void ScpDownload::Read(const SSH2::SSHPacketPointer& packet, std::span<uint8_t> room) {
   uint64_t offset = item_->sent;
   while (!room.empty() && item_->status) {
-    CompletionWaiter waiter;
-    std::optional<size_t> count;
-    item_->file->Read(
-        room, offset, IFileHandle::Counting::Transfer,
-        [packet, answer = waiter.GetCompletion(count)](
-            const Status& status, std::optional<size_t> read) { answer(status, read); });
-    item_->status = waiter.Wait();
-    if (!item_->status) break;
-    room = room.subspan(*count);
-    offset += *count;
+    size_t count = 0;
+    item_->status = file_calls::Read(*item_->file, room, *packet, offset,
+                                     IFileHandle::Counting::Transfer, count);
+    room = room.subspan(count);
+    offset += count;
   }
   std::ranges::fill(room, 0);
 }

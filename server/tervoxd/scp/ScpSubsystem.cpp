@@ -6,7 +6,7 @@
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/scp/ScpDownload.h"
@@ -40,7 +40,8 @@ ScpSubsystem::ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump,
 ScpSubsystem::~ScpSubsystem() = default;
 
 void ScpSubsystem::Start(const VUnicodeString& commandLine) {
-  // Before any refusal: some clients send their first byte before they read.
+  // Some clients send their first byte before they read. Without a window they would never get to
+  // read a refusal.
   constexpr uint32_t kAnswersAhead = 64 * 1024;
   const uint32_t window = GetInputWindow(*session_->GetConfig());
   client_.WidenWindow(std::min(window, kAnswersAhead));
@@ -70,10 +71,10 @@ bool ScpSubsystem::SetUpRoots() {
     client_.Fail(msg::ImpersonationFailed, cause);
     return false;
   }
-  CompletionWaiter waiter;
-  files_->SetupConfiguredRoots([answer = waiter.GetCompletion()](
-                                   const Status&, const Status& forClient) { answer(forClient); });
-  const Status status = waiter.Wait();
+  const Status status = WaitFor([&](auto done) {
+    files_->SetupConfiguredRoots(
+        [done](const Status&, const Status& forClient) { done(forClient); });
+  });
   if (!status) client_.Fail(status.GetReport());
   return status.Succeeded();
 }
@@ -104,6 +105,6 @@ void ScpSubsystem::OnEof() {
 void ScpSubsystem::OnClose(const IReportMessageParams& reason) {
   client_.OnClose();
   if (transfer_) transfer_->Abandon();
-  LogForSession(*session_, topic::kSftp, msg::ScpTerminated);
+  LogForSession(*session_, topic::kFiles, msg::ScpTerminated);
   SubsystemSink::OnClose(reason);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "server/tervoxd/scp/ScpMessages.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SystemPath.h"
 
 void ScpTransfer::OnEof() {
@@ -52,19 +52,13 @@ ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
   return Answer::Refusal;
 }
 
-Status ScpTransfer::GetAttributes(const VString& path, SSH2::SftpAttrib& attributes) {
-  return WaitFor(attributes, [&](auto done) { files_.Stat(path, kAttributes, done); });
-}
-
 Status ScpTransfer::OpenFile(const VString& path, const OpenRequest& request,
                              VUnknownPointer<IFileHandle>& file) {
-  CompletionWaiter waiter;
-  std::optional<HandlePointer> handle;
-  files_.CreateFile(path, request, waiter.GetCompletion(handle));
-  Status status = waiter.Wait();
+  HandlePointer handle;
+  Status status = file_calls::CreateFile(files_, path, request, handle);
   if (status) {
-    file = VUnknownPointer<IFileHandle>::Retain(dynamic_cast<IFileHandle*>(handle->Get()));
-    if (!file) status = Status(EISDIR);  // "/" above the roots
+    file = dynamic_cast<IFileHandle*>(handle.Get());
+    if (!file) status = Status(EISDIR);
   }
   if (!status) {
     const bool isUpload = request.access & file_access::kWriteData;

@@ -29,10 +29,6 @@ class ScpTransfer {
   enum class Answer { Incomplete, Success, Refusal };
   Answer TakeAnswer(Bytes& data, const VString& path);
 
-  static constexpr uint32_t kAttributes = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions |
-                                          SSH2::sftp_attr::kAccessTime |
-                                          SSH2::sftp_attr::kModifyTime;
-  Status GetAttributes(const VString& path, SSH2::SftpAttrib& attributes);
   // A failure has run the triggers for it.
   Status OpenFile(const VString& path, const OpenRequest& request,
                   VUnknownPointer<IFileHandle>& file);

@@ -7,7 +7,7 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/tervoxd/scp/ScpDirectory.h"
 #include "server/tervoxd/scp/ScpMessages.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SystemPath.h"
 
 using SSH2::SftpAttrib;
@@ -17,11 +17,12 @@ ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpComma
 
 void ScpUpload::Start() {
   SftpAttrib attributes(6);
-  isDirectory_ = GetAttributes(target_, attributes);
+  isDirectory_ = file_calls::Stat(files_, target_, attributes);
   if (!isDirectory_) {
     const std::vector<VString> matches = FindMatches(files_, target_, Case::Matters);
     if (matches.size() > 1) return client_.Fail(msg::ScpArgumentsInvalid);
-    if (matches.size() == 1) isDirectory_ = GetAttributes(target_ = matches[0], attributes);
+    if (matches.size() == 1)
+      isDirectory_ = file_calls::Stat(files_, target_ = matches[0], attributes);
   }
   if (isDirectory_ && attributes.type != SSH2::SftpFileType::Directory) {
     isDirectory_ = Status(msg::ScpNotADirectory);
@@ -53,7 +54,7 @@ void ScpUpload::TakeRecord(const std::string& record) {
   ScpTimes times;
   ScpItem item;
   switch (record.empty() ? 0 : record[0]) {
-    case kScpWarning:  // an item that the client can't send; it tells its user itself
+    case kScpWarning:  // the client can't send an item, and has told its user
       return;
     case kScpFatal:
       client_.SetFailed();
@@ -80,11 +81,12 @@ void ScpUpload::Abandon() {
   if (!isDone || !directories_.empty()) client_.SetFailed();
   if (!file_) return;
   if (isDone) return FinishFile(Answer::Success);
-  (void)file_->handle->Close(msg::ScpFileClosedAbnormally);  // the file's record tells
+  (void)file_->handle->Close(msg::ScpFileClosedAbnormally);  // its log record tells of the failure
   file_.reset();
 }
 
-// In the directory that is being received. A target that is no directory names the item itself.
+// The item goes into the directory that is being received. If the target is no directory, the
+// target is the item's own path.
 VString ScpUpload::GetPath(const ScpItem& item) const {
   if (directories_.empty() && !isDirectory_) return target_;
   const VString& directory = directories_.empty() ? target_ : directories_.back().path;
@@ -97,7 +99,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
   const VString path = GetPath(item);
   OpenRequest request{open_flag::kCreateTruncate, file_access::kWrite};
-  request.attributes.SetPermissions(item.mode & 0777);  // a secret is one from the beginning
+  request.attributes.SetPermissions(item.mode & 0777);  // from the start, as it may hold a secret
   VUnknownPointer<IFileHandle> handle;
   const Status status = OpenFile(path, request, handle);
   if (!status) return client_.Warn(msg::ScpFileNotCreated, path, status);
@@ -108,23 +110,20 @@ void ScpUpload::BeginFile(const ScpItem& item) {
 void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
   const size_t size = std::min<uint64_t>(data.size(), file_->size - file_->received);
   if (file_->status) {
-    CompletionWaiter waiter;
-    file_->handle->Write(data.first(size), &holder, file_->received, waiter.GetCompletion());
-    file_->status = waiter.Wait();
+    file_->status = file_calls::Write(*file_->handle, data.first(size), holder, file_->received);
   }
   file_->received += size;
   data = data.subspan(size);
 }
 
-// Both ends say how they have fared, the client first. A refusal was answered.
+// After the data the client sends its status, and the server answers with its own. A status that
+// tells of a failure has been answered by TakeAnswer.
 void ScpUpload::FinishFile(Answer answer) {
   const File file = *std::exchange(file_, {});
   SftpAttrib attributes(6);
   attributes.SetPermissions(file.mode);
   PutTimes(attributes, file.times);
-  CompletionWaiter waiter;
-  file.handle->SetStat(attributes, waiter.GetCompletion());
-  const Status preserved = waiter.Wait();
+  const Status preserved = file_calls::SetStat(*file.handle, attributes);
 
   const bool isWhole = file.status && answer == Answer::Success;
   const Status closed = file.handle->Close(isWhole ? 0 : msg::ScpFileClosedAbnormally);
@@ -149,10 +148,8 @@ void ScpUpload::BeginDirectory(const ScpItem& item) {
   // Until it has its files, its owner must be able to write to it.
   SftpAttrib attributes(6);
   attributes.SetPermissions(item.mode | S_IRWXU);
-  CompletionWaiter waiter;
-  files_.CreateDirectory(directory.path, attributes, waiter.GetCompletion());
-  const Status created = waiter.Wait();
-  const bool exists = created || (GetAttributes(directory.path, attributes) &&
+  const Status created = file_calls::CreateDirectory(files_, directory.path, attributes);
+  const bool exists = created || (file_calls::Stat(files_, directory.path, attributes) &&
                                   attributes.type == SSH2::SftpFileType::Directory);
   if (!exists) {
     return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, created);
@@ -171,9 +168,7 @@ void ScpUpload::EndDirectory() {
   if (directory.mode) attributes.SetPermissions(*directory.mode);
   PutTimes(attributes, directory.times);
   if (attributes.flags != 0) {
-    CompletionWaiter waiter;
-    files_.SetStat(directory.path, attributes, waiter.GetCompletion());
-    const Status preserved = waiter.Wait();
+    const Status preserved = file_calls::SetStat(files_, directory.path, attributes);
     if (!preserved) {
       return client_.Warn(msg::ScpAttributesNotPreserved, directory.path, preserved);
     }

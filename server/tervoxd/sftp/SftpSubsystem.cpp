@@ -6,7 +6,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "server/tervoxd/channels/ChannelLog.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpStatus.h"
@@ -63,7 +63,7 @@ static VUnknownPointer<IUnknown> CreateSftpSubsystem(IPacketPump& pump, IChannel
   auto& session = dynamic_cast<IClientSession&>(*pump.GetSink());
   const UserPointer user = session.GetUser();
   if (!session.HasRight(access_type::kSftp)) {
-    LogForSession(session, topic::kSftp, msg::SftpAccessDenied, user->GetDisplayName());
+    LogForSession(session, topic::kFiles, msg::SftpAccessDenied, user->GetDisplayName());
     return {};
   }
   auto subsystem = MakeObject<SftpSubsystem>(session, pump, channel);
@@ -138,7 +138,7 @@ void SftpSubsystem::OnPacket(SSHPacket& record) {
   uint32_t id;
   if (type == std::end(kRequests) || !IsServed(*type)) {
     const VReportMessageParams refusal = MakeMessage(msg::SftpPacketUnknown, number);
-    LogReport(topic::kSftp, refusal);
+    LogReport(topic::kFiles, refusal);
     if (record.GetRemaining() < sizeof id) return;
     record.GetUInt32(&id);
     return SendStatus(id, SSH_FX_OP_UNSUPPORTED, refusal);
@@ -160,7 +160,7 @@ void SftpSubsystem::AnswerExtended(uint32_t id, SSHPacket& request) {
       std::ranges::find(kExtensions, std::string_view(name), &ExtensionType::name);
   if (type != std::end(kExtensions)) return (this->*type->answer)(id, request);
   const VReportMessageParams refusal = MakeMessage(msg::SftpExtensionUnknown, name);
-  LogReport(topic::kSftp, refusal);
+  LogReport(topic::kFiles, refusal);
   SendStatus(id, SSH_FX_OP_UNSUPPORTED, refusal);
 }
 
@@ -245,7 +245,7 @@ void SftpSubsystem::SendStatus(uint32_t id, uint32_t code, const VReportMessageP
 
 void SftpSubsystem::SendBadMessage(uint32_t id) {
   const VReportMessageParams refusal = MakeMessage(msg::SftpRequestInvalid);
-  LogReport(topic::kSftp, refusal);
+  LogReport(topic::kFiles, refusal);
   SendStatus(id, SSH_FX_BAD_MESSAGE, refusal);
 }
 

@@ -178,7 +178,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   }
   template <class... Inserts>
   void Log(uint32_t message, const Inserts&... inserts) const {
-    LogReport(topic::kSftp, MakeMessage(message, inserts...));
+    LogReport(topic::kFiles, MakeMessage(message, inserts...));
   }
   template <class... Inserts>
   void Trace(uint32_t message, const Inserts&... inserts) const {

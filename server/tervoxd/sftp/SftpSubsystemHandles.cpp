@@ -52,7 +52,7 @@ VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request)
   VReportMessageParams refusal = MakeMessage(msg::SftpHandleInvalid, L"SftpSubsystem");
   refusal.AddFormattedInsert(L"%1!05d!", kCheck<Kind>);
   refusal.AddFormattedInsert(L"%1!05u!", id);
-  LogReport(topic::kSftp, refusal);
+  LogReport(topic::kFiles, refusal);
   SendStatus(id, SSH_FX_BAD_MESSAGE, refusal);
   return {};
 }

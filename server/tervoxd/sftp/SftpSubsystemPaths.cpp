@@ -61,7 +61,7 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
   if (!attributes.Has(sftp_attr::kPermissions)) return;
   VReportMessageParams message = MakeMessage(msg::SftpPermissionsChanged, GetUserName(), path);
   message.AddFormattedInsert(L"%1!03o!", attributes.permissions & 07777);
-  LogReport(topic::kSftp, message);
+  LogReport(topic::kFiles, message);
 }
 
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {

@@ -211,5 +211,5 @@ void SftpSubsystem::ReadVendor(SSHPacket& fields) {
                                              clientVendor_.product, clientVendor_.version);
   message.AddFormattedInsert(L"%1!08x!", clientVendor_.build >> 32);
   message.AddFormattedInsert(L"%1!08x!", clientVendor_.build & UINT32_MAX);
-  LogReport(topic::kSftp, message);
+  LogReport(topic::kFiles, message);
 }

@@ -55,6 +55,7 @@ class GreetingSession final : public CommonClientSession {
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
   }
+  void OnUserAllowed() override {}
   void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
   void EndSession() override {
     if (!GetSocket()) return;

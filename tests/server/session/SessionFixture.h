@@ -14,6 +14,7 @@
 #include "tests/support/ChildProcess.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeUser.h"
+#include "tests/support/ScriptedSocket.h"
 #include "tests/support/TestClock.h"
 
 // Answers from its two maps, at once or when it is told to.
@@ -105,6 +106,7 @@ class TestSession final : public CommonClientSession {
   void Connect(const char* client = "192.0.2.7") {
     SetConnectionAddresses(CreateInternetAddressFromText(client, 4321).Get(),
                            CreateInternetAddressFromText("192.0.2.1", 22).Get());
+    SetSocket(MakeObject<ScriptedSocket>().Get());
   }
   // What becomes of a new connection.
   std::string Admit(const char* client = "192.0.2.7") {
@@ -138,6 +140,7 @@ class TestSession final : public CommonClientSession {
 
  private:
   void StartProtocol() override { events += "started"; }
+  void OnUserAllowed() override { events += "allowed"; }
   void EndSession() override { events += "ended"; }
   void EndSessionAfterDelay() override { events += "refused"; }
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {

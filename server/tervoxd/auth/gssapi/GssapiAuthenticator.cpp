@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Library/VUtils/log/Report.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/gssapi/GssapiLoginMessages.h"
 #include "server/tervoxd/auth/gssapi/KerberosPostProcessor.h"
@@ -74,7 +73,7 @@ void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
 
 bool GssapiAuthenticator::HasPostProcessor(const VString& mechanism) const {
   if (FindPostProcessor(mechanism)) return true;
-  LogMessage(msg::MechanismNotMapped, mechanism);
+  Log(msg::MechanismNotMapped, mechanism);
   return false;
 }
 
@@ -84,7 +83,8 @@ bool GssapiAuthenticator::AcquireServerCredentials() {
   VReportMessageParams error;
   if (SSH2::ResolveOwnHostName(host, error)) {
     if (context_->AcquireCredentials(VUnicodeString("host@" + host).c_str(), gss::kAccept)) {
-      Log(topic::kDebug, msg::GssapiServiceName, context_->GetCredentialName());
+      LogForSession(GetSession(), topic::kDebug, msg::GssapiServiceName,
+                    context_->GetCredentialName());
       return true;
     }
     error = context_->GetLastError();
@@ -139,8 +139,9 @@ void GssapiAuthenticator::OnExchangeComplete() {
 
 void GssapiAuthenticator::Finish() {
   if (!context_->IsComplete()) return Refuse(topic::kError, msg::GssapiExchangeIncomplete);
-  Log(topic::kDebug, msg::GssapiClientName, context_->GetPeerName());
-  if (context_->HasDelegation()) Log(topic::kDebug, msg::GssapiDelegationEnabled);
+  LogForSession(GetSession(), topic::kDebug, msg::GssapiClientName, context_->GetPeerName());
+  if (context_->HasDelegation())
+    LogForSession(GetSession(), topic::kDebug, msg::GssapiDelegationEnabled);
   if (!context_->HasIntegrity()) return Refuse(topic::kError, msg::GssapiLacksIntegrity);
 
   const VString& mechanism = context_->GetMechanism();
@@ -150,21 +151,12 @@ void GssapiAuthenticator::Finish() {
   service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
 }
 
-void GssapiAuthenticator::Log(int32_t topic, uint32_t id, const VString& text) const {
-  VReportMessageParams message(id);
-  service_.GetClientSession().InsertSessionId(message);
-  VLogEvent event(topic);
-  service_.GetClientSession().SetLogEventInfo(event);
-  event.SetReportMessage(message.With(text));
-  PostLogEvent(event);
-}
-
 void GssapiAuthenticator::Fail(const VReportMessageParams& error) {
-  LogMessage(msg::GssapiCallFailed, error.GetSingleLineTextTrimmed());
+  Log(msg::GssapiCallFailed, error.GetSingleLineTextTrimmed());
   Refuse();
 }
 
 void GssapiAuthenticator::Refuse(int32_t topic, uint32_t reason) {
-  Log(topic, reason);
+  LogForSession(GetSession(), topic, reason);
   Refuse();
 }

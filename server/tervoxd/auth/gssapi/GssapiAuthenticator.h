@@ -23,7 +23,6 @@ class GssapiAuthenticator final : public AuthenticatorBase {
   void OnExchangeComplete();
   void Finish();
 
-  void Log(int32_t topic, uint32_t id, const VString& text = {}) const;
   void Fail(const VReportMessageParams& error);
   void Refuse(int32_t topic, uint32_t reason);
   void Refuse() { service_.AuthenticationFailed(*this, /*countFailure=*/true); }

@@ -52,14 +52,14 @@ bool KerberosPostProcessor::Process(IUser& user, VGssapiUserContext& context) {
   krb5::Error error;
   const std::shared_ptr<krb5::Context> kerberos = krb5::CreateContext(error);
   if (!kerberos) {
-    LogMessage(msg::KerberosNotInitialized, std::to_string(error));
+    Log(msg::KerberosNotInitialized, std::to_string(error));
     return false;
   }
   const VString name = context.GetPeerName();
   krb5::Principal* principal = nullptr;
   error = library.parse_name(kerberos.get(), name.c_str(), &principal);
   if (error != 0) {
-    LogMessage(msg::PrincipalNotParsed, krb5::GetErrorText(error));
+    Log(msg::PrincipalNotParsed, krb5::GetErrorText(error));
     return false;
   }
 
@@ -72,7 +72,7 @@ bool KerberosPostProcessor::Process(IUser& user, VGssapiUserContext& context) {
     }
   }
   library.free_principal(kerberos.get(), principal);
-  LogMessage(isAuthorized ? msg::PrincipalAuthorized : msg::PrincipalNotAuthorized, name,
-             user.GetUserName());
+  Log(isAuthorized ? msg::PrincipalAuthorized : msg::PrincipalNotAuthorized, name,
+      user.GetUserName());
   return isAuthorized;
 }

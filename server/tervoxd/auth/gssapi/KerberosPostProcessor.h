@@ -1,19 +1,22 @@
 #pragma once
 
-#include "server/session/Loggable.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/gssapi/PostProcessors.h"
 
 // Lets a principal in when Kerberos allows him the account, by his name or by its .k5login. A
 // ticket that he delegated goes into a cache which KRB5CCNAME names and the session keeps until it
 // ends.
-class KerberosPostProcessor final : public IPostProcessor, private Loggable {
+class KerberosPostProcessor final : public IPostProcessor {
  public:
   explicit KerberosPostProcessor(IClientSession& session) : session_(session) {}
 
   bool Process(IUser& user, VGssapiUserContext& context) override;
 
  private:
-  IClientSession& GetLogSession() const override { return session_; }
+  template <class... Texts>
+  void Log(uint32_t id, const Texts&... texts) const {
+    LogForSession(session_, topic::kAuthentication, id, texts...);
+  }
 
   IClientSession& session_;
 };

@@ -28,7 +28,7 @@ TicketCache::~TicketCache() {
 
 bool TicketCache::Store(krb5::Principal* principal, gss::Credential* credential) {
   if (!credential) {  // which MIT's gss_krb5_copy_ccache would dereference
-    LogReport(DescribeFailedCopy(gss::kNoCredentials, 0));
+    LogForSession(*session_, topic::kAuthentication, DescribeFailedCopy(gss::kNoCredentials, 0));
     return false;
   }
   return RunAsOwner([this] { return CreateFile(); }) &&
@@ -43,7 +43,7 @@ bool TicketCache::RunAsOwner(const std::function<VReportMessageParams()>& step) 
   } catch (const std::system_error&) {  // the user has logged why the process can't become him
     return false;
   }
-  if (failure != 0) LogReport(failure);
+  if (failure != 0) LogForSession(*session_, topic::kAuthentication, failure);
   return failure == 0;
 }
 
@@ -107,12 +107,6 @@ VReportMessageParams TicketCache::Destroy() {
   if (error == 0) return VReportMessageParams();
   unlink(path_.c_str());
   return MakeMessage(msg::TicketCacheNotDestroyed).With(function).With(krb5::GetErrorText(error));
-}
-
-VReportMessageParams TicketCache::MakeMessage(uint32_t id) const {
-  VReportMessageParams message(id);
-  session_->InsertSessionId(message);
-  return message;
 }
 
 VReportMessageParams TicketCache::DescribeFailedCopy(gss::Status major, gss::Status minor) const {

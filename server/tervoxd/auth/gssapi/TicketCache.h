@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Library/VUtils/objects/VUnknown.h"
-#include "server/session/Loggable.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/gssapi/KerberosLibrary.h"
 
 // A file of the user's in /tmp with the ticket that his client delegated. It is destroyed with this
 // object. All of that happens under his identity: he can put a link to any file in its place.
-class TicketCache final : public VUnknown<IUnknown>, private Loggable {
+class TicketCache final : public VUnknown<IUnknown> {
  public:
   TicketCache(IClientSession& session, const IUser& user, std::shared_ptr<krb5::Context> kerberos);
   ~TicketCache() override;
@@ -16,15 +16,13 @@ class TicketCache final : public VUnknown<IUnknown>, private Loggable {
   VString GetName() const { return VString("FILE:" + path_); }  // the value of KRB5CCNAME
 
  private:
-  IClientSession& GetLogSession() const override { return *session_; }
-
   // Runs a step as the owner, and logs the failure that it returns as the daemon.
   bool RunAsOwner(const std::function<VReportMessageParams()>& step);
   VReportMessageParams CreateFile();
   VReportMessageParams Fill(krb5::Principal* principal, gss::Credential* credential);
   VReportMessageParams Destroy();
 
-  VReportMessageParams MakeMessage(uint32_t id) const;
+  VReportMessageParams MakeMessage(uint32_t id) const { return MakeSessionMessage(*session_, id); }
   VReportMessageParams DescribeFailedCopy(gss::Status major, gss::Status minor) const;
 
   const SessionPointer session_;

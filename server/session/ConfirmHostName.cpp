@@ -1,0 +1,17 @@
+#include "server/session/ConfirmHostName.h"
+
+#include <algorithm>
+
+#include "server/interfaces/ITervox.h"
+#include "server/session/ResolveHelper.h"
+
+void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done) {
+  const auto compare = [address, done = std::move(done)](const IReportMessageParams& status,
+                                                         const HostnameResolution& found) {
+    const bool leadsBack = std::ranges::any_of(
+        found.addresses, [&](const AddressPointer& each) { return each->IsEqual(address.Get()); });
+    done(status, found, leadsBack);
+  };
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(compare).Get(), nullptr,
+                                                 name.c_str(), 0, IPPROTO_TCP);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <functional>
+
+#include "Library/VUtils/net/IHostnameResolver.h"
+
+// The answer to ConfirmHostName: a failed look-up is told in `status`. `found` is what the name
+// leads to.
+using NameConfirmation = std::function<void(const IReportMessageParams& status,
+                                            const HostnameResolution& found, bool leadsBack)>;
+
+// Whoever runs the name server of an address can give it any name. So a name that was looked up for
+// an address counts only when this has found that it leads back there.
+void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done);
