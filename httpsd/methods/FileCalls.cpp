@@ -37,11 +37,14 @@ Status Realpath(VirtualFileSystem& files, VString& path) {
   return status;
 }
 
+static Status CreateFile(VirtualFileSystem& files, std::string_view path,
+                         const OpenRequest& request, HandlePointer& handle) {
+  return WaitFor(handle, [&](auto done) { files.CreateFile(VString(path), request, done); });
+}
+
 Status CreateFile(VirtualFileSystem& files, std::string_view path, uint32_t openFlags,
                   uint32_t access, HandlePointer& handle) {
-  return WaitFor(handle, [&](auto done) {
-    files.CreateFile(VString(path), {.flags = openFlags, .access = access}, done);
-  });
+  return CreateFile(files, path, {.flags = openFlags, .access = access}, handle);
 }
 
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePointer& handle) {
@@ -54,11 +57,19 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePoin
 
 // The attributes are those of the very file that is open, whatever has its name by now.
 static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t access,
-                      HandlePointer& handle, SSH2::SftpAttrib& attributes) {
+                      HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+  std::optional<Status> known;
+  const auto examine = [&](SftpHandle& file) {
+    known = WaitFor(attributes, [&](auto done) { file.Stat(kWantedAttributes, done); });
+  };
+  const auto whenOpen = [&](IFileHandle& file) {
+    examine(file);
+    if (begin && *known && !IsDirectory(attributes)) begin(file);
+  };
   HandlePointer file;
-  if (!CreateFile(files, path, open_flag::kOpenExisting, access, file)) return false;
-  const Status known = WaitFor(attributes, [&](auto done) { file->Stat(kWantedAttributes, done); });
-  if (known && !IsDirectory(attributes)) {
+  if (!CreateFile(files, path, {.access = access, .whenOpen = whenOpen}, file)) return false;
+  if (!known) examine(*file);  // on another server
+  if (*known && !IsDirectory(attributes)) {
     handle = std::move(file);
     return true;
   }
@@ -68,9 +79,9 @@ static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t 
 }
 
 Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
-            SSH2::SftpAttrib& attributes) {
+            SSH2::SftpAttrib& attributes, const Beginning& begin) {
   // Most are files, and each look at a path costs two changes of identity.
-  if (TryAsFile(files, path, access, handle, attributes)) return {};
+  if (TryAsFile(files, path, access, handle, attributes, begin)) return {};
   if (const Status status = Stat(files, path, attributes); !status) return status;
   if (IsDirectory(attributes)) return OpenDirectory(files, path, handle);
   return CreateFile(files, path, open_flag::kOpenExisting, access, handle);

@@ -17,9 +17,11 @@ Status Realpath(VirtualFileSystem& files, VString& path);
 Status CreateFile(VirtualFileSystem& files, std::string_view path, uint32_t openFlags,
                   uint32_t access, HandlePointer& handle);
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path, HandlePointer& handle);
-// Whichever it is; `access` is that of a file, which must exist.
+// Whichever it is; `access` is that of a file, which must exist. `begin` is called with a local
+// file once the attributes are known, still in the identity that opened it.
+using Beginning = std::function<void(IFileHandle&)>;
 Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
-            SSH2::SftpAttrib& attributes);
+            SSH2::SftpAttrib& attributes, const Beginning& begin = {});
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_t& count);
 // The next ones, which also come with a failure; the last ones with msg::NoMoreFiles.
 Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries);

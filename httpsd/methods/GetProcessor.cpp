@@ -74,7 +74,8 @@ bool GetProcessor::OpenFile() {
   const Status status =
       path_.starts_with(SpeedTestHandle::kPrefix)
           ? OpenSpeedTest()
-          : file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes_);
+          : file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes_,
+                             [this](IFileHandle& file) { ReadWhole(file); });
   if (status) return true;
   sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
   GetFiles().FireFileTrigger(false, VString(path_), status.GetId());

@@ -33,7 +33,8 @@ class GetProcessor final : public RequestProcessor {
   bool ChooseRange();
   void SendRangeNotSatisfiable(const IReportMessageParams& message);
   HttpPacket CreateFilePacket();
-  IBuffer* ReadBlock();  // null for a failure
+  void ReadWhole(IFileHandle& file);      // if it is small, and wanted as a whole
+  IBuffer* ReadBlock(IFileHandle& file);  // at next_; null for a failure
   void SendBlocks();
 
   // ---- Directories. ----
@@ -52,6 +53,7 @@ class GetProcessor final : public RequestProcessor {
   // They take turns: each was written before it is needed again.
   VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
   size_t blockCount_ = 0;
+  const IBuffer* whole_ = nullptr;  // the one that goes with the head
 
   std::optional<DirectoryReader> directory_;
   const DirectoryListing* listing_ = nullptr;

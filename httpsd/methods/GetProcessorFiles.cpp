@@ -47,12 +47,22 @@ void GetProcessor::BeginFile() {
   if (IsHead()) return AnswerHead(std::move(packet));
 
   blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
-  const IBuffer* const whole = next_ < end_ && end_ - next_ <= kSmallFile ? ReadBlock() : nullptr;
+  if (!whole_ && next_ < end_ && end_ - next_ <= kSmallFile) {
+    whole_ = ReadBlock(static_cast<IFileHandle&>(*handle_));
+  }
   std::string_view body;
-  if (whole) body = {static_cast<const char*>(whole->GetData()), whole->GetDataLength()};
+  if (whole_) body = {static_cast<const char*>(whole_->GetData()), whole_->GetDataLength()};
+  next_ += body.size();
   sink_.SendResponseHeader(std::move(packet), body);
   // The client of a small file needn't wait for its record: that is made once the write has ended.
-  if (!whole) SendBlocks();
+  if (!whole_) SendBlocks();
+}
+
+void GetProcessor::ReadWhole(IFileHandle& file) {
+  const bool isWanted = !IsHead() && !sink_.GetRequestHeaders().Find("Range");
+  if (!isWanted || attributes_.size == 0 || attributes_.size > kSmallFile) return;
+  end_ = blockSize_ = attributes_.size;
+  whole_ = ReadBlock(file);
 }
 
 bool GetProcessor::ChooseRange() {
@@ -108,32 +118,31 @@ HttpPacket GetProcessor::CreateFilePacket() {
   return packet;
 }
 
-IBuffer* GetProcessor::ReadBlock() {
+IBuffer* GetProcessor::ReadBlock(IFileHandle& file) {
   const size_t wanted = std::min(end_ - next_, blockSize_);
   VUnknownPointer<IBuffer>& block = blocks_[blockCount_++ % std::size(blocks_)];
   if (!block) block = MakeObject<VBasicBuffer>(wanted);
 
   size_t count = 0;
   const Status status =
-      file_calls::Read(static_cast<IFileHandle&>(*handle_),
-                       {static_cast<uint8_t*>(block->GetData()), wanted}, next_, count);
+      file_calls::Read(file, {static_cast<uint8_t*>(block->GetData()), wanted}, next_, count);
   hasShrunk_ = status.GetId() == msg::EndOfFile;
   if (!status || count == 0) return nullptr;
   block->SetDataLength(count);
-  next_ += count;
   return block.Get();
 }
 
 void GetProcessor::SendBlocks() {
   while (!HasEnded() && next_ < end_) {
     if (!sink_.CanSend()) return;
-    IBuffer* const block = ReadBlock();
+    IBuffer* const block = ReadBlock(static_cast<IFileHandle&>(*handle_));
     if (hasShrunk_) {
       // The handle counts a file that was read to its end as downloaded; the client doesn't.
       handle_->SuppressTriggers();
       if (!page_) GetFiles().FireFileTrigger(false, VString(path_), msg::HandleClosedAbnormally);
     }
     if (!block) return BreakOff();
+    next_ += block->GetDataLength();
     sink_.SendBuffer(block);
   }
   Finish();

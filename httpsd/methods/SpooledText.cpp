@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 
 static constexpr size_t kMostInMemory = 1024 * 1024;
 
@@ -13,6 +14,7 @@ void SpooledText::Append(std::string_view text) {
 
 bool SpooledText::Spool() {
   if (spooled_ == 0) {
+    process_groups::RestoreOwn();
     file_.AttachDescriptor(open(VString(VGetTempDirectory()).c_str(),
                                 O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR));
   }

@@ -7,6 +7,7 @@
 #include <csignal>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 
@@ -27,6 +28,7 @@
 static pid_t ForkCommand(char* const* arguments) {
   int failure[2];
   if (pipe2(failure, O_CLOEXEC) != 0) return -1;
+  process_groups::RestoreOwn();
   const pid_t pid = fork();
   if (pid == 0) BecomeCommand(arguments, failure[1]);
   int error = errno;

@@ -13,6 +13,9 @@
 
 // Aborts if the process can't switch to the user.
 void RunAsUser(IUser& user, const std::function<void()>& function);
+// The same for one of many operations on his files: his groups stay in force for the next one. See
+// ProcessGroups.h for what that asks of the daemon.
+void RunFileOperation(IUser& user, const std::function<void()>& function);
 void RunAsSelf(const std::function<void()>& function);
 
 // Switches only the effective uid, for reading or writing a file that is already open. Groups and

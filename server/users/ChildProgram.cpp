@@ -7,6 +7,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/users/UserMessages.h"
 
@@ -77,6 +78,7 @@ void ChildProgram::Run(int reports) const {
 pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
   int readEnd, writeEnd;
   if (!CreatePipe(readEnd, writeEnd)) return -1;
+  process_groups::RestoreOwn();
   const pid_t child = ForkWithoutSignals();
   if (child == 0) Run(writeEnd);
   const int error = errno;

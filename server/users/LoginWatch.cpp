@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
 #include "server/users/UserLog.h"
@@ -32,6 +33,7 @@ static void OnTermination(int signal) {
 }
 
 LoginWatch::LoginWatch(const IUser& user) {
+  process_groups::RestoreOwn();  // PAM modules start programs and create files
   if (++watches > 1) return;
   watchedUser = &user;
   struct sigaction deadline = {};

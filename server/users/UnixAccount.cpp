@@ -1,15 +1,13 @@
 #include "server/users/UnixAccount.h"
 
-#include <grp.h>
 #include <paths.h>
 #include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/users/UserMessages.h"
@@ -51,35 +49,28 @@ bool UnixAccount::IsMemberOf(gid_t group) const {
   return group == gid || std::ranges::find(groups, group) != groups.end();
 }
 
-static std::vector<gid_t> ReadGroups() {
-  std::vector<gid_t> groups(NGROUPS_MAX);
-  groups.resize(static_cast<size_t>(std::max(0, getgroups(NGROUPS_MAX, groups.data()))));
-  return groups;
+// Asked once, as it never changes.
+static uid_t GetOwnUid() {
+  static const uid_t own = getuid();
+  return own;
 }
 
-// The process's own groups: the first to ask works as itself.
-static const std::vector<gid_t>& GetOwnGroups() {
-  static const std::vector<gid_t> groups = ReadGroups();
-  return groups;
-}
-
-static bool RestoreOwnIdentity() {
-  const std::vector<gid_t>& groups = GetOwnGroups();
-  return seteuid(getuid()) == 0 && setegid(getgid()) == 0 &&
-         setgroups(groups.size(), groups.data()) == 0;
-}
+static bool isSwitched = false;  // an account's identity is in force
 
 bool UnixAccount::Impersonate() const {
-  if (geteuid() == uid) return true;
-  GetOwnGroups();
-  if (setgroups(groups.size(), groups.data()) != 0) return false;
-  if (setegid(gid) == 0 && seteuid(uid) == 0) return true;
-  const int error = errno;
-  if (!RestoreOwnIdentity()) abort();
-  errno = error;
+  if (uid == GetOwnUid()) {
+    process_groups::RestoreOwn();
+    return true;
+  }
+  if (!process_groups::Set(gid, groups)) return false;
+  if (seteuid(uid) == 0) return isSwitched = true;
+  process_groups::RestoreOwn();
   return false;
 }
 
 bool UnixAccount::Revert() {
-  return geteuid() == getuid() || RestoreOwnIdentity();
+  if (!isSwitched) return true;
+  if (seteuid(GetOwnUid()) != 0) return false;
+  isSwitched = false;
+  return true;
 }

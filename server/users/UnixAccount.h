@@ -18,7 +18,7 @@ struct UnixAccount {
 
   // Gives the account's identity to a process that works as itself, and takes it back: the
   // effective user and group, and the supplementary groups. All or nothing, with the cause in the
-  // last error.
+  // last error. The groups stay in force until process_groups::RestoreOwn.
   bool Impersonate() const;
   static bool Revert();
 

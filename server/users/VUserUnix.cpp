@@ -211,11 +211,17 @@ bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
 
 static constexpr mode_t kOwnUmask = 077;
 
+// Nothing else changes it for longer than one call.
+static void SetUmask(mode_t mask) {
+  static std::optional<mode_t> inForce;
+  if (inForce != mask) umask(*(inForce = mask));
+}
+
 bool VUserUnix::ImpersonateRaw() {
   if (!Exists()) {
     VSetLastError(ENOENT);
   } else if (who_->account->Impersonate()) {
-    umask(who_->rc.GetUmask());
+    SetUmask(who_->rc.GetUmask());
     return true;
   }
   LogAccount(topic::kConnection, MakeUserMessage(*this, msg::ImpersonationFailed, ErrorText()));
@@ -224,7 +230,7 @@ bool VUserUnix::ImpersonateRaw() {
 
 bool VUserUnix::RevertRaw() {
   if (UnixAccount::Revert()) {
-    umask(kOwnUmask);
+    SetUmask(kOwnUmask);
     return true;
   }
   LogAccount(topic::kConnection, MakeUserMessage(*this, msg::RevertFailed, ErrorText()));

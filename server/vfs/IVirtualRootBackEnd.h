@@ -8,6 +8,9 @@ struct OpenRequest {
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
   bool isResolved = false;         // set by the file system: the path must not contain a link
+  // Called with a local file as soon as it is open, in its opener's identity. What is done there
+  // needs no further change of identity.
+  std::function<void(IFileHandle&)> whenOpen = {};
 };
 
 namespace rename_flag {

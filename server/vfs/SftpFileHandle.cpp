@@ -159,7 +159,7 @@ void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
     status = Status::FromSystemResult(attributes.FromFileDescriptor(file_.GetDescriptor()));
   });
   transfer_.lastError = status.GetId();
-  RunAsSelf([&] { done(status, status ? std::optional(std::move(attributes)) : std::nullopt); });
+  done(status, status ? std::optional(std::move(attributes)) : std::nullopt);
 }
 
 void SftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {

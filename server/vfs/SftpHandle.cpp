@@ -28,7 +28,7 @@ void SftpHandle::TakeUser() {
 
 void SftpHandle::RunAsOpener(const std::function<void()>& work) const {
   if (user_) {
-    RunAsUser(*user_, work);
+    RunFileOperation(*user_, work);
   } else {
     work();
   }

@@ -61,7 +61,7 @@ class SftpHandle : public VUnknown<IUnknown> {
 
 using HandlePointer = VUnknownPointer<SftpHandle>;
 
-// The completions of Read, Write and Hash run in the caller's identity.
+// The completions of Stat, Read, Write and Hash run in the caller's identity.
 class IFileHandle : public SftpHandle {
  public:
   enum class Counting { Transfer, None };  // None for reads that aren't the client's

@@ -20,9 +20,10 @@ const wchar_t* VirtualFileSystem::GetProtocolName() const {
 }
 
 void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-                               ImpersonationPolicy policy) const {
+                               ImpersonationPolicy policy, const Attempt& attempt) const {
   RealPath at;
   const auto checkAndWork = [&] {
+    if (attempt && attempt(at)) return;
     if (const Status found = FollowLinks(at, place); !found) return work(found, {path});
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
@@ -43,7 +44,7 @@ Status VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<vo
   if (!IsLocal(at)) {
     RunAsSelf(work);
   } else if (isKnown && policy != ImpersonationPolicy::InForce) {
-    RunAsUser(*user, work);
+    RunFileOperation(*user, work);
   } else {
     work();
   }

@@ -203,6 +203,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Names that may be created. ----
   Status CheckExtension(const VString& path, uint32_t operation) const;
   Status CheckCharacters(const VString& path, uint32_t operation) const;
+  bool HasNameRules() const;
   Status CheckFileName(RealPath& at, uint32_t operation) const;
   Status ResolveLastName(RealPath& at) const;
 
@@ -210,8 +211,16 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Resolves the path, checks the rights and calls `work` within RunAsServer. Where the path could
   // not be resolved, `work` gets the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
+  // Called first, with the path as it is. Where it answers true, all is done.
+  using Attempt = std::function<bool(const RealPath&)>;
   void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-              ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
+              ImpersonationPolicy policy = ImpersonationPolicy::AsUser,
+              const Attempt& attempt = {}) const;
+  // Opens a file whose path holds no link, as most do: the system itself finds that out. Else
+  // answers false, and the links have to be followed and judged.
+  bool TryToOpen(RealPath at, const OpenRequest& request,
+                 const Completion<HandlePointer>& done) const;
+  void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
   // without running it when there is no such account.
   Status RunAsServer(const RealPath& at, const std::function<void()>& work,

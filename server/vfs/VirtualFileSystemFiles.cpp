@@ -46,37 +46,65 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   DropClientTimestamps(request.attributes);
   const bool isCreating = IsCreating(request.flags);
   const Place place = isCreating ? Place::New : Place::Existing;
-  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, RealPath at) {
-    if (!found) {
-      const bool isMissing = isCreating && found.GetId() == ENOENT;
-      return done(isMissing ? ExplainMissing(path) : found, {});
-    }
+  WorkOn(
+      path, place, GetNeededRights(request),
+      [&](const Status& found, const RealPath& at) {
+        if (found) return OpenAt(at, std::move(request), done);
+        const bool isMissing = isCreating && found.GetId() == ENOENT;
+        done(isMissing ? ExplainMissing(path) : found, {});
+      },
+      ImpersonationPolicy::AsUser,
+      [&](const RealPath& at) { return TryToOpen(at, request, done); });
+}
 
-    const bool mayCreate = !isCreating || HasRights(at, root_right::kCreateFile);
-    if (!mayCreate) {
-      if ((request.flags & kDispositionMask) != kOpenOrCreate) return done(Status(EACCES), {});
-      request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
-    }
-    if (isCreating) {
-      if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
-        return done(allowed, {});
-    }
-    request.isResolved = !at.target.IsEmpty();
-    const bool mayChange = HasRights(at, root_right::kChangeAttributes);
-    const VString shownPath = IsLocal(at) ? at.path : VString();
-    GetBackEnd(at).CreateFileR(
-        at.GetTarget(), std::move(request),
-        [done, mayCreate, mayChange, shownPath, alias = GetRootAlias(at)](const Status& status,
-                                                                          auto file) {
-          if (!status) {
-            return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
-          }
-          if (!mayChange) (*file)->ForbidAttributeChanges();
-          if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
-          (*file)->SetRootAlias(alias);
-          done(status, std::move(*file));
-        });
+bool VirtualFileSystem::TryToOpen(RealPath at, const OpenRequest& request,
+                                  const Completion<HandlePointer>& done) const {
+  if (!at.root || !IsLocal(at) || std::string_view(at.path).ends_with('/')) return false;
+  at.target = at.path;
+  // What keeps a file from being created depends on where the path leads.
+  const bool isCreating = IsCreating(request.flags);
+  if (isCreating && (HasNameRules() || !HasRights(at, root_right::kCreateFile))) return false;
+  if (!HasRights(at, GetNeededRights(request))) return false;
+
+  bool isDone = false;
+  OpenAt(at, request, [&](const Status& status, auto file) {
+    const uint32_t error = status.GetId();
+    // ELOOP is that of a link, and the others may be those of a link to nothing.
+    isDone = error != ELOOP && error != ENOENT && error != EEXIST;
+    if (isDone) done(status, std::move(file));
   });
+  return isDone;
+}
+
+void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
+                               Completion<HandlePointer> done) const {
+  const bool isCreating = IsCreating(request.flags);
+  const bool mayCreate = !isCreating || HasRights(at, root_right::kCreateFile);
+  if (!mayCreate) {
+    if ((request.flags & kDispositionMask) != kOpenOrCreate) return done(Status(EACCES), {});
+    request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
+  }
+  if (isCreating) {
+    if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
+      return done(allowed, {});
+  }
+  request.isResolved = !at.target.IsEmpty();
+  const bool mayChange = HasRights(at, root_right::kChangeAttributes);
+  const VString shownPath = IsLocal(at) ? at.path : VString();
+  const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
+  GetBackEnd(at).CreateFileR(
+      at.GetTarget(), std::move(request),
+      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at)](
+          const Status& status, auto file) {
+        if (!status) {
+          return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
+        }
+        if (!mayChange) (*file)->ForbidAttributeChanges();
+        if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
+        (*file)->SetRootAlias(alias);
+        if (whenOpen) whenOpen(**file);
+        done(status, std::move(*file));
+      });
 }
 
 void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {

@@ -66,14 +66,16 @@ Status VirtualFileSystem::CheckNewName(const VString& path, uint32_t operation) 
   return status ? CheckCharacters(path, operation) : status;
 }
 
+bool VirtualFileSystem::HasNameRules() const {
+  const auto config = session_.GetConfig();
+  return !config->FileExtensionsDenied->IsEmpty() || !config->FileExtensionsAllowed->IsEmpty() ||
+         !config->InvalidFilepathCharacters->JoinDisplayForms().IsEmpty();
+}
+
 // For a file that is opened by a path whose last name may be a link: judges both the name that the
 // client gave and the one that is really opened, and leaves the latter in `at.target`.
 Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const {
-  const auto config = session_.GetConfig();
-  if (config->FileExtensionsDenied->IsEmpty() && config->FileExtensionsAllowed->IsEmpty() &&
-      config->InvalidFilepathCharacters->JoinDisplayForms().IsEmpty()) {
-    return {};
-  }
+  if (!HasNameRules()) return {};
   Status status = CheckNewName(at.path, operation);
   if (status && isUnrestricted_ && IsLocal(at)) status = ResolveLastName(at);
   return status ? CheckNewName(at.GetTarget(), operation) : status;

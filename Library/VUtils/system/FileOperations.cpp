@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 
@@ -39,6 +40,7 @@ bool VCreateDirectory(const wchar_t* path, const VSecurityAttributes* attributes
 }
 
 bool VCreateDirectory(const char* nativePath, const VSecurityAttributes* attributes) {
+  process_groups::RestoreOwn();
   return mkdir(nativePath, attributes ? attributes->GetMode() : kDirectoryMode) == 0;
 }
 

@@ -8,6 +8,7 @@
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
@@ -58,6 +59,7 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
   // A file to be locked is emptied once the lock is held: until then it may be in use.
   if (empties && !lock) flags |= O_TRUNC;
 
+  if (flags & O_CREAT) process_groups::RestoreOwn();
   const auto open = [&] {
     const auto mode = static_cast<mode_t>(attributes_.GetMode());
     return opener_ ? opener_(path.c_str(), flags, mode) : ::open(path.c_str(), flags, mode);
@@ -83,7 +85,9 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
 
 bool VFile::LockWhole(int lock) {
   const int request = lockWait_ ? lock : lock | LOCK_NB;
-  if (Retry([&] { return flock(descriptor_, request); }, IsInterrupted) == 0) return true;
+  if (Retry([&] { return flock(descriptor_, request); }, IsInterrupted) == 0) {
+    return isLocked_ = true;
+  }
   if (errno == ENOLCK) return true;  // the file system has no locks
   if (errno == EWOULDBLOCK) VSetLastError(msg::FileInUse);
   return false;
@@ -107,12 +111,13 @@ bool VFile::Close() {
   contents_ = {};
   if (descriptor_ == -1) return true;
   // Not left to close(): a child process may hold the descriptor, too.
-  Retry([&] { return flock(descriptor_, LOCK_UN); });
+  if (std::exchange(isLocked_, false)) Retry([&] { return flock(descriptor_, LOCK_UN); });
   return close(std::exchange(descriptor_, -1)) == 0;
 }
 
 int VFile::Detach() {
   contents_ = {};
+  isLocked_ = false;
   return std::exchange(descriptor_, -1);
 }
 

@@ -111,6 +111,7 @@ class VFile {
   bool deleteOnOpen_ = false;
   Opener opener_ = nullptr;
   bool lockWait_ = false;
+  bool isLocked_ = false;
   VSecurityAttributes attributes_;
   std::vector<uint8_t> contents_;
 };

@@ -3,6 +3,8 @@
 
 #include <system_error>
 
+#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/VFile.h"
 #include "server/interfaces/RunAs.h"
 #include "tests/server/users/UserFixture.h"
 #include "tests/support/ChildProcess.h"
@@ -51,6 +53,34 @@ TEST_F(Identity, ScopesNestAndReturn) {
   });
   EXPECT_EQ(GetIdentity(), self);
   EXPECT_FALSE(GetImpersonatedUser());
+}
+
+// Such as a log file that is begun anew while a client transfers one file after the other.
+TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
+  const TestAccount account;
+  const UserPointer user = MakeUser(account.GetName());
+  const TemporaryFolder folder;
+  chmod(folder.GetPath().c_str(), 0777);
+  umask(077);
+
+  const auto create = [&](const std::string& name) {
+    const std::string path = folder / name;
+    VFile file;
+    struct stat status = {}, inner = {};
+    EXPECT_TRUE(file.Open(path.c_str(), kGenericWrite, FileDisposition::CreateNew));
+    EXPECT_TRUE(file.GetStatus(&status));
+    EXPECT_TRUE(VCreateDirectory((path + ".d").c_str()) &&
+                stat((path + ".d").c_str(), &inner) == 0);
+    EXPECT_EQ(inner.st_gid, status.st_gid);
+    return std::tuple(status.st_uid, status.st_gid, status.st_mode & 0777, inner.st_mode & 0777);
+  };
+  for (const std::string turn : {"1", "2"}) {
+    RunFileOperation(*user, [&] {
+      EXPECT_EQ(create("user" + turn), std::tuple(user->GetUid(), user->GetGid(), 0640u, 0750u));
+    });
+    RunAsWriter(*user, [] {});
+    EXPECT_EQ(create("own" + turn), std::tuple(getuid(), getgid(), 0600u, 0700u));
+  }
 }
 
 // Takes the right to become another user away, but not the one to join his groups.

@@ -1,0 +1,56 @@
+#include "Library/VUtils/system/ProcessGroups.h"
+
+#include <grp.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <optional>
+
+namespace process_groups {
+
+namespace {
+
+struct Groups {
+  gid_t group;
+  std::vector<gid_t> others;
+};
+
+std::optional<Groups> users;  // in force in place of the own
+
+// The first to ask has them.
+const Groups& GetOwn() {
+  static const Groups own = [] {
+    std::vector<gid_t> others(NGROUPS_MAX);
+    others.resize(static_cast<size_t>(std::max(0, getgroups(NGROUPS_MAX, others.data()))));
+    return Groups{getgid(), std::move(others)};
+  }();
+  return own;
+}
+
+}  // namespace
+
+bool Set(gid_t group, const std::vector<gid_t>& groups) {
+  if (users && users->group == group && users->others == groups) return true;
+  RestoreOwn();
+  GetOwn();
+  if (setgroups(groups.size(), groups.data()) != 0) return false;
+  users = {group, groups};
+  if (setegid(group) == 0) return true;
+  RestoreOwn();
+  return false;
+}
+
+void RestoreOwn() {
+  static const uid_t root = getuid();
+  if (!users || geteuid() != root) return;
+  const int error = errno;
+  const Groups& own = GetOwn();
+  if (setegid(own.group) != 0 || setgroups(own.others.size(), own.others.data()) != 0) abort();
+  users.reset();
+  errno = error;
+}
+
+}  // namespace process_groups

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <vector>
+
+// The group and the supplementary groups that the process works with.
+//
+// A daemon that works on a user's files works as root again between two operations, but keeps his
+// groups for the next one: changing them back and forth costs more than a small file does. To root
+// they mean nothing, except that new files and programs get them. So RestoreOwn comes before
+// everything that the daemon creates or starts for itself; VFile and VCreateDirectory call it.
+namespace process_groups {
+
+// Before the process becomes a user. False with the cause in errno, and with the own groups in
+// force.
+bool Set(gid_t group, const std::vector<gid_t>& groups);
+// Does nothing while the process works as a user. Ends it if it can't get its own.
+void RestoreOwn();
+
+}  // namespace process_groups
