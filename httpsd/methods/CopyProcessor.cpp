@@ -69,12 +69,17 @@ Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& 
   if (const Status created = file_calls::CreateDirectory(files, to); !created) return created;
   if (GetDepth() == 0) return {};
 
-  while (const DirectoryEntry* entry = reader.Next()) {
-    const std::string member = JoinPath(from, entry->name), copy = JoinPath(to, entry->name);
-    const Status status = CopyMember(member, copy, entry->attributes, depth + 1);
-    if (status) continue;
-    LogFailure(status.GetReport(), member, copy);
+  const auto keepFailure = [&](const DirectoryEntry& entry, const Status& status) {
+    if (status) return;
+    LogFailure(status.GetReport(), JoinPath(from, entry.name), JoinPath(to, entry.name));
     if (firstFailure_) firstFailure_ = status;
+  };
+  const auto copyFiles = [&](auto entries) {
+    return files.CopyFiles(VString(from), VString(to), entries, keepFailure);
+  };
+  while (const DirectoryEntry* entry = reader.Next(copyFiles)) {
+    keepFailure(*entry, CopyMember(JoinPath(from, entry->name), JoinPath(to, entry->name),
+                                   entry->attributes, depth + 1));
   }
   return reader.GetEndStatus();
 }
@@ -95,11 +100,5 @@ Status CopyProcessor::CopyMember(const std::string& from, const std::string& to,
     return {};
   }
 
-  // The copy is its maker's, and as long as the file is by now.
-  using namespace SSH2::sftp_attr;
-  SSH2::SftpAttrib kept(6);
-  if (attributes.Has(kPermissions)) kept.SetPermissions(attributes.permissions & ACCESSPERMS);
-  if (attributes.Has(kAccessTime)) kept.SetAccessTime(attributes.accessTime);
-  if (attributes.Has(kModifyTime)) kept.SetModifyTime(attributes.modifyTime);
-  return CopyFile(from, to, kept);
+  return CopyFile(from, to, VirtualFileSystem::GetCopiedAttributes(attributes));
 }

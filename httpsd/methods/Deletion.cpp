@@ -23,7 +23,8 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
     return {opened, path};
   }
   DirectoryReader reader(files, directory, path);
-  while (const DirectoryEntry* entry = reader.Next()) {
+  const auto deleteFiles = [&](auto entries) { return files.DeleteFiles(VString(path), entries); };
+  while (const DirectoryEntry* entry = reader.Next(deleteFiles)) {
     const std::string member = JoinPath(path, entry->name);
     const Deletion deletion = IsDirectory(entry->attributes)
                                   ? DeleteTree(files, member, depth + 1)

@@ -17,20 +17,26 @@ DirectoryReader::~DirectoryReader() {
   (void)directory_->Close(0);
 }
 
-const DirectoryEntry* DirectoryReader::Next() {
+bool DirectoryReader::HasMore() {
   if (session_.IsEnding()) {
     status_ = Status(ECANCELED);
-    return nullptr;
+    return false;
   }
-  for (;;) {
-    while (next_ < batch_.size()) {
-      const DirectoryEntry& entry = batch_[next_++];
-      if (!IsHidden(entry.name)) return &entry;
-    }
-    if (!status_) return nullptr;
+  while (next_ == batch_.size()) {
+    if (!status_) return false;
     status_ = file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batch_);
+    std::erase_if(batch_, [this](const DirectoryEntry& entry) { return IsHidden(entry.name); });
     next_ = 0;
   }
+  return true;
+}
+
+const DirectoryEntry* DirectoryReader::Next(const Dealer& deal) {
+  while (HasMore()) {
+    if (deal) next_ += deal(std::span(batch_).subspan(next_));
+    if (next_ < batch_.size()) return &batch_[next_++];
+  }
+  return nullptr;
 }
 
 Status DirectoryReader::GetEndStatus() const {

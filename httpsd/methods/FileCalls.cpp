@@ -93,9 +93,10 @@ Status Read(IFileHandle& file, std::span<uint8_t> buffer, uint64_t offset, size_
 }
 
 Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries) {
+  constexpr size_t kCount = 200;  // each batch costs changes of identity
   CompletionWaiter waiter;
   std::optional<std::vector<DirectoryEntry>> batch;
-  directory.GetNextEntries(0, waiter.GetCompletion(batch));
+  directory.GetNextEntries(kCount, waiter.GetCompletion(batch));
   const Status status = waiter.Wait();
   entries = std::move(batch).value_or(std::vector<DirectoryEntry>());
   return status;

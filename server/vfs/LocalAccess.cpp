@@ -95,7 +95,9 @@ template <Links kLinks>
 int OpenChecked(const char* path, int flags, mode_t mode) {
   const int descriptor =
       Open(path, flags & O_PATH ? flags : flags | O_NONBLOCK | O_NOCTTY, mode, kLinks);
-  if (descriptor == -1) return -1;
+  // A file that this call has made is a regular one, and lies nowhere in /proc.
+  const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
+  if (descriptor == -1 || isNew) return descriptor;
   const int refusal = FindRefusal(descriptor, flags);
   if (refusal == 0) return descriptor;
   close(descriptor);

@@ -140,6 +140,16 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                 StatusCompletion done);
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusCompletion done);
 
+  // The short way for the entries that were read of a folder in a tree. These work on as many as
+  // they can, in their order, and return how many that is. The next one needs the operations above:
+  // it is no file, lies on another server, or something is in the way.
+  size_t DeleteFiles(const VString& folder, std::span<const DirectoryEntry> entries);
+  // `done` is told of each, failures included.
+  size_t CopyFiles(const VString& from, const VString& to, std::span<const DirectoryEntry> entries,
+                   const std::function<void(const DirectoryEntry&, const Status&)>& done);
+  // What a copy in a tree keeps: it is its maker's, and as long as the file is by now.
+  static SSH2::SftpAttrib GetCopiedAttributes(const SSH2::SftpAttrib& source);
+
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
   // refused.
   Status CheckNewName(const VString& path, uint32_t operation) const;
@@ -248,6 +258,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                     const PathCompletion& done) const;
   bool LeadsTo(const RealPath& link, const VString& text, const RealPath& file) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
+
+  // The rest of a copy, once both places are found and may be read and written.
+  Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
+                       SSH2::SftpAttrib attributes) const;
+  void WorkInFolder(const VString& path, const std::function<void(const RealPath&)>& work) const;
+  static RealPath GetMember(const RealPath& folder, const VString& name);
 
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;

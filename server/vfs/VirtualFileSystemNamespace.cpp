@@ -234,28 +234,27 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  DropClientTimestamps(attributes);
-  const auto copy = [&](const RealPath& source, RealPath destination) {
-    if (!IsLocal(source) || !AreServedTogether(source, destination)) {
-      return done(Status(msg::CallNotImplemented));
-    }
-    if (destination.isNew && !HasRights(destination, root_right::kCreateFile)) {
-      return done(Status(EACCES));
-    }
-    const Status allowed = CheckFileName(destination, msg::CopyFile);
-    if (!allowed) return done(allowed);
-    localFiles_->CopyFileR(source.GetTarget(), destination.GetTarget(), overwrite, attributes,
-                           done);
-  };
-
   WorkOn(from, Place::Existing, root_right::kReadFile,
          [&](const Status& found, const RealPath& source) {
            if (!found) return done(found);
            WorkOn(to, Place::New, root_right::kWriteFile,
                   [&](const Status& reached, const RealPath& destination) {
-                    reached ? copy(source, destination) : done(reached);
+                    done(reached ? CopyFoundFile(source, destination, overwrite, attributes)
+                                 : reached);
                   });
          });
+}
+
+Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
+                                        SSH2::SftpAttrib attributes) const {
+  if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
+  if (to.isNew && !HasRights(to, root_right::kCreateFile)) return Status(EACCES);
+  if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
+  DropClientTimestamps(attributes);
+  Status status;
+  localFiles_->CopyFileR(from.GetTarget(), to.GetTarget(), overwrite, attributes,
+                         [&status](const Status& copied) { status = copied; });
+  return status;
 }
 
 // ---- Roots within roots. ----

@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
@@ -143,6 +145,14 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
 
 // For a path within a local root.
 Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
+  // Most paths hold no link. One system call tells so, however deep they lead.
+  if (const HeldFile file(path, Links::Refuse); file) {
+    out = NormalizePath(path);
+    if (out != "/" && std::string_view(out).ends_with('/')) out.SetLength(out.length() - 1);
+    return {};
+  }
+  if (VGetLastError() == ENOENT) return Status(ENOENT);
+
   const Status status = Canonicalize(path, out);
   if (status ? out == path : status.GetId() == ENOENT) return status;
   const PathWalk walk = WalkPath(path);

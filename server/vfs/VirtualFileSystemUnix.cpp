@@ -242,14 +242,15 @@ void VirtualFileSystemUnix::CreateLinkR(const VString& link, const VString& targ
 
 // An existing file is only emptied when it is not the source under another name. A link to nothing
 // is not followed.
-static bool OpenCopy(VFile& target, const char* path, bool overwrite, const struct stat& source) {
+static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFile& source) {
   if (target.Open(path, kWriteData, FileDisposition::CreateNew)) return true;
   if (errno != EEXIST || !overwrite) return false;
-  struct stat status;
-  if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) || !target.GetStatus(&status)) {
+  struct stat original, replaced;
+  if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
+      !source.GetStatus(&original) || !target.GetStatus(&replaced)) {
     return false;
   }
-  if (status.st_dev == source.st_dev && status.st_ino == source.st_ino) {
+  if (original.st_dev == replaced.st_dev && original.st_ino == replaced.st_ino) {
     errno = EACCES;
     return false;
   }
@@ -271,30 +272,21 @@ static bool CopyData(VFile& source, VFile& target, const IClientSession& session
   return false;
 }
 
-Status VirtualFileSystemUnix::CopyContents(const VString& from, const VString& to, bool overwrite,
-                                           const VSecurityAttributes& creation) const {
+void VirtualFileSystemUnix::CopyFileR(const VString& from, const VString& to, bool overwrite,
+                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   std::string nativeFrom, nativeTo;
   VFile source, target;
   source.SetOpener(GetOpener(GetLinkRule(files_)));
   target.SetOpener(GetOpener(GetLinkRule(files_)));
-  struct stat status;
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
-      !IsRegularFile(source) || !source.GetStatus(&status)) {
-    return Status::FromSystemResult(false);
+      !IsRegularFile(source)) {
+    return done(Status::FromSystemResult(false));
   }
-  target.SetSecurityAttributes(creation);
-  return Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, status) &&
-                                  CopyData(source, target, files_.GetSession()) && target.Close());
-}
-
-void VirtualFileSystemUnix::CopyFileR(const VString& from, const VString& to, bool overwrite,
-                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
-  VSecurityAttributes creation;
   if (attributes.Has(SSH2::sftp_attr::kPermissions)) {
-    creation.SetMode(attributes.permissions & 0777);
+    target.SetSecurityAttributes(VSecurityAttributes(attributes.permissions & 0777));
   }
-  const Status status = CopyContents(from, to, overwrite, creation);
-  if (!status) return done(status);
-  SetStatR(to, attributes, std::move(done));
+  done(Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, source) &&
+                                CopyData(source, target, files_.GetSession()) &&
+                                attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
 }

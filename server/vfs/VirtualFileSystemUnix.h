@@ -48,8 +48,6 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   template <class Call>
   Status OnNames(const VString& from, const VString& to, Call call) const;
   void Examine(const VString& path, int openFlags, const AttribCompletion& done) const;
-  Status CopyContents(const VString& from, const VString& to, bool overwrite,
-                      const VSecurityAttributes& creation) const;
 
   VirtualFileSystem& files_;
 };

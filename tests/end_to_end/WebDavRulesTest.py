@@ -122,7 +122,8 @@ class RulesTest(webdav.WebDavTest):
     def test_uploads_to_one_name_where_little_tells_so(self):
         """The first one has yet to create the file, or a mount shows it in another place."""
         self.serve()
-        with self.failing("openat2", "error=EINTR:delay_enter=1000000:when=1", "f"):
+        # The first call only looks where the path leads.
+        with self.failing("openat2", "error=EINTR:delay_enter=1000000:when=2", "f"):
             self.client.send(self.client.format("PUT", "/f", b"first"))
             self.daemon.wait_for_log("PUT /f")
             with self.connect_user() as late:
