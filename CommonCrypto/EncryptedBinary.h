@@ -3,6 +3,7 @@
 #include "CommonCrypto/EncryptedStringKey.h"
 
 // Protected strings and their keys as bytes instead of hexadecimal text.
+// No program uses this yet, only its tests.
 
 // The version's prefix, the key's salt and the ciphertext. A null source stands for the system's.
 bool EncipherBinary(std::string_view secret, const VEncryptedStringKeyData& key,

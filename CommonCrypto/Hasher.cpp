@@ -6,8 +6,6 @@
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
 #include <cryptopp/md5.h>
 
-#include <string_view>
-
 namespace CryptUtils {
 
 template <class Hash>
@@ -50,6 +48,13 @@ bool ComputeDigest(const void* data, size_t length, const char* name, uint8_t* o
   if (!out) return true;
   hasher.Update(data, length);
   return hasher.Final(out, room);
+}
+
+std::array<uint8_t, 32> ComputeSha256(std::string_view data) {
+  std::array<uint8_t, 32> digest;
+  CryptoPP::SHA256().CalculateDigest(digest.data(), reinterpret_cast<const uint8_t*>(data.data()),
+                                     data.size());
+  return digest;
 }
 
 std::array<uint8_t, 32> ComputeHmac(std::span<const uint8_t> data, std::span<const uint8_t> key) {

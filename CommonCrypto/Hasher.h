@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string_view>
 
 namespace CryptUtils {
 
@@ -38,6 +39,8 @@ class Hasher {
 // name and null data answer false with size 0.
 bool ComputeDigest(const void* data, size_t length, const char* name, uint8_t* out,
                    size_t* outLength);
+
+std::array<uint8_t, 32> ComputeSha256(std::string_view data);
 
 // HMAC with SHA-256.
 std::array<uint8_t, 32> ComputeHmac(std::span<const uint8_t> data, std::span<const uint8_t> key);

@@ -180,14 +180,6 @@ void VSslSocket::CompleteWrite(const PendingWrite& write, SocketStatus status) {
   }
 }
 
-void VSslSocket::ReadOob(void* context, IBuffer* buffer) {
-  Fail<VOnReadOobSocketDpc>(sink_, context, EOPNOTSUPP, buffer);
-}
-
-void VSslSocket::WriteOob(void* context, IBuffer* buffer) {
-  Fail<VOnWriteOobSocketDpc>(sink_, context, EOPNOTSUPP, buffer);
-}
-
 void VSslSocket::WriteTo(void* context, IInternetAddress*, IBuffer* buffer) {
   Fail<VOnWriteSocketDpc>(sink_, context, EOPNOTSUPP, buffer);
 }

@@ -42,8 +42,6 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
                      IHostnameResolverSink* observer) override;
 
   // These fail with EOPNOTSUPP.
-  void ReadOob(void* context, IBuffer* buffer) override;
-  void WriteOob(void* context, IBuffer* buffer) override;
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
 
@@ -93,8 +91,6 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
 
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void* context, SocketStatus status) override;
   void OnTimer(IUnknown* entry, void* data) override;
 

@@ -72,7 +72,7 @@ void X25519KeyPair() {
   Compare(
       "X25519 key pair", 1, "op/s",
       [&] {
-        Check(Ed25519CreateSeed(secret) == 0);
+        Check(Ed25519CreateSeed(secret));
         X25519PublicValue(publicValue, secret);
       },
       [] { OpensslGenerate(EVP_PKEY_X25519); });
@@ -86,7 +86,7 @@ void X25519SharedSecret() {
   EVP_PKEY_CTX* context = EVP_PKEY_CTX_new(key, nullptr);
   Check(EVP_PKEY_derive_init(context) == 1 && EVP_PKEY_derive_set_peer(context, peerKey) == 1);
   Compare(
-      "X25519 shared secret", 1, "op/s", [&] { Check(X25519ScalarMult(secret, kSeed, peer) == 0); },
+      "X25519 shared secret", 1, "op/s", [&] { Check(X25519ScalarMult(secret, kSeed, peer)); },
       [&] {
         size_t size = sizeof secret;
         Check(EVP_PKEY_derive(context, secret, &size) == 1);
@@ -101,7 +101,7 @@ void Ed25519KeyPair() {
   Compare(
       "Ed25519 key pair", 1, "op/s",
       [&] {
-        Check(Ed25519CreateSeed(seed) == 0);
+        Check(Ed25519CreateSeed(seed));
         Ed25519CreateKeyPair(publicKey, privateKey, seed);
       },
       [] { OpensslGenerate(EVP_PKEY_ED25519); });
@@ -124,7 +124,7 @@ void Ed25519SignAndVerify() {
       });
   Compare(
       "Ed25519 verify", 1, "op/s",
-      [&] { Check(Ed25519Verify(signature, kMessage, sizeof kMessage, publicKey) == 1); },
+      [&] { Check(Ed25519Verify(signature, kMessage, sizeof kMessage, publicKey)); },
       [&] { Check(EVP_DigestVerify(verifier, signature, 64, kMessage, sizeof kMessage) == 1); });
   EVP_MD_CTX_free(verifier);
   EVP_MD_CTX_free(signer);

@@ -95,8 +95,6 @@ class Mover : public VUnknown<ISocketSink> {
     left_ -= buffer->GetDataLength();
     if (left_ > 0) socket_->Read(nullptr, buffer);
   }
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void*, SocketStatus) override {}
 
   bool IsDone() const { return left_ == 0; }

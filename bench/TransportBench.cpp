@@ -84,8 +84,6 @@ class MemorySocket final : public VUnknown<ISocket> {
   void ConnectToHost(void*, const char*, uint16_t, IHostnameResolverSink*) override {}
   SocketStatus SetInheritable(bool) override { return EINVAL; }
   SocketStatus GetOption(int, void*, socklen_t*, int) override { return EINVAL; }
-  void ReadOob(void*, IBuffer*) override {}
-  void WriteOob(void*, IBuffer*) override {}
   void WriteTo(void*, IInternetAddress*, IBuffer*) override {}
   void ReadFrom(void*, IBuffer*) override {}
 

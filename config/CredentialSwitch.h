@@ -4,6 +4,7 @@
 
 // Whether the options that concern accounts and passwords are read from the key store and written
 // to it. They are, until this says otherwise.
+// No program uses this yet, only its tests.
 inline void EnableStoredCredentials(KovelConfig& config, bool enabled) {
   config.FTPSExplicitListenAddressesV2.EnableStoredCredentials(enabled);
   config.FTPSImplicitListenAddressesV2.EnableStoredCredentials(enabled);

@@ -263,7 +263,7 @@ static bool Refuse(IParser* parser, const VReportMessageParams& reason,
   return false;
 }
 
-// Of a list that would let nobody in.
+// For a list in which no entry is valid: in force as an empty one, it would let nobody in.
 static bool RefuseEntries(const VProfileData& option, const VUnicodeString& valid, IParser* parser,
                           IReportMessageParams& report) {
   const VUnicodeString name = parser ? option.GetOptionName() : VUnicodeString(option.GetName());

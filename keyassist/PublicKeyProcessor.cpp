@@ -58,7 +58,8 @@ void PublicKeyProcessor::OnConnected(SSH2::IPacketPump& pump) {
 }
 
 void PublicKeyProcessor::OnConnectionClosed(const VReportMessageParams& reason) {
-  // When all is done it doesn't matter any more; after a failure it may tell why.
+  // After a success it doesn't matter why the connection ended; after a failure it may be the
+  // cause.
   const bool hasSucceeded = state_ == State::Closed && firstFailure_ == 0;
   if (!hasSucceeded) Fail(reason);
   Finish();

@@ -30,7 +30,8 @@ void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* met
     PrintPublicKeyError(status);
     return status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
   }
-  // Keys that nobody has named may well be of no use.
+  // The keys of the agent and of the folder are tried without being asked for. That one isn't
+  // accepted or can't be opened is no error to report.
   const bool isUsual = status == msg::PublicKeyLoginFailed || status == msg::PassphraseIncorrect ||
                        status == msg::PublicPartNotLoaded;
   if (!isUsual) PrintPublicKeyError(status);

@@ -37,12 +37,12 @@ void EncodeMultipleOfBase(uint8_t encoded[32], const uint8_t scalar[32]) {
 
 }  // namespace
 
-int Ed25519CreateSeed(uint8_t seed[32]) {
+bool Ed25519CreateSeed(uint8_t seed[32]) {
   const int device = open("/dev/urandom", O_RDONLY | O_CLOEXEC);
-  if (device < 0) return 1;
+  if (device < 0) return false;
   const ssize_t got = read(device, seed, 32);
   close(device);
-  return got == 32 ? 0 : 1;
+  return got == 32;
 }
 
 void Ed25519CreateKeyPair(uint8_t publicKey[32], uint8_t privateKey[64], const uint8_t seed[32]) {
@@ -72,12 +72,12 @@ void Ed25519Sign(uint8_t signature[64], const uint8_t* message, size_t length,
   explicit_bzero(nonce, sizeof nonce);
 }
 
-int Ed25519Verify(const uint8_t signature[64], const uint8_t* message, size_t length,
-                  const uint8_t publicKey[32]) {
+bool Ed25519Verify(const uint8_t signature[64], const uint8_t* message, size_t length,
+                   const uint8_t publicKey[32]) {
   // Without the first check, adding L to S would make a second valid signature of every one.
-  if (!ScIsReduced(signature + 32)) return 0;
+  if (!ScIsReduced(signature + 32)) return false;
   GroupElementP3 negatedKey;
-  if (!GeFromBytesNegateVartime(negatedKey, publicKey)) return 0;
+  if (!GeFromBytesNegateVartime(negatedKey, publicKey)) return false;
 
   uint8_t challenge[64];
   Sha512 hash;
@@ -89,5 +89,5 @@ int Ed25519Verify(const uint8_t signature[64], const uint8_t* message, size_t le
 
   uint8_t expected[32];
   GeToBytes(expected, GeDoubleScalarMultVartime(challenge, negatedKey, signature + 32));
-  return memcmp(expected, signature, 32) == 0 ? 1 : 0;
+  return memcmp(expected, signature, 32) == 0;
 }

@@ -15,7 +15,7 @@ void CopyClamped(uint8_t copy[32], const uint8_t scalar[32]) {
 
 }  // namespace
 
-int X25519ScalarMult(uint8_t out[32], const uint8_t scalar[32], const uint8_t u[32]) {
+bool X25519ScalarMult(uint8_t out[32], const uint8_t scalar[32], const uint8_t u[32]) {
   uint8_t k[32];
   CopyClamped(k, scalar);
 
@@ -49,7 +49,7 @@ int X25519ScalarMult(uint8_t out[32], const uint8_t scalar[32], const uint8_t u[
 
   uint32_t bits = 0;
   for (int i = 0; i < 32; ++i) bits |= out[i];
-  return static_cast<int>((bits - 1) >> 31);
+  return !((bits - 1) >> 31);  // without a branch
 }
 
 void X25519PublicValue(uint8_t out[32], const uint8_t scalar[32]) {

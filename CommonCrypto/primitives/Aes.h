@@ -20,7 +20,7 @@ class Aes {
 
   // `in` and `out` may be the same block.
   void EncryptBlock(const uint8_t in[16], uint8_t out[16]) const;
-  void DecryptBlock(const uint8_t in[16], uint8_t out[16]) const;
+  void DecryptBlock(const uint8_t in[16], uint8_t out[16]) const;  // no program calls this yet
 
  private:
   static constexpr int kMostRounds = 14;

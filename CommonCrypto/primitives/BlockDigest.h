@@ -1,6 +1,6 @@
 // MD4 (RFC 1320), MD5 (RFC 1321) and SHA-1 (RFC 3174). All three chain 64-byte blocks, the last of
 // them padded and closed by the message's length; they differ in how a block changes the chain and
-// in their byte order.
+// in their byte order. Only DigestContext.h uses them.
 
 #pragma once
 

@@ -1,4 +1,5 @@
 // Digests and message authentication codes behind one interface, chosen by a type code.
+// No program uses this yet, only its tests.
 
 #pragma once
 

@@ -106,8 +106,8 @@ void Poly1305Auth(uint8_t tag[16], const uint8_t* data, size_t length, const uin
   Poly1305Final(state, tag);
 }
 
-int Poly1305Verify(const uint8_t a[16], const uint8_t b[16]) {
+bool Poly1305Verify(const uint8_t a[16], const uint8_t b[16]) {
   unsigned difference = 0;
   for (int i = 0; i < 16; ++i) difference |= a[i] ^ b[i];
-  return (difference - 1) >> 31;
+  return (difference - 1) >> 31;  // without a branch
 }

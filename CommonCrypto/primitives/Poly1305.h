@@ -22,5 +22,5 @@ void Poly1305Final(Poly1305State& state, uint8_t tag[16]);
 
 void Poly1305Auth(uint8_t tag[16], const uint8_t* data, size_t length, const uint8_t key[32]);
 
-// 1 when the tags are equal, else 0; how long it takes says nothing about them.
-int Poly1305Verify(const uint8_t a[16], const uint8_t b[16]);
+// Whether the tags are equal; how long it takes says nothing about them.
+bool Poly1305Verify(const uint8_t a[16], const uint8_t b[16]);

@@ -19,7 +19,8 @@ class AccessControlList {
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights);
   void Clear() { entries_.clear(); }
 
-  // Internal is for a change of the internal database, and never asks the system.
+  // Which entries are looked up: all, those without a result, or, after a change of the internal
+  // user database, those that it can answer, without asking the system.
   enum class Scope { All, Missing, Internal };
   // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
   // fails for a system error leaves an earlier result in force. False, with the message in

@@ -26,7 +26,6 @@ class AccessControlPrincipal {
   PrincipalLookup ResolveKnownGroup(const VString& name);
 
   bool Matches(const IUserInfo& user) const;
-  bool IsGroup() const { return isGroup_; }
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:

@@ -2,6 +2,8 @@
 
 #include "config/accounts/UserDatabase.h"
 
+// Who an identifier of the internal user database stands for.
+// No program uses this yet, only its tests.
 struct AccountRecord {
   enum class Kind { Unknown, User, Group };
 

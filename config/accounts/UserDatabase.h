@@ -77,7 +77,8 @@ class UserDatabase {
 
   // Enters an entity as it is, in place of another of its name.
   void Enter(const Entity& entity);
-  // Ends the memberships in what is no group.
+  // Takes every user out of the groups that the database doesn't hold, so that the file, once it is
+  // written again, names only groups that exist.
   void RemoveUnknownGroups();
 
   bool isModified_ = false;

@@ -277,11 +277,6 @@ bool UserDatabaseFile::CommitTemporaryFile(IReportMessageParams& error) {
   return false;
 }
 
-bool UserDatabaseFile::CanWrite() const {
-  return !path_.IsEmpty() &&
-         VFile().Open(path_.c_str(), kGenericWrite, FileDisposition::OpenExisting);
-}
-
 bool UserDatabaseFile::CreateEmptyFile(const VUnicodeString& path) {
   SetPath(path);
   VFile file;

@@ -55,7 +55,6 @@ class UserDatabaseFile : public UserDatabase {
   // Replaces the file as a whole, or leaves it as it was. For one who holds the temporary file the
   // new content waits there until CommitTemporaryFile.
   bool Save(IReportMessageParams& error);
-  bool CanWrite() const;
   // An empty file at a new path.
   bool CreateEmptyFile(const VUnicodeString& path);
 

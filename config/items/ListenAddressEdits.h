@@ -2,6 +2,8 @@
 
 #include "config/items/ProfileListenAddresses.h"
 
+// Changes that an editor of the configuration makes. No program uses this yet, only its tests.
+
 // Makes the list one of these addresses, with port 80. Entries that stay keep their settings and
 // their order; new ones come last.
 void MergeFromTextList(HttpListenAddressArray& list, const VStringArray& addresses);

@@ -33,7 +33,8 @@ VUnicodeString SftpOperationName(uint32_t command) {
   return {};
 }
 
-// A group «*» that is denied something must not be left out.
+// There is no group «*». An entry that allows it something is left out with a warning; one that
+// denies it something is refused, as leaving it out would admit those whom it is meant to keep out.
 static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t right,
                      const IParser& parser, IReportMessageParams& report) {
   for (const VUnicodeString& name : list.names) {
@@ -48,7 +49,7 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
     } else {
       out.AddDenyEntry(VString(name), list.isGroup, right);
     }
-    if (name == L"*") break;  // nobody is left to name
+    if (name == L"*") break;  // it covers all further names
   }
   return true;
 }

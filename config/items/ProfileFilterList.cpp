@@ -53,7 +53,8 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
       !ReadEntries(out, blocks, parser, report, ParseWhiteListBlock)) {
     return false;
   }
-  // What protects nobody is no reason not to start.
+  // Without an invalid entry the white list protects fewer clients from bans, which is safe. So the
+  // daemon starts all the same.
   for (size_t i = out.GetCount(); i-- > 0;) {
     if (DenyHostsWhiteListEntry::Create(out[i])) continue;
     parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));

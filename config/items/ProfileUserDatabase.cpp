@@ -16,12 +16,6 @@ void ProfileUserDatabase::EnableDatabase(bool enabled) {
   }
 }
 
-void ProfileUserDatabase::SetPathAndReload(const VUnicodeString& path) {
-  SetValue(path);
-  database_.SetPath(path);
-  database_.Reload();
-}
-
 bool ProfileUserDatabase::ParseConfigValue(const VString& text, IParser& parser,
                                            IReportMessageParams& report) {
   if (!ProfileFilename::ParseConfigValue(text, parser, report)) return false;

@@ -14,7 +14,6 @@ class ProfileUserDatabase : public ProfileFilename {
 
   // Reads the file; a failure is logged and leaves the database empty.
   void EnableDatabase(bool enabled);
-  void SetPathAndReload(const VUnicodeString& path);
 
   bool ParseConfigValue(const VString& text, IParser& parser,
                         IReportMessageParams& report) override;

@@ -9,7 +9,7 @@
 
 static constexpr size_t kBytesPerLine = 32;
 
-// Names an object of the running process: the file never holds it.
+// The value of this name stands for an object of the running process, so it is never written.
 static constexpr wchar_t kProcessValue[] = L"Proxy ObjectID";
 
 static bool IsOneLine(std::wstring_view text) {

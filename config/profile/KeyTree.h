@@ -5,7 +5,7 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/profile/VProfileKey.h"
 
-// Operations on a key together with all keys below it.
+// Operations on a key together with all keys below it. No program uses this yet, only its tests.
 
 // Adds to what `target` holds, and saves it. False at the first value that can't be stored.
 bool CopyKey(VProfileKey& target, VProfileKey& source);

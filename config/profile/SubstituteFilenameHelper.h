@@ -3,6 +3,7 @@
 #include "Library/VUtils/system/Paths.h"
 
 // Moves configured paths from one folder to another, as for an installation that was moved.
+// No program uses this yet, only its tests.
 struct SubstituteFilenameHelper {
   VUnicodeString from, to;
 

@@ -42,14 +42,13 @@ class VProfileStruct {
   // Lays the statements of a file over the present values; see ReadConfigFile.h.
   bool ReadFile(const wchar_t* path, IReportMessageParams& report) {
     OptionLines lines;
-    return ReadConfigFile(
-               path,
-               [&](const VUnicodeString& option, const VString& value, IParser& parser,
-                   IReportMessageParams& report) {
-                 return TakeOption(option, value, lines, parser, report);
-               },
-               report) &&
-           (lines.WarnOfRepeated(path), true);
+    const auto take = [&](const VUnicodeString& option, const VString& value, IParser& parser,
+                          IReportMessageParams& report) {
+      return TakeOption(option, value, lines, parser, report);
+    };
+    if (!ReadConfigFile(path, take, report)) return false;
+    lines.WarnOfRepeated(path);
+    return true;
   }
 
   // Takes every item that the key holds. A writable key then gets the others, with their defaults.

@@ -43,8 +43,6 @@ class Channel : public VUnknown<Interface::Channel> {
   void CloseSockets();
 
  private:
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnSslShutdown(void*, SocketStatus) override {}
   void OnCloseNotify() override {}  // the read that met it tells of the end too
 

@@ -57,8 +57,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void OnConnect(void* context, SocketStatus status) override;
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnShutdown(SocketStatus status) override;
   void OnTimer(IUnknown* entry, void* data) override;
 

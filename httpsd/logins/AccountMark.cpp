@@ -25,8 +25,5 @@ AccountMark GetAccountMark(const IUser& user) {
     text += VString(std::to_string(user.GetUid()).c_str());
     text += ReadPasswordHash(VString(user.GetAccountName()));
   }
-  AccountMark mark;
-  size_t size = mark.size();
-  ComputeDigest(text.c_str(), text.length(), "sha256", mark.data(), &size);
-  return mark;
+  return ComputeSha256(text);
 }

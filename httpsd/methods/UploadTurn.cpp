@@ -22,13 +22,6 @@ static constexpr int32_t kLookMilliseconds = 100;
 
 using Digest = std::array<uint8_t, 32>;
 
-static Digest ComputeDigest(std::string_view text) {
-  Digest digest;
-  size_t size = digest.size();
-  ComputeDigest(text.data(), text.size(), "sha256", digest.data(), &size);
-  return digest;
-}
-
 struct UploadTurn::Entry {
   std::atomic<pid_t> process;  // 0: free
   std::atomic<bool> mustLetGo, hasOpened;
@@ -118,8 +111,8 @@ UploadTurn::UploadTurn(std::string_view file, std::string_view user, bool isForN
   if (!entry_) return;
   entry_->mustLetGo = entry_->hasOpened = false;
   entry_->serial = ++table->lastSerial;
-  entry_->file = ComputeDigest(file);
-  entry_->user = ComputeDigest(user);
+  entry_->file = ComputeSha256(file);
+  entry_->user = ComputeSha256(user);
   entry_->isForNewFile = isForNewFile;
   entry_->process = getpid();
   timer_ = GetTimerQueue()->CreateTimerMilliseconds(kLookMilliseconds,

@@ -8,7 +8,7 @@
 bool IsAllowedInXml(wchar_t ch) {
   if (ch < ' ') return ch == '\t' || ch == '\n' || ch == '\r';
   return !IsHighSurrogate(ch) && !IsLowSurrogate(ch) && ch != 0xFFFE && ch != 0xFFFF &&
-         ch <= 0x10FFFF;
+         static_cast<uint32_t>(ch) <= kLastCodePoint;
 }
 
 std::string EscapeXml(std::string_view text) {

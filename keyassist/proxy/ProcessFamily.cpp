@@ -45,7 +45,8 @@ std::map<pid_t, Process> ListProcesses() {
 }  // namespace
 
 void ProcessFamily::SetHead(pid_t head) {
-  // A /proc of another namespace would tell of strangers.
+  // In a container /proc may list the processes of another namespace, where this number belongs to
+  // a stranger. Our child has us as its parent.
   const auto process = ReadProcess(head);
   if (process && process->parent == getpid()) startTimes_[head] = process->startTime;
 }

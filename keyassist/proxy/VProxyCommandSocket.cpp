@@ -153,8 +153,8 @@ void VProxyCommandSocket::Close() {
 
 // ---- Requests. ----
 
-void VProxyCommandSocket::Add(Pipe& pipe, void* context, IBuffer* buffer, bool isOob) {
-  pipe.requests.push_back({context, VUnknownPointer<IBuffer>::Retain(buffer), isOob});
+void VProxyCommandSocket::Add(Pipe& pipe, void* context, IBuffer* buffer) {
+  pipe.requests.push_back({context, VUnknownPointer<IBuffer>::Retain(buffer)});
   pipe.hasEnded ? FailLater(pipe) : Watch(pipe);
 }
 
@@ -190,16 +190,14 @@ void VProxyCommandSocket::Fail(Pipe& pipe, ISocketSink* sink) {
 
 void VProxyCommandSocket::CompleteFirst(Pipe& pipe, ISocketSink* sink, SocketStatus status) {
   const auto held = VUnknownPointer<ISocketSink>::Retain(sink);
-  const auto [context, buffer, isOob, written] = std::move(pipe.requests.front());
+  const auto [context, buffer, written] = std::move(pipe.requests.front());
   pipe.requests.pop_front();
   Watch(pipe);
   if (!sink) return;
   if (&pipe == &input_) {
-    (sink->*(isOob ? &ISocketSink::OnWriteOob : &ISocketSink::OnWrite))(context, status,
-                                                                        buffer.Get(), written);
+    sink->OnWrite(context, status, buffer.Get(), written);
   } else {
-    (sink->*(isOob ? &ISocketSink::OnReadOob : &ISocketSink::OnRead))(context, status,
-                                                                      buffer.Get());
+    sink->OnRead(context, status, buffer.Get());
   }
 }
 

@@ -27,10 +27,8 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   // The event loop lives as long as the socket is used.
   VProxyCommandSocket(ProxySettings settings, VSelector* selector, Trace trace = {});
 
-  void Read(void* context, IBuffer* buffer) override { Add(output_, context, buffer, false); }
-  void Write(void* context, IBuffer* buffer) override { Add(input_, context, buffer, false); }
-  void ReadOob(void* context, IBuffer* buffer) override { Add(output_, context, buffer, true); }
-  void WriteOob(void* context, IBuffer* buffer) override { Add(input_, context, buffer, true); }
+  void Read(void* context, IBuffer* buffer) override { Add(output_, context, buffer); }
+  void Write(void* context, IBuffer* buffer) override { Add(input_, context, buffer); }
   void ReadFrom(void* context, IBuffer* buffer) override { Read(context, buffer); }
   void WriteTo(void* context, IInternetAddress*, IBuffer* buffer) override {
     Write(context, buffer);
@@ -64,7 +62,6 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   struct Request {
     void* context;
     VUnknownPointer<IBuffer> buffer;
-    bool isOob;
     size_t written = 0;
   };
   // This side's end of one of the command's standard descriptors.
@@ -85,7 +82,7 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   void EndCommand();
   void Report(const VReportMessageParams& event) const;
 
-  void Add(Pipe& pipe, void* context, IBuffer* buffer, bool isOob);
+  void Add(Pipe& pipe, void* context, IBuffer* buffer);
   void Watch(Pipe& pipe);
   void End(Pipe& pipe);
   void FailLater(Pipe& pipe);

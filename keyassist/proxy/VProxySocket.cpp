@@ -92,14 +92,6 @@ void VProxySocket::OnWrite(void* context, SocketStatus status, IBuffer* buffer, 
   if (const auto sink = sink_) sink->OnWrite(context, status, buffer, bytes);
 }
 
-void VProxySocket::OnReadOob(void* context, SocketStatus status, IBuffer* buffer) {
-  if (const auto sink = sink_) sink->OnReadOob(context, status, buffer);
-}
-
-void VProxySocket::OnWriteOob(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) {
-  if (const auto sink = sink_) sink->OnWriteOob(context, status, buffer, bytes);
-}
-
 // ---- The tunnel. ----
 
 template <class Dpc>
@@ -119,16 +111,6 @@ void VProxySocket::Read(void* context, IBuffer* buffer) {
 void VProxySocket::Write(void* context, IBuffer* buffer) {
   if (IsOpen()) return inner_->Write(context, buffer);
   Defer<VOnWriteSocketDpc>(context, msg::ProxyNotConnected, buffer);
-}
-
-void VProxySocket::ReadOob(void* context, IBuffer* buffer) {
-  if (IsOpen()) return inner_->ReadOob(context, buffer);
-  Defer<VOnReadOobSocketDpc>(context, msg::ProxyNotConnected, buffer);
-}
-
-void VProxySocket::WriteOob(void* context, IBuffer* buffer) {
-  if (IsOpen()) return inner_->WriteOob(context, buffer);
-  Defer<VOnWriteOobSocketDpc>(context, msg::ProxyNotConnected, buffer);
 }
 
 void VProxySocket::WriteTo(void* context, IInternetAddress*, IBuffer* buffer) {

@@ -26,8 +26,6 @@ class VProxySocket : public VUnknown<Interface::VProxySocket> {
 
   void Read(void* context, IBuffer* buffer) override;
   void Write(void* context, IBuffer* buffer) override;
-  void ReadOob(void* context, IBuffer* buffer) override;
-  void WriteOob(void* context, IBuffer* buffer) override;
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
   void Close() override;
@@ -78,8 +76,6 @@ class VProxySocket : public VUnknown<Interface::VProxySocket> {
   // ISocketSink, of the inner socket
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void* context, SocketStatus status, IBuffer* buffer) override;
-  void OnWriteOob(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnConnect(void* context, SocketStatus status) override;
 
   bool IsOpen() const { return inner_ && state_ == State::Established; }

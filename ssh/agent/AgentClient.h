@@ -41,8 +41,6 @@ class AgentClient final : public VUnknown<ISocketSink> {
   // ISocketSink
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void* context, SocketStatus status) override;
 
   void SetPendingRequest(Request request);

@@ -19,7 +19,7 @@ enum class AlgorithmClass {
 };
 
 // The list operations of AlgorithmLists.h for one protocol version, for code that serves SSH-1 and
-// SSH-2 alike.
+// SSH-2 alike. No program uses this yet, only its tests.
 class IAlgorithmSupport : public IUnknown {
  public:
   virtual int GetProtocolVersion() const = 0;

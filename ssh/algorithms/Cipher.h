@@ -5,6 +5,8 @@
 
 namespace SSH2 {
 
+inline constexpr size_t kLengthSize = 4;  // of the length field that every packet begins with
+
 // A cipher of one direction, in place.
 //
 // A packet is encoded as: uint32 length, byte padding length, payload, padding, tag. An AEAD cipher
@@ -31,7 +33,7 @@ class Cipher {
   // trusted.
   virtual uint32_t DecryptLength(uint32_t sequence, const uint8_t* lengthBytes);
 
-  // AEAD ciphers only. `packet` begins with the four length bytes, and `length` counts them too.
+  // AEAD ciphers only. `packet` begins with the length field, and `length` counts them too.
   virtual size_t GetTagLength() const { return 0; }  // not 0: an AEAD cipher, used without a MAC
   virtual void Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag);
   // False, with the packet in an undefined state, when the tag doesn't fit.

@@ -11,8 +11,6 @@ namespace SSH2 {
 using CryptoPP::AES;
 using CryptoPP::GCM;
 
-static constexpr size_t kLengthSize = 4;
-
 void CipherAesGcm::SetEncryptionKey(const uint8_t* iv, const uint8_t* key) {
   SetKey(std::make_unique<GCM<AES>::Encryption>(), iv, key);
 }

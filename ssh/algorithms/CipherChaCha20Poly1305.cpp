@@ -7,8 +7,6 @@
 
 namespace SSH2 {
 
-static constexpr size_t kEncipheredLengthSize = 4;
-
 void CipherChaCha20Poly1305::SetEncryptionKey(const uint8_t*, const uint8_t* key) {
   ChaCha20KeySetup(packet_, key, 32);
   ChaCha20KeySetup(length_, key + 32, 32);
@@ -37,19 +35,18 @@ void CipherChaCha20Poly1305::ComputeTag(uint32_t sequence, const uint8_t* packet
 void CipherChaCha20Poly1305::CryptText(uint32_t sequence, uint8_t* packet, size_t length) {
   SetSequence(packet_, sequence);
   ChaCha20SetCounter(packet_, 1);
-  ChaCha20Crypt(packet_, packet + kEncipheredLengthSize, packet + kEncipheredLengthSize,
-                length - kEncipheredLengthSize);
+  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
 }
 
 void CipherChaCha20Poly1305::Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag) {
   SetSequence(length_, sequence);
-  ChaCha20Crypt(length_, packet, packet, kEncipheredLengthSize);
+  ChaCha20Crypt(length_, packet, packet, kLengthSize);
   CryptText(sequence, packet, length);
   ComputeTag(sequence, packet, length, tag);
 }
 
 uint32_t CipherChaCha20Poly1305::DecryptLength(uint32_t sequence, const uint8_t* lengthBytes) {
-  uint8_t clear[kEncipheredLengthSize];
+  uint8_t clear[kLengthSize];
   SetSequence(length_, sequence);
   ChaCha20Crypt(length_, lengthBytes, clear, sizeof clear);
   return LoadBig<uint32_t>(clear);

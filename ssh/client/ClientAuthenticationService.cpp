@@ -104,7 +104,8 @@ void ClientAuthenticationService::Cancel() {
   if (ui_) Disconnect(DisconnectReason::AuthCancelledByUser, msg::AuthenticationCanceled);
 }
 
-// Nothing that the server has already sent is put to the owner any more.
+// Drops the method first: messages of the server that have already arrived must not prompt the user
+// any more.
 void ClientAuthenticationService::Disconnect(DisconnectReason reason, uint32_t message) {
   const auto self = ServicePointer::Retain(this);
   DropMethod();
@@ -146,7 +147,8 @@ void ClientAuthenticationService::OnFailure(SSHPacket& packet) {
     return method ? method->OnFailure() : PickMethod();
   }
 
-  // The method goes last but stays: the server may want a second key.
+  // The server wants another method, or the same once more with a second key. So the one that
+  // succeeded is tried again, but last.
   if (FinishMethod() && clientMethods_) {
     const auto done = std::ranges::find(*clientMethods_, methodName_);
     if (done != clientMethods_->end()) {

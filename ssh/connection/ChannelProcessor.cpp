@@ -1,6 +1,7 @@
 #include "ssh/connection/ChannelProcessor.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
@@ -171,7 +172,7 @@ bool ChannelProcessor::OnPacket(SSHPacket& packet) {
   const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
                                    : state_ == State::Open || state_ == State::CloseSent;
   if (!isExpected) {
-    // It may also be meant for the last channel that had the number.
+    // A message for an earlier channel of this number may arrive late, and is ignored.
     IPacketPump* const pump = MayComeAfterClose(number) ? nullptr : GetPump();
     if (pump) pump->OnInvalidPacket(packet);
     return true;
@@ -317,6 +318,7 @@ void ChannelProcessor::OnRequest(SSHPacket& packet) {
   bool wantReply;
   packet.GetString(name);
   packet.GetBoolean(&wantReply);
+  if (wantReply) ++unansweredRequests_;
   if (const auto sink = sink_) {
     sink->OnRequest(name.c_str(), wantReply, packet);
   } else {
@@ -381,7 +383,11 @@ void ChannelProcessor::SendFailure(bool wantReply) {
 }
 
 void ChannelProcessor::SendReply(uint8_t number, bool wantReply) {
-  if (wantReply && state_ == State::Open) SendPacket(CreateMessage(number));
+  if (!wantReply || state_ != State::Open) return;
+  // The peer takes replies in the order of his requests: a second one would answer the next.
+  assert(unansweredRequests_ > 0);
+  --unansweredRequests_;
+  SendPacket(CreateMessage(number));
 }
 
 // What goes beyond the bytes that were received enlarges the window.
@@ -429,7 +435,7 @@ void ChannelProcessor::SendClose(bool sendExitStatus) {
   SendPacket(CreateMessage(SSH_MSG_CHANNEL_CLOSE));
 }
 
-// Frees the number: the peer has no more to say.
+// The peer will send nothing more for this channel, so its number may be used again.
 void ChannelProcessor::Finish() {
   state_ = State::Finished;
   const auto sink = std::move(sink_);

@@ -13,7 +13,8 @@ bool MayComeAfterClose(uint8_t messageNumber);
 class ChannelProcessor final : public VUnknown<IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
-  // Whoever keeps data that the peer has sent keeps a reference too: it counts until then.
+  // Gives the channel's window back to the connection's WindowBudget. So a sink that still has data
+  // of the peer in memory holds a reference to the channel until that data is gone.
   ~ChannelProcessor() override;
 
   // ---- The peer's open, as the connection deals with it. ----
@@ -118,6 +119,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   VUnknownPointer<IChannelSink> sink_;
   State state_ = State::Created;
   End local_, remote_;
+  size_t unansweredRequests_ = 0;  // of the peer
   bool isEofSent_ = false;
   bool isCloseDelayed_ = false;  // by the sink
   VFileTime creationTime_;

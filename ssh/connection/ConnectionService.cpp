@@ -14,7 +14,7 @@ namespace SSH2 {
 // What a peer may pile up before its connection is allowed: some thousand ordinary requests.
 static constexpr size_t kLargestHeldSize = 1 << 20;
 
-// Each takes memory before it carries anything, and few users ever need a hundred.
+// A channel takes memory before it carries anything. Few users ever need a hundred.
 static constexpr size_t kMostPeerChannels = 1024;
 
 static size_t GetHeldSize(const SSHPacket& packet) {

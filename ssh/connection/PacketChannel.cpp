@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <cassert>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -158,6 +159,7 @@ void PacketChannel::OnWindowAdjust() {
 }
 
 void PacketChannel::EndDeferral() {
+  assert(deferred_ > 0);  // below 0, input would wait for ever
   --deferred_;
   HasUnread() ? ReadKept() : FinishReading();
 }
@@ -225,7 +227,7 @@ void PacketChannel::Read(SSHPacket::Bytes& data, SSHPacket& holder) {
     OnInvalidRecord();
   }
   isReading_ = false;
-  consumed_ += static_cast<uint32_t>(size - data.size());
+  consumed_.Add(size - data.size());
 }
 
 void PacketChannel::CountWork(VFileTime start) {
@@ -299,7 +301,8 @@ void PacketChannel::OnInvalidRecord() {
   Close(/*sendExitStatus=*/false);
 }
 
-// Acknowledges what was read, and ends what only waited for that.
+// Gives the records that were read back to the peer's window. A close or an EOF that came while
+// records were still unread takes effect once none are left.
 void PacketChannel::FinishReading() {
   if (isReading_) return;
   if (dropsInput_ || !sink_) {
@@ -317,15 +320,15 @@ void PacketChannel::FinishReading() {
   }
 }
 
-// Once it is a third of the window.
+// The records that were read are missing from the channel's present window. So they are given back
+// once they are a third of the whole one, which keeps a long line busy.
 void PacketChannel::Acknowledge() {
-  if (!channel_ || consumed_ <= channel_->GetLocalWindow() / 2) return;
-  channel_->AdjustWindow(std::exchange(consumed_, 0));
+  if (channel_) consumed_.GiveBack(channel_.Get(), channel_->GetLocalWindow());
 }
 
 void PacketChannel::OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPacket& holder) {
   if (const auto sink = sink_) sink->OnExtendedData(type, data, holder);
-  consumed_ += static_cast<uint32_t>(data.size());
+  consumed_.Add(data.size());
   Acknowledge();
 }
 

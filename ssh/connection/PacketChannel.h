@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Library/VUtils/loop/VTimerQueue.h"
-#include "ssh/connection/IChannel.h"
+#include "ssh/connection/ConsumedData.h"
 #include "ssh/connection/IChannelSink.h"
 #include "ssh/packet/FrameReader.h"
 #include "ssh/transport/IPacketPump.h"
@@ -139,7 +139,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   std::optional<size_t> streamLeft_;       // of the streamed record; at 0, OnStreamEnd is due
   std::deque<std::vector<uint8_t>> kept_;  // the backlog
   size_t readOfFirst_ = 0;
-  uint32_t consumed_ = 0;  // and not acknowledged
+  ConsumedData consumed_;
   bool isPaused_ = false;
   bool isReading_ = false;
   VTimerQueue* timers_ = nullptr;

@@ -38,7 +38,7 @@ TcpChannel::TcpChannel(IPacketPump& pump, ITcpChannelSink& sink)
 }
 
 void TcpChannel::SetWindowSize(uint32_t bytes) {
-  // With a larger window, clients read ahead more than they can send, and are slower for it.
+  // Clients buffer as much as the window lets them send, and get slower with buffers above 4 MiB.
   constexpr uint32_t kDefault = 4 << 20;
   window_ = bytes == 0 ? kDefault : std::clamp(bytes, 0x100u, 0x8000000u);
 }
@@ -261,7 +261,7 @@ void TcpChannel::StartReading() {
 void TcpChannel::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   if (!socket_) return;
   if (buffer->GetDataLength() > 0) {
-    if (!channel_) return socket_->Read(nullptr, buffer);  // nobody is left to hear it
+    if (!channel_) return socket_->Read(nullptr, buffer);  // the peer has left: it is dropped
     received_.push_back(VUnknownPointer<IBuffer>::Retain(buffer));
     unsent_ += buffer->GetDataLength();
     return SendReceived();
@@ -374,7 +374,8 @@ void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) 
   Acknowledge(buffer->GetDataLength());
   if (status != 0) {
     OnSocketFailed(L"RECV[%1!u!]: error writing data: %2", status);
-    // What was read before is still the peer's.
+    // These bytes will never be written, but the peer may go on sending: what the socket sent
+    // before it failed is still on its way to him.
     for (const auto& lost : std::exchange(unwritten_, {})) Acknowledge(lost->GetDataLength());
   }
   WriteNext();
@@ -382,9 +383,8 @@ void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) 
 }
 
 void TcpChannel::Acknowledge(size_t bytes) {
-  if (!channel_) return;
-  written_ += static_cast<uint32_t>(bytes);
-  if (written_ > window_ / 2) channel_->AdjustWindow(std::exchange(written_, 0));
+  written_.Add(bytes);
+  written_.GiveBack(channel_.Get(), window_);
 }
 
 void TcpChannel::OnEof() {
@@ -429,12 +429,14 @@ void TcpChannel::EndWhatIsDone() {
   }
 }
 
-// What the peer has sent before is still written. A client takes our CLOSE to mean that it was.
+// What the peer sent before his CLOSE is still written to the socket. Ours answers only after that,
+// because a client takes it to mean that all has arrived.
 void TcpChannel::OnClose(const IReportMessageParams&) {
   sink_.Release();
   if (DelaysClose()) unansweredClose_ = channel_;
   channel_.Release();
-  // A program that is blocked in sending would never read the rest.
+  // The program at the socket's other end may be blocked in sending, and reads only after that. So
+  // its output is read on and dropped.
   if (DelaysClose() && !hasSocketEnded_) socket_->Read(nullptr, GetWriteBuffer().Get());
   EndWhatIsDone();
 }

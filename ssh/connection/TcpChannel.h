@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/net/ISocket.h"
-#include "ssh/connection/IChannel.h"
+#include "ssh/connection/ConsumedData.h"
 #include "ssh/connection/IChannelSink.h"
 #include "ssh/transport/IPacketPump.h"
 
@@ -103,8 +103,6 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   // ISocketSink
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void* context, SocketStatus status) override;
 
   // ISSHPacket: a message with what the socket has sent.
@@ -155,7 +153,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   // From the peer to the socket. The first buffer is being written.
   std::deque<VUnknownPointer<IBuffer>> unwritten_;
   std::vector<VUnknownPointer<IBuffer>> spare_;  // memory that was used lately is the fastest
-  uint32_t written_ = 0;                         // and not acknowledged
+  ConsumedData written_;
   bool hasPeerEnded_ = false;
   // While the rest is written after the channel has ended.
   std::optional<PendingOutput> pending_;

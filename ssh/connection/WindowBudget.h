@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 
 namespace SSH2 {
@@ -11,7 +12,10 @@ class WindowBudget {
  public:
   // The size of a window, or of an enlargement, for which `wanted` bytes are asked.
   uint32_t Take(uint32_t wanted);
-  void GiveBack(uint64_t bytes) { taken_ -= bytes; }
+  void GiveBack(uint64_t bytes) {
+    assert(bytes <= taken_);
+    taken_ -= bytes;
+  }
 
  private:
   uint64_t taken_ = 0;

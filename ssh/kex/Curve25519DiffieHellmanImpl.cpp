@@ -15,7 +15,7 @@ std::vector<uint8_t> Curve25519DiffieHellmanImpl::MakePublicValue(
 SecureBytes Curve25519DiffieHellmanImpl::Agree(Bytes peerValue) {
   if (peerValue.size() != kSize) return SecureBytes();
   SecureBytes secret(kSize);
-  if (X25519ScalarMult(secret, private_, peerValue.data()) != 0) return SecureBytes();
+  if (!X25519ScalarMult(secret, private_, peerValue.data())) return SecureBytes();
   return secret;
 }
 

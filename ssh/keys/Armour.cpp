@@ -57,7 +57,8 @@ static std::string JoinHeader(std::string_view line, std::string_view& text) {
 }
 
 bool ReadArmour(std::string_view& text, const Armour& armour, ArmouredBlock& block) {
-  // Each is looked up among those before it, which takes minutes in a file of nothing else.
+  // Every header is looked up among those before it: a file of nothing but headers would take
+  // minutes.
   constexpr size_t kMostHeaders = 100;
   std::string_view line;
   std::string_view start;

@@ -66,7 +66,7 @@ static bool DecodeUtf32(DerCursor::Bytes content, VUnicodeString& out) {
   for (size_t i = 0; i < content.size(); i += 4) {
     const uint32_t character =
         uint32_t{content[i]} << 24 | content[i + 1] << 16 | content[i + 2] << 8 | content[i + 3];
-    if (character > 0x10FFFF) return false;
+    if (character > kLastCodePoint) return false;
     out.Append(static_cast<wchar_t>(character));
   }
   return true;

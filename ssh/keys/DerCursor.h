@@ -38,7 +38,6 @@ class DerCursor {
   bool ReadTime(int64_t& out);  // UTCTime or GeneralizedTime, in UTC, as seconds since 1970
 
   bool Skip(size_t bytes);
-  const uint8_t* Current() const { return rest_.data(); }
   size_t Remaining() const { return rest_.size(); }
 
  private:

@@ -24,7 +24,7 @@ static void PutKeyOfSeed(SSHPacket& out, const uint8_t seed[kSeedLength]) {
 bool EdDSAPrivateKey::Generate(int bits, const Progress&) {
   if (bits != 0 && bits != public_.GetBitSize()) return Fail(KeyError(msg::ParameterIncorrect));
   SecureBytes seed(kSeedLength);
-  if (Ed25519CreateSeed(seed.data()) != 0) return Fail(KeyError(msg::RandomSourceFailed));
+  if (!Ed25519CreateSeed(seed.data())) return Fail(KeyError(msg::RandomSourceFailed));
   SSHPacket values(0, true);
   values.PutString(GetAlgorithmName());
   PutKeyOfSeed(values, seed.data());

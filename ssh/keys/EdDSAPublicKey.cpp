@@ -14,7 +14,7 @@ bool EdDSAPublicKey::ReadValues(SSHPacket& values) {
 bool EdDSAPublicKey::VerifyValue(std::string_view name, SSHPacket::Bytes data,
                                  SSHPacket::Bytes signature) const {
   return name == "ssh-ed25519" && signature.size() == 64 && value_.size() == kLength &&
-         Ed25519Verify(signature.data(), data.data(), data.size(), value_.data()) == 1;
+         Ed25519Verify(signature.data(), data.data(), data.size(), value_.data());
 }
 
 }  // namespace SSH2

@@ -16,8 +16,8 @@ static const CurveParameters& GetParameters() {
   return parameters;
 }
 
-// With powers of the base point, which take less time than already the first verification saves by
-// them. Signatures gain nothing.
+// Verifying is faster with precomputed powers of the base point: the first verification already
+// saves more time than they take. Signing gains nothing by them.
 template <CryptoPP::OID (*kOid)()>
 static const CurveParameters& GetParametersToVerify() {
   static const CurveParameters parameters = [] {

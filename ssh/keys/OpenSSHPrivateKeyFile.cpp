@@ -92,7 +92,8 @@ static std::unique_ptr<PublicKey> ReadKeyBeside(const VUnicodeString& name) {
       !ReadKeyFile(path.c_str(), contents, ignored)) {
     return nullptr;
   }
-  // It gets no name, lest it be such a file, too, and lead to the next.
+  // The file is read without its name. Were it a private key again, it would look for a public key
+  // beside itself, too, and so on.
   const auto file = ParseKeyFile(L"", contents, ignored);
   return file ? file->GetKey() : nullptr;
 }

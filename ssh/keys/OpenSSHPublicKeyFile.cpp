@@ -56,16 +56,16 @@ bool SplitLine(std::string_view text, KeyLine& line) {
   return TakeKey(text, line);
 }
 
-// What the options of authorized_keys become. Those that aren't here limit a key, or may do so: a
-// key that is meant to be limited must not be admitted without its limits.
+// The options of authorized_keys that are understood, and the attributes that they become. Any
+// other may limit what the key can be used for, so a key that has one is refused.
 constexpr struct {
   std::string_view name;
   const wchar_t* attribute;
 } kOptions[] = {
     {"command", L"X-Command"},
-    // Variables are only ever added to; whoever doesn't add them takes nothing away.
+    // It only sets variables for the user's programs: a key may be admitted without it.
     {"environment", L"environment"},
-    // These allow what is allowed anyway.
+    // These permit what every key may do unless an option forbids it.
     {"agent-forwarding", L"agent-forwarding"},
     {"port-forwarding", L"port-forwarding"},
     {"pty", L"pty"},

@@ -22,7 +22,6 @@ class RsaAdapter {
   SSH2::SSHPacket::Bytes GetModulus() const { return modulus_; }
   SSH2::SSHPacket::Bytes GetExponent() const { return exponent_; }
   size_t GetModulusLength() const { return modulus_.size(); }
-  size_t GetExponentLength() const { return exponent_.size(); }
 
  private:
   std::vector<uint8_t> modulus_, exponent_;

@@ -10,8 +10,4 @@ namespace SSH2 {
 bool InitializeSSHLibrary(bool fips, VReportMessageParams& error);
 void TerminateSSHLibrary();
 
-inline constexpr bool IsFipsMode() {
-  return false;
-}
-
 }  // namespace SSH2

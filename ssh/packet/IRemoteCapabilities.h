@@ -48,24 +48,16 @@ class IRemoteCapabilities {
   virtual bool SendsUtf8() const { return Has(Capability::Utf8); }
 
   bool CanRekey() const { return Has(Capability::Rekey); }
-  bool SendsLanguageInPasswordChange() const { return Has(Capability::LanguageInPasswordChange); }
   bool SendsErrorTextInOpenFailure() const { return Has(Capability::ErrorTextInOpenFailure); }
   bool SendsNameInServiceAccept() const { return Has(Capability::NameInServiceAccept); }
-  bool IncludesPortInX11Open() const { return Has(Capability::PortInX11Open); }
   bool Uses160BitSha1MacKeys() const { return Has(Capability::LongSha1MacKeys); }
   bool SupportsNewGroupExchange() const { return Has(Capability::NewGroupExchange); }
   bool HandlesUnknownSftpExtensions() const { return Has(Capability::UnknownSftpExtensions); }
   bool EncodesGssapiOidCorrectly() const { return Has(Capability::GssapiOidWithHeader); }
-  bool UsesConnectedAddressesInForwardedTcpip() const {
-    return Has(Capability::ConnectedAddressInForwardedTcpip);
-  }
   bool CanDoSftpVersion4() const { return Has(Capability::SftpVersion4); }
-  bool UsesSha1InX509RsaSignatures() const { return Has(Capability::Sha1InX509RsaSignatures); }
-  bool SendsValidStatAttributes() const { return !Has(Capability::InvalidStatAttributes); }
   bool HandlesDelayedCompressionAtRekey() const {
     return Has(Capability::DelayedCompressionAtRekey);
   }
-  bool AcceptsX509RsaSha256() const { return Has(Capability::X509RsaSha256); }
   bool ReportsServerSigAlgs() const { return Has(Capability::ServerSigAlgs); }
   bool Has(Capability bit) const { return GetCapabilities() & CapabilityWord(bit); }
 };

@@ -3,6 +3,7 @@
 #include "ssh/packet/SSHPacket.h"
 
 // Fields of 16 bits with the low byte first, for formats that are not SSH's own.
+// No program uses this yet, only its tests.
 namespace SSH2 {
 
 inline void PutLittleUInt16(SSHPacket& packet, uint16_t value) {

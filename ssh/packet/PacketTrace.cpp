@@ -81,8 +81,9 @@ struct SecretMessage {
   bool (*show)(Redaction& fields);
 };
 
-// Those of SSH-1 are below 50. What SSH-2 may send under such a number is no worse for being
-// hidden.
+// One table serves both protocol versions. The numbers of SSH-1's messages are below 50, where
+// SSH-2 has those of its transport: hiding a field of one that happens to share a number does no
+// harm.
 constexpr SecretMessage kSecretMessages[] = {
     {SSH1::SSH_CMSG_AUTH_PASSWORD, false, HideStringAfter<0>},
     {SSH1::SSH_CMSG_STDIN_DATA, true, HideStringAfter<0>},

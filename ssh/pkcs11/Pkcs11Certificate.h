@@ -38,8 +38,6 @@ class Pkcs11Certificate final : public PublicKey, public ICertificate {
   // Of the whole certificate; hexadecimal digits are in upper case.
   VString GetFingerprint(FingerprintType type, FingerprintEncoding encoding) const override;
 
-  const TokenBytes& GetEncoded() const { return object_.der; }
-  TokenBytes GetThumbprint() const;  // SHA-1
   std::optional<X500Name> GetSubjectName() { return ReadName(cryptoki::AttributeType::Subject); }
   std::optional<X500Name> GetIssuerName() { return ReadName(cryptoki::AttributeType::Issuer); }
   bool GetValidityText(VUnicodeString& out) const;  // «1/31/2026 to 12/1/2027», in local time

@@ -120,10 +120,6 @@ bool Pkcs11Certificate::GetValidityText(VUnicodeString& out) const {
 
 // ---- Digests. ----
 
-TokenBytes Pkcs11Certificate::GetThumbprint() const {
-  return ComputeTokenDigest("sha1", object_.der);
-}
-
 VString Pkcs11Certificate::GetFingerprint(FingerprintType type,
                                           FingerprintEncoding encoding) const {
   const char* hash = type == FingerprintType::SHA256 ? "sha256"

@@ -15,8 +15,7 @@ struct PacketKeys {
   bool IsLengthApart() const { return IsAead() || mac->IsEncryptThenMac(); }
 };
 
-inline constexpr size_t kLengthSize = 4;
-inline constexpr size_t kHeaderSize = 5;  // the length, and that of the padding
+inline constexpr size_t kHeaderSize = kLengthSize + 1;  // the length, and that of the padding
 inline constexpr size_t kLeastPadding = 4;
 // The largest packet that every peer must take, from its length to its tag.
 inline constexpr size_t kStandardPacketSize = 35000;

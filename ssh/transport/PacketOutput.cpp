@@ -1,5 +1,6 @@
 #include "ssh/transport/PacketOutput.h"
 
+#include <cassert>
 #include <utility>
 
 #include "CommonCrypto/CryptoMessages.h"
@@ -29,7 +30,8 @@ void PacketOutput::Close() {
   buffer_.Release();
   spare_.clear();
   waitingAnswers_ = 0;
-  // Whoever hears that its packet is gone may come back here.
+  // A packet's end may call its sender, who may call this object again: the queues are empty by
+  // then.
   const auto transportPackets = std::exchange(transportQueue_, {});
   const auto servicePackets = std::exchange(serviceQueue_, {});
 }
@@ -54,6 +56,7 @@ void PacketOutput::HoldServices(bool on) {
 }
 
 void PacketOutput::Release() {
+  assert(holds_ > 0);
   if (--holds_ == 0) Pump();
 }
 

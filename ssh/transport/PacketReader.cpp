@@ -9,7 +9,8 @@
 
 namespace SSH2 {
 
-// Some peers send more than the standard asks everybody to take.
+// RFC 4253 has everybody take packets of up to kStandardPacketSize. Some peers send longer ones, so
+// only what is longer than this many of them ends the connection.
 static constexpr size_t kPatience = 8;
 static constexpr size_t kLongestPayload = (kStandardPacketSize - kLengthSize) * kPatience;
 static constexpr size_t kLargestBlock = 16;

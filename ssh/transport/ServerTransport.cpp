@@ -56,15 +56,15 @@ void ServerTransport::SendExtInfo() {
   GetKex().QueueTransportPacket(packet);
 }
 
-// A client that reads nothing keeps no connection.
+// A client that doesn't read would keep the DISCONNECT unsent, and the connection open for ever.
 void ServerTransport::OnDisconnecting() {
   constexpr uint32_t kPatience = 10;
   if (!GetTimerQueue()) return;
   closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
 }
 
-// A client that still sends would find the connection reset, and might never read why. So it's he
-// who closes it, if he does so soon.
+// Closing a socket with unread input resets the connection, and a client that still sends might
+// lose the DISCONNECT that says why. So the client is given some seconds to close it first.
 void ServerTransport::OnDisconnectSent() {
   constexpr uint32_t kPatience = 3;
   if (!closeTimer_) return CloseTransport(false, VReportMessageParams());

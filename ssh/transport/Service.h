@@ -17,10 +17,9 @@ class Service : public VUnknown<IUnknown> {
   virtual void OnTransportClosed(const IReportMessageParams& error) = 0;
 };
 
-// The process-wide services, looked up when a transport has none of its own.
-void RegisterClientService(const char* name, ServiceFactory factory);
+// The process-wide services of servers, looked up when a transport has none of its own.
 void RegisterServerService(const char* name, ServiceFactory factory);
-VUnknownPointer<Service> CreateGlobalService(const char* name, bool isServer, IPacketPump& pump);
+VUnknownPointer<Service> CreateGlobalService(const char* name, IPacketPump& pump);
 void ClearGlobalServiceMap();
 
 }  // namespace SSH2

@@ -88,8 +88,8 @@ void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
 
   ProcessReceived();
   if (state_ == Closed) return;
-  // Health checks send nothing and half-close, but want to hear that somebody is there. OnWrite
-  // reads on, and comes back here.
+  // A health check sends nothing, closes its half and waits for our identification. The connection
+  // stays until that is written: OnWrite then reads again, and this point is reached once more.
   const bool isIdentifying = bytesSent_ == 0 && !output_.IsIdle();
   if (status == 0 && writeError_ == 0 && isIdentifying) return;
   if (status == 0 && size == 0 && writeError_ == 0) {
@@ -115,7 +115,8 @@ bool Transport::MustPeerWait() {
   if (kex_.IsWaitingForCandidates()) return true;
   const size_t waiting = output_.GetWaitingAnswers();
   if (!kex_.IsInProgress()) return waiting >= kMostWaitingAnswers;
-  // Now answers wait for the peer to do its part, which we have to read.
+  // During a key exchange answers wait for the new keys, and those for the peer's next message: to
+  // stop reading would block both sides for ever.
   if (waiting < kMostAnswersInKeyExchange) return false;
   Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
   return true;

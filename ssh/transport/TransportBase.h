@@ -129,8 +129,6 @@ class TransportBase : public VUnknown<Faces> {
   uint64_t bytesReceived_ = 0;
 
  private:
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnResolved(void*, const IReportMessageParams* status,
                   const HostnameResolution* result) override {
     remoteHostName_.OnResolved(status, result);

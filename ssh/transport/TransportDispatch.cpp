@@ -220,7 +220,7 @@ void Transport::OnServiceAccept(SSHPacket& packet) {
 }
 
 VUnknownPointer<Service> Transport::CreateService(const VString& name) {
-  if (services_.empty()) return CreateGlobalService(name.c_str(), IsServer(), *this);
+  if (services_.empty() && IsServer()) return CreateGlobalService(name.c_str(), *this);
   const auto found = services_.find(name);
   if (found == services_.end() || !found->second) {
     Trace(kLevelServices, L"Failed to find %1!hs! in transport specific service map", name);

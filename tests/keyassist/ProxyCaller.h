@@ -29,8 +29,6 @@ class Caller final : public VUnknown<CallerFaces> {
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) override {
     writes.push_back(status);
   }
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
 
   std::vector<SocketStatus> outcomes;  // of connects, binds and accepts
   std::vector<SocketStatus> reads, writes;

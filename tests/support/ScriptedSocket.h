@@ -55,8 +55,6 @@ class ScriptedSocket final : public VUnknown<ISocket> {
   SocketStatus GetOption(int, void*, socklen_t*, int) override { return ENOSYS; }
   SocketStatus GetPeerAddress(IInternetAddress**) override { return ENOSYS; }
   SocketStatus GetLocalAddress(IInternetAddress**) override { return ENOSYS; }
-  void ReadOob(void*, IBuffer*) override {}
-  void WriteOob(void*, IBuffer*) override {}
   void WriteTo(void*, IInternetAddress*, IBuffer*) override {}
   void ReadFrom(void*, IBuffer*) override {}
 

@@ -48,8 +48,6 @@ class VSyslogServerDestination final : public VUnknown<Interface::VSyslogServerD
   void OnConnect(void* context, SocketStatus status) override;
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnResolved(void* context, const IReportMessageParams* status,
                   const HostnameResolution* result) override;
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 #include <deque>
 #include <mutex>
@@ -30,7 +31,13 @@ VSelector::~VSelector() {
   close(wakeup_);
 }
 
+// Any thread may prepare a loop that hasn't run yet.
+bool VSelector::IsOnLoopThread() const {
+  return loopThread_ == std::thread::id() || IsDispatcherThread();
+}
+
 bool VSelector::Register(int fd, ISelectable* selectable) {
+  assert(IsOnLoopThread());
   const int flags = fcntl(fd, F_GETFL);
   if (flags == -1) return false;
   const bool blocking = !(flags & O_NONBLOCK);
@@ -44,6 +51,7 @@ bool VSelector::Register(int fd, ISelectable* selectable) {
 }
 
 void VSelector::Unregister(int fd) {
+  assert(IsOnLoopThread());
   Registration* registration = Find(fd);
   if (!registration) return;
   // Released last: the object may end with it and reach back here.
@@ -58,6 +66,7 @@ VSelector::Registration* VSelector::Find(int fd) {
 }
 
 void VSelector::SetInterest(int fd, short event, bool on) {
+  assert(IsOnLoopThread());
   Registration* registration = Find(fd);
   if (!registration) return;
   registration->interest =

@@ -71,6 +71,7 @@ class VSelector final : public VUnknown<Interface::VSelector> {
 
   struct DeferredCalls;
 
+  bool IsOnLoopThread() const;
   Registration* Find(int fd);
   void SetInterest(int fd, short event, bool on);
   std::function<void()> TakeQueuedCall();

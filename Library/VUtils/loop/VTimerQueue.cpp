@@ -1,6 +1,7 @@
 #include "Library/VUtils/loop/VTimerQueue.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -38,6 +39,7 @@ int VTimerQueue::GetWait() const {
 }
 
 void VTimerQueue::SetTimer(TimerEntry* entry, int64_t due) {
+  assert(IsOnLoopThread());
   entry->due_ = due < 0 ? Now() - due : due;
   if (entry->listed_ || due == 0) return;
   entry->listed_ = true;
@@ -51,6 +53,7 @@ void VTimerQueue::SetTimerSeconds(TimerEntry* entry, uint32_t seconds) {
 void VTimerQueue::CancelTimer(TimerEntry** entry) {
   const VUnknownPointer<TimerEntry> cancelled(std::exchange(*entry, nullptr));
   if (!cancelled) return;
+  assert(IsOnLoopThread());
   cancelled->due_ = 0;
   cancelled->sink_.Release();
 }

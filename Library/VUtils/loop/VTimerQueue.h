@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <list>
+#include <thread>
 
 #include "Library/VUtils/objects/VUnknown.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
@@ -12,9 +13,9 @@ class ITimer : public IUnknown {
   virtual void OnTimer(IUnknown* entry, void* data) = 0;
 };
 
-// Timers on the event loop's thread. The queue has no thread of its own: whoever runs the loop
-// waits no longer than GetWait, and calls RunDueTimers after each wait. Those due in one sweep fire
-// in the order in which they were armed.
+// Timers on the event loop's thread, which makes the queue. It has no thread of its own: whoever
+// runs the loop waits no longer than GetWait, and calls RunDueTimers after each wait. Those due in
+// one sweep fire in the order in which they were armed.
 //
 // Due times are in VFileTime units: a VGetMonotonicTime when positive, from now when negative.
 class VTimerQueue final : public VUnknown<IUnknown> {
@@ -48,9 +49,10 @@ class VTimerQueue final : public VUnknown<IUnknown> {
   EntryList TakeDueEntries();
   void Fire(TimerEntry& entry);
 
+  bool IsOnLoopThread() const { return std::this_thread::get_id() == thread_; }
+
+  const std::thread::id thread_ = std::this_thread::get_id();
   EntryList entries_;  // the armed ones, and cancelled ones until the next sweep
   bool firing_ = false;
   bool closed_ = false;
 };
-
-using ITimerQueue = VTimerQueue;

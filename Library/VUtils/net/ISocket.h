@@ -18,8 +18,6 @@ class ISocketSink : public IUnknown {
   // Status 0 with an empty buffer is the end of the stream.
   virtual void OnRead(void* context, SocketStatus status, IBuffer* buffer) = 0;
   virtual void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) = 0;
-  virtual void OnReadOob(void* context, SocketStatus status, IBuffer* buffer) = 0;
-  virtual void OnWriteOob(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) = 0;
   virtual void OnConnect(void* context, SocketStatus status) = 0;
 };
 
@@ -86,8 +84,6 @@ class ISocket : public IUnknown {
   virtual SocketStatus GetOption(int option, void* value, socklen_t* length, int level) = 0;
   virtual SocketStatus GetPeerAddress(IInternetAddress** out) = 0;
   virtual SocketStatus GetLocalAddress(IInternetAddress** out) = 0;
-  virtual void ReadOob(void* context, IBuffer* buffer) = 0;
-  virtual void WriteOob(void* context, IBuffer* buffer) = 0;
   virtual void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) = 0;
   virtual void ReadFrom(void* context, IBuffer* buffer) = 0;
 };

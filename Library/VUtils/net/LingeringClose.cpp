@@ -29,8 +29,6 @@ class Lingerer final : public VUnknown<LingeringSink> {
     buffer->GetDataLength() > 0 ? socket_->Read(nullptr, buffer) : Close();
   }
   void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {}
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void*, SocketStatus) override {}
 
   // No event tells that the kernel's queue has drained.

@@ -7,6 +7,7 @@
 
 // Hands out completed reads in the order in which they were issued, for a reader that keeps several
 // outstanding on a source that may complete them in any order.
+// No program uses this yet, only its tests.
 class VBufferSequencer {
  public:
   struct BufferDesc {

@@ -7,7 +7,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 
-// These pass only when somebody gives something back.
+// Descriptors or memory have run out. Another accept would fail at once, until some are freed.
 static bool IsExhaustion(SocketStatus status) {
   return status == EMFILE || status == ENFILE || status == ENOBUFS || status == ENOMEM;
 }

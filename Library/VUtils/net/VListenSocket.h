@@ -18,7 +18,6 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
                 const SocketFactory& socketFactory, VTimerQueue* timers);
 
   // The owner's value, passed to Bind and with every OnAccept.
-  void* GetContext() const { return context_; }
   void SetContext(void* context) { context_ = context; }
 
   // A wildcard IPv6 socket that serves IPv4 clients too: they arrive with their IPv4 addresses.

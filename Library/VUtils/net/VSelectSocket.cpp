@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
+#include <cassert>
 #include <cerrno>
 #include <memory>
 #include <utility>
@@ -112,10 +113,6 @@ SocketStatus VSelectSocket::Create(IInternetAddress* address) {
                   address->GetProtocol());
   });
   if (descriptor_ == -1) return Outcome(-1);
-  if (oobInline_) {
-    const int on = 1;
-    setsockopt(descriptor_, SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);
-  }
   // A stream has nothing to tell before it listens or connects.
   return type == SOCK_STREAM ? 0 : Watch();
 }
@@ -182,6 +179,7 @@ void VSelectSocket::ConnectByName(void* context, const char* host, uint16_t port
   if (const AddressPointer address = ParseNumeric(host, port)) {
     return CreateAndConnect(context, address.Get());
   }
+  assert(!resolving_ && !connecting_);  // the earlier request would never complete
   resolving_ = true;
   connectContext_ = context;
   auto* lookup =
@@ -208,6 +206,7 @@ void VSelectSocket::Connect(void* context, IInternetAddress* address) {
   if (closed_) {
     return FailLater([=](ISocketSink& sink) { sink.OnConnect(context, msg::NetworkNameGone); });
   }
+  assert(!connecting_);  // the earlier request would never complete
   const SocketStatus status = StartConnecting(address);
   if (status != 0) return ReportConnect(context, status);
   connecting_ = true;
@@ -418,14 +417,6 @@ void VSelectSocket::ReportWrite(const Request& request, SocketStatus status, uin
   if (const auto sink = sink_) sink->OnWrite(request.context, status, request.buffer.Get(), bytes);
 }
 
-void VSelectSocket::ReadOob(void* context, IBuffer* buffer) {
-  if (const auto sink = sink_) sink->OnReadOob(context, msg::NotImplemented, buffer);
-}
-
-void VSelectSocket::WriteOob(void* context, IBuffer* buffer) {
-  if (const auto sink = sink_) sink->OnWriteOob(context, msg::NotImplemented, buffer, 0);
-}
-
 // ---- The descriptor's settings. ----
 
 SocketStatus VSelectSocket::Shutdown(int how) {
@@ -437,10 +428,6 @@ SocketStatus VSelectSocket::SetInheritable(bool inheritable) {
 }
 
 SocketStatus VSelectSocket::SetOption(int option, const void* value, socklen_t length, int level) {
-  if (level == SOL_SOCKET && option == SO_OOBINLINE && descriptor_ == -1) {
-    oobInline_ = *static_cast<const int*>(value) != 0;
-    return 0;
-  }
   if (level == SOL_SOCKET && option == SO_SNDBUF) {
     if (length != sizeof(int)) return EFAULT;
     if (*static_cast<const int*>(value) == 0) return 0;  // the system's choice

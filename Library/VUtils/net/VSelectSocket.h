@@ -39,8 +39,6 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   SocketStatus GetOption(int option, void* value, socklen_t* length, int level) override;
   SocketStatus GetPeerAddress(IInternetAddress** out) override;
   SocketStatus GetLocalAddress(IInternetAddress** out) override;
-  void ReadOob(void* context, IBuffer* buffer) override;
-  void WriteOob(void* context, IBuffer* buffer) override;
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
 
@@ -103,7 +101,6 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   bool listening_ = false;
   bool resolving_ = false;
   bool connecting_ = false;
-  bool oobInline_ = false;  // SO_OOBINLINE was set before Create
   void* connectContext_ = nullptr;
   std::deque<void*> accepts_;
   std::deque<Request> reads_;

@@ -37,27 +37,11 @@ class VOnReadSocketDpc final : public VSocketDpc {
   }
 };
 
-class VOnReadOobSocketDpc final : public VSocketDpc {
- public:
-  using VSocketDpc::VSocketDpc;
-  void Run(void*) override {
-    if (sink_) sink_->OnReadOob(context_, status_, buffer_.Get());
-  }
-};
-
 class VOnWriteSocketDpc final : public VSocketDpc {
  public:
   using VSocketDpc::VSocketDpc;
   void Run(void*) override {
     if (sink_) sink_->OnWrite(context_, status_, buffer_.Get(), bytes_);
-  }
-};
-
-class VOnWriteOobSocketDpc final : public VSocketDpc {
- public:
-  using VSocketDpc::VSocketDpc;
-  void Run(void*) override {
-    if (sink_) sink_->OnWriteOob(context_, status_, buffer_.Get(), bytes_);
   }
 };
 

@@ -96,17 +96,8 @@ void VThrottleSocket::OnRead(void* context, SocketStatus status, IBuffer* buffer
   });
 }
 
-void VThrottleSocket::OnReadOob(void* context, SocketStatus status, IBuffer* buffer) {
-  if (const auto sink = sink_) sink->OnReadOob(context, status, buffer);
-}
-
 void VThrottleSocket::OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) {
   if (const auto sink = sink_) sink->OnWrite(context, status, buffer, bytes);
-}
-
-void VThrottleSocket::OnWriteOob(void* context, SocketStatus status, IBuffer* buffer,
-                                 uint64_t bytes) {
-  if (const auto sink = sink_) sink->OnWriteOob(context, status, buffer, bytes);
 }
 
 void VThrottleSocket::OnConnect(void* context, SocketStatus status) {

@@ -36,8 +36,6 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   void Close() override;  // data that was held back still arrives
 
   void Read(void* context, IBuffer* buffer) override { inner_->Read(context, buffer); }
-  void ReadOob(void* context, IBuffer* buffer) override { inner_->ReadOob(context, buffer); }
-  void WriteOob(void* context, IBuffer* buffer) override { inner_->WriteOob(context, buffer); }
   void ReadFrom(void* context, IBuffer* buffer) override { inner_->ReadFrom(context, buffer); }
   void SetListenSink(IListenSocketSink* sink) override { inner_->SetListenSink(sink); }
   SocketStatus Create(IInternetAddress* address) override { return inner_->Create(address); }
@@ -88,9 +86,7 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   };
 
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
-  void OnReadOob(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
-  void OnWriteOob(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnConnect(void* context, SocketStatus status) override;
   void OnShutdown(SocketStatus status) override;
   void OnTimer(IUnknown* entry, void* data) override;

@@ -48,7 +48,3 @@ void VBasicBuffer::AppendString(const char* text) {
 void VBasicBuffer::AppendChars(const char* chars, size_t count, size_t extra) {
   Append(chars, count, extra);
 }
-
-void VBasicBuffer::AppendWideChars(const wchar_t* chars, size_t count, size_t extra) {
-  Append(chars, count * sizeof(wchar_t), extra);
-}

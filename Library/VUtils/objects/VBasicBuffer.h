@@ -25,7 +25,6 @@ class VBasicBuffer : public VUnknown<IBuffer> {
 
   void AppendString(const char* text);
   void AppendChars(const char* chars, size_t count, size_t extra = 0);
-  void AppendWideChars(const wchar_t* chars, size_t count, size_t extra = 0);
 
  private:
   std::unique_ptr<uint8_t[]> data_;

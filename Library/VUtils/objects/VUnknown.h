@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cassert>
 #include <utility>
 
 #include "Library/VUtils/objects/IUnknown.h"
@@ -23,7 +24,11 @@ class VUnknown : public T {
     return kNoSuchInterface;
   }
 
-  int64_t AddRef() override { return ++references_; }
+  int64_t AddRef() override {
+    const int64_t count = ++references_;
+    assert(count > 1);  // at 0 it was being destroyed, which would happen again
+    return count;
+  }
 
   int64_t Release() override {
     const int64_t left = --references_;

@@ -115,21 +115,11 @@ bool VPacket::ReadInteger(T* value) {
   return true;
 }
 
-template bool VPacket::ReadInteger(int8_t*);
 template bool VPacket::ReadInteger(uint8_t*);
-template bool VPacket::ReadInteger(int16_t*);
 template bool VPacket::ReadInteger(uint16_t*);
 template bool VPacket::ReadInteger(int32_t*);
 template bool VPacket::ReadInteger(uint32_t*);
-template bool VPacket::ReadInteger(int64_t*);
 template bool VPacket::ReadInteger(uint64_t*);
-
-bool VPacket::ReadBool(bool* value) {
-  uint8_t byte;
-  if (!ReadUInt8(&byte)) return false;
-  *value = byte != 0;
-  return true;
-}
 
 bool VPacket::PeekUInt32At(uint32_t* value, size_t offset) {
   const State before = SaveState();
@@ -254,13 +244,6 @@ bool VPacket::ReadToBuffer(IBuffer* buffer, PacketFraming framing, size_t length
     }
     return true;
   });
-}
-
-bool VPacket::ReadToPacket(VPacket& target, PacketFraming framing, size_t length) {
-  const auto buffer = MakeObject<VBasicBuffer>(0, secure_);
-  if (!ReadToBuffer(buffer.Get(), framing, length)) return false;
-  target.AppendSegment(buffer.Get());
-  return true;
 }
 
 bool VPacket::ReadPacket(VUnknownPointer<VPacket>& out, PacketFraming framing, size_t length) {
@@ -404,13 +387,10 @@ void VPacket::WriteInteger(T value) {
   Put(bytes, sizeof(T));
 }
 
-template void VPacket::WriteInteger(int8_t);
 template void VPacket::WriteInteger(uint8_t);
-template void VPacket::WriteInteger(int16_t);
 template void VPacket::WriteInteger(uint16_t);
 template void VPacket::WriteInteger(int32_t);
 template void VPacket::WriteInteger(uint32_t);
-template void VPacket::WriteInteger(int64_t);
 template void VPacket::WriteInteger(uint64_t);
 
 void VPacket::WriteUInt32At(uint32_t value, size_t offset) {

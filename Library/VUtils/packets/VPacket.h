@@ -23,6 +23,8 @@ enum class PacketFraming { Length32, Length16, Length8, NulTerminated, CrLfTermi
 //
 // Reads answer false when the bytes aren't all there, and then have read nothing. Lengths that the
 // bytes claim are checked against what is there before anything is allocated.
+//
+// No program uses this yet, only its tests. SSH's messages are SSH2::SSHPacket.
 class VPacket : public VUnknown<IUnknown> {
  public:
   static constexpr size_t kNoLimit = SIZE_MAX;
@@ -43,14 +45,10 @@ class VPacket : public VUnknown<IUnknown> {
   // How many more bytes may be read.
   void SetReadLimit(size_t limit) { readLimit_ = limit; }
 
-  bool ReadInt8(int8_t* value) { return ReadInteger(value); }
   bool ReadUInt8(uint8_t* value) { return ReadInteger(value); }
-  bool ReadBool(bool* value);
-  bool ReadInt16(int16_t* value) { return ReadInteger(value); }
   bool ReadUInt16(uint16_t* value) { return ReadInteger(value); }
   bool ReadInt32(int32_t* value) { return ReadInteger(value); }
   bool ReadUInt32(uint32_t* value) { return ReadInteger(value); }
-  bool ReadInt64(int64_t* value) { return ReadInteger(value); }
   bool ReadUInt64(uint64_t* value) { return ReadInteger(value); }
 
   // Fields. `length` counts for raw ones only.
@@ -62,7 +60,6 @@ class VPacket : public VUnknown<IUnknown> {
   bool ReadUTF8String(VUnicodeString& out, PacketFraming framing, size_t length = 0);
   bool ReadUTF8String(VString& out, PacketFraming framing, size_t length = 0);   // in the locale's
   bool ReadToBuffer(IBuffer* buffer, PacketFraming framing, size_t length = 0);  // appends
-  bool ReadToPacket(VPacket& target, PacketFraming framing, size_t length = 0);  // as a segment
   // The field as a packet of its own that shares the bytes.
   bool ReadPacket(VUnknownPointer<VPacket>& out, PacketFraming framing, size_t length = 0);
   bool SkipField(PacketFraming framing, size_t length = 0);
@@ -82,14 +79,10 @@ class VPacket : public VUnknown<IUnknown> {
 
   // ---- Writing: at the end, unless the position was moved. ----
 
-  void WriteInt8(int8_t value) { WriteInteger(value); }
   void WriteUInt8(uint8_t value) { WriteInteger(value); }
-  void WriteBool(bool value) { WriteInteger<uint8_t>(value); }
-  void WriteInt16(int16_t value) { WriteInteger(value); }
   void WriteUInt16(uint16_t value) { WriteInteger(value); }
   void WriteInt32(int32_t value) { WriteInteger(value); }
   void WriteUInt32(uint32_t value) { WriteInteger(value); }
-  void WriteInt64(int64_t value) { WriteInteger(value); }
   void WriteUInt64(uint64_t value) { WriteInteger(value); }
 
   // Fields. Their length must fit the framing.
@@ -181,5 +174,3 @@ class VPacket : public VUnknown<IUnknown> {
   bool bigEndian_ = true;
   const bool secure_;
 };
-
-using IPacket = VPacket;

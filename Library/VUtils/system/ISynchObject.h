@@ -2,7 +2,8 @@
 
 #include "Library/VUtils/objects/VUnknownPointer.h"
 
-// A lock. Taken through VSynchLock.
+// A lock. What the calls answer differs: VSharedMemoryCache gives 0 or an errno, VCriticalSection
+// how often the lock is held. VSynchLock doesn't look at it.
 class ISynchObject : public IUnknown {
  public:
   virtual int Lock() = 0;

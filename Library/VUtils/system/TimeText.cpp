@@ -117,18 +117,3 @@ bool VFormatDateTime(const VSystemTime& time, uint32_t flags, VUnicodeString& ou
   out = VUnicodeString(text, length);
   return length != 0;
 }
-
-bool VFormatFileTime(VFileTime time, uint32_t flags, VUnicodeString& out) {
-  VSystemTime parts;
-  if (VFileTimeToSystemTime(time, &parts)) return VFormatDateTime(parts, flags, out);
-  out.Empty();
-  return false;
-}
-
-bool VFormatFileTimeLocal(VFileTime time, uint32_t flags, VUnicodeString& out) {
-  VSystemTime parts;
-  if (VTime::FromFileTime(time).GetLocalSystemTime(&parts))
-    return VFormatDateTime(parts, flags, out);
-  out.Empty();
-  return false;
-}

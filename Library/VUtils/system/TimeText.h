@@ -22,5 +22,3 @@ enum DateTimeFlags : uint32_t {
   kWithoutWeekday = 0x20,
 };
 bool VFormatDateTime(const VSystemTime& time, uint32_t flags, VUnicodeString& out);
-bool VFormatFileTime(VFileTime time, uint32_t flags, VUnicodeString& out);  // in UTC
-bool VFormatFileTimeLocal(VFileTime time, uint32_t flags, VUnicodeString& out);

@@ -5,6 +5,7 @@
 #include "Library/VUtils/system/VTime.h"
 
 // A file as a search finds it: its name, and the record that the system keeps of it.
+// No program uses this yet, only its tests.
 class VFileInformation {
  public:
   VFileInformation() = default;

@@ -2,8 +2,6 @@
 
 #include <sys/types.h>
 
-#include "Library/VUtils/text/VBasicString.h"
-
 // Mode, owner and group of a new file or directory. Creation applies only the mode, under the
 // process's umask; callers apply owner and group.
 class VSecurityAttributes {
@@ -20,8 +18,6 @@ class VSecurityAttributes {
   void SetOwner(uid_t owner) { owner_ = owner; }
   gid_t GetGroup() const { return group_; }
   void SetGroup(gid_t group) { group_ = group; }
-  // The process's real user and group, mode 0700; answers the terminal's login name.
-  VUnicodeString SetCurrentUser();
 
  private:
   mode_t mode_ = 0666;

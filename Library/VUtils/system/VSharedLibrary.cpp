@@ -37,10 +37,6 @@ bool LoadLibrarySymbols(const wchar_t* path, VLibrarySymbols symbols, VLibraryRe
   return std::ranges::all_of(symbols, [&](const auto& symbol) { return Bind(symbol, record); });
 }
 
-void VCloseLibrary(VLibraryRecord& record) {
-  if (record.handle) dlclose(std::exchange(record.handle, nullptr));
-}
-
 VReportMessageParams VLoadSharedLibrary(const wchar_t* path, VLibrarySymbols symbols,
                                         const wchar_t* otherPath) {
   VLibraryRecord record;

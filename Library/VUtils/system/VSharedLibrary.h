@@ -37,7 +37,6 @@ struct VLibraryRecord {
 // Binds the symbols in order and stops at the first required one that is missing. A library that
 // can't be opened is a failure only when a symbol is required.
 bool LoadLibrarySymbols(const wchar_t* path, VLibrarySymbols symbols, VLibraryRecord& record);
-void VCloseLibrary(VLibraryRecord& record);
 
 // The same for a library that stays loaded for good. Returns identifier 0, msg::LibraryNotLoaded or
 // msg::LibrarySymbolNotLoaded. `otherPath` is tried when `path` can't be opened.

@@ -157,32 +157,10 @@ bool VTime::GetLocalSystemTime(VSystemTime* out) const {
   return converted;
 }
 
-static VSystemTime LocalParts(const VTime& time) {
-  VSystemTime parts;
-  time.GetLocalSystemTime(&parts);
-  return parts;
-}
-
-int VTime::GetYear() const {
-  return LocalParts(*this).year;
-}
-int VTime::GetMonth() const {
-  return LocalParts(*this).month;
-}
-int VTime::GetDay() const {
-  return LocalParts(*this).day;
-}
-int VTime::GetHour() const {
-  return LocalParts(*this).hour;
-}
-int VTime::GetMinute() const {
-  return LocalParts(*this).minute;
-}
-int VTime::GetSecond() const {
-  return LocalParts(*this).second;
-}
 int VTime::GetDayOfWeek() const {
-  return LocalParts(*this).dayOfWeek + 1;
+  VSystemTime parts;
+  GetLocalSystemTime(&parts);
+  return parts.dayOfWeek + 1;
 }
 
 static VUnicodeString FormatParts(const wchar_t* format, const tm& parts) {

@@ -57,11 +57,8 @@ class VTimeSpan {
 
   int64_t GetDays() const { return seconds_ / 86400; }
   int64_t GetTotalHours() const { return seconds_ / 3600; }
-  int64_t GetHours() const { return GetTotalHours() - GetDays() * 24; }
   int64_t GetTotalMinutes() const { return seconds_ / 60; }
-  int64_t GetMinutes() const { return GetTotalMinutes() - GetTotalHours() * 60; }
   int64_t GetTotalSeconds() const { return seconds_; }
-  int64_t GetSeconds() const { return seconds_ - GetTotalMinutes() * 60; }
 
   VTimeSpan& operator+=(VTimeSpan other) { return seconds_ += other.seconds_, *this; }
   VTimeSpan& operator-=(VTimeSpan other) { return seconds_ -= other.seconds_, *this; }
@@ -80,7 +77,6 @@ class VTime {
   // Local time; daylightFlag as the C library's, -1 lets it decide.
   VTime(int year, int month, int day, int hour, int minute, int second, int daylightFlag = -1);
   static VTime Now();
-  void SetNow() { *this = Now(); }
   static VTime FromFileTime(VFileTime time) { return VTime(VFileTimeToTime(time)); }
 
   time_t GetTime() const { return time_; }
@@ -88,16 +84,7 @@ class VTime {
   bool GetLocalTm(tm* out) const;
   bool GetGmtTm(tm* out) const;
   bool GetLocalSystemTime(VSystemTime* out) const;  // 1900-01-01 when it can't be converted
-
-  // Local calendar parts.
-  int GetYear() const;
-  int GetMonth() const;  // from 1
-  int GetDay() const;
-  int GetHour() const;
-  int GetMinute() const;
-  int GetSecond() const;
-  int GetMilliseconds() const { return 0; }
-  int GetDayOfWeek() const;  // Sunday is 1
+  int GetDayOfWeek() const;                         // in local time; Sunday is 1
 
   // strftime patterns; a result of more than 254 bytes is empty.
   VUnicodeString Format(const wchar_t* format) const;

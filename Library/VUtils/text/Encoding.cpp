@@ -10,8 +10,6 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 
-static constexpr uint32_t kLastCodePoint = 0x10FFFF;
-
 bool UseProgramLocale() {
   const bool adopted = setlocale(LC_ALL, "") != nullptr;
   // The variables that decide the encoding, strongest first.

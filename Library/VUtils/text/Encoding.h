@@ -7,8 +7,34 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Conversions between wide text (a code point per character) and the encodings of the outside:
-// the locale's, UTF-8, and file names.
+// Conversions between wide text (a code point per character) and the encodings of the outside: the
+// locale's, UTF-8, and file names.
+//
+//   from       to         by                     what can't be converted
+//
+//   file name  wide       VFileNameFromNative    is kept reversibly
+//   wide       file name  VFileNameToNative      false
+//
+//   locale     wide       VUnicodeString(text)   makes the whole text ""
+//                         VLocaleToWString       the same; the text ends at its first NUL
+//                         VLocaleToUnicode       throws std::overflow_error
+//   wide       locale     VString(text)          becomes '?'
+//                         VWideToLocale          becomes '?'
+//                         VUnicodeToLocale       becomes '?'; the text ends at its first NUL
+//
+//   UTF-8      wide       VUTF8ToUnicodeStrict   false
+//                         VUTF8ToUnicode         ends the text
+//                         VUTF8ToWString         false, or becomes a character for each byte
+//                         DecodeUtf8Text         is left for the next call, with the reason
+//   wide       UTF-8      VTryUnicodeToUTF8      false
+//                         VUnicodeToUTF8         makes the whole text ""
+//
+//   locale     UTF-8      VLocaleToUTF8          makes the whole text ""
+//
+// The locale serves what people see and type, UTF-8 protocols and key files. The other functions
+// here convert into memory that the caller provides.
+
+inline constexpr uint32_t kLastCodePoint = 0x10FFFF;
 
 // Thrown for UTF-8 that can't be converted.
 class IllegalSequence : public std::exception {};

@@ -5,6 +5,7 @@
 #include "Library/VUtils/text/VBasicString.h"
 
 // A string as an interface, for callers and callees that use different character widths.
+// No program uses this yet, only its tests.
 class IString {
  public:
   virtual ~IString() = default;

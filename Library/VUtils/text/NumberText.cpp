@@ -73,11 +73,6 @@ bool VParseUInt64Prefix(const C* text, uint64_t* value, size_t* consumed, int ba
 }
 
 template <class C>
-bool VParseInt64Prefix(const C* text, int64_t* value, size_t* consumed) {
-  return ParsePrefix(text, value, consumed);
-}
-
-template <class C>
 bool VParseUInt16(const C* text, uint16_t* value) {
   return ParseWhole(text, value);
 }
@@ -101,10 +96,6 @@ template <class C>
 bool VToInt64(const C* text, int64_t* value) {
   size_t consumed;
   return ParsePrefix(text, value, &consumed);
-}
-
-long VStringToLong(const wchar_t* text) {
-  return text ? wcstol(text, nullptr, 10) : 0;
 }
 
 template <class C>
@@ -139,7 +130,6 @@ VUnicodeString VFormatDouble(const wchar_t* format, double value) {
   template bool VParseUInt16Prefix(const C*, uint16_t*, size_t*);      \
   template bool VParseUInt32Prefix(const C*, uint32_t*, size_t*, int); \
   template bool VParseUInt64Prefix(const C*, uint64_t*, size_t*, int); \
-  template bool VParseInt64Prefix(const C*, int64_t*, size_t*);        \
   template bool VParseUInt16(const C*, uint16_t*);                     \
   template bool VParseUInt32(const C*, uint32_t*, int);                \
   template bool VParseUInt64(const C*, uint64_t*, int);                \

@@ -16,8 +16,6 @@ template <class C>
 bool VParseUInt32Prefix(const C* text, uint32_t* value, size_t* consumed, int base = 10);
 template <class C>
 bool VParseUInt64Prefix(const C* text, uint64_t* value, size_t* consumed, int base = 10);
-template <class C>
-bool VParseInt64Prefix(const C* text, int64_t* value, size_t* consumed);
 
 // The whole text is one number, with white space around it at most.
 template <class C>
@@ -32,7 +30,6 @@ bool VParseInt64(const C* text, int64_t* value);
 // The number at the start, whatever follows it.
 template <class C>
 bool VToInt64(const C* text, int64_t* value);
-long VStringToLong(const wchar_t* text);  // 0 when there is none
 
 // White space, digits, white space. A text of blanks only counts as a number; an empty one doesn't.
 template <class C>

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "Library/VUtils/text/Encoding.h"
+
 // The parameters of RFC 3492, section 5.
 static constexpr uint32_t kBase = 36;
 static constexpr uint32_t kTMin = 1;
@@ -14,7 +16,6 @@ static constexpr uint32_t kInitialN = 0x80;
 static constexpr char kDelimiter = '-';
 
 static constexpr size_t kLongestOutput = 2048;
-static constexpr uint64_t kHighestCodePoint = 0x10FFFF;
 
 static uint32_t Adapt(uint64_t delta, uint64_t points, bool first) {
   delta /= first ? kDamp : 2;
@@ -57,7 +58,7 @@ bool VPunycodeEncode(std::wstring_view text, std::string& out) {
 
   std::string encoded;
   for (const wchar_t ch : text) {
-    if (static_cast<uint32_t>(ch) > kHighestCodePoint) return false;
+    if (static_cast<uint32_t>(ch) > kLastCodePoint) return false;
     if (ch < 0x80) encoded += static_cast<char>(ch);
   }
   const size_t basic = encoded.size();
@@ -67,7 +68,7 @@ bool VPunycodeEncode(std::wstring_view text, std::string& out) {
   uint64_t delta = 0;
   uint32_t bias = kInitialBias;
   for (size_t handled = basic; handled < text.size(); ++n, ++delta) {
-    uint64_t next = kHighestCodePoint;
+    uint64_t next = kLastCodePoint;
     for (const uint64_t ch : text) {
       if (ch >= n) next = std::min(next, ch);
     }
@@ -125,7 +126,7 @@ bool VPunycodeDecode(std::string_view text, std::wstring& out) {
     bias = Adapt(delta, points, decoded.size() == basic);
     n += i / points;
     i %= points;
-    if (n > kHighestCodePoint) return false;
+    if (n > kLastCodePoint) return false;
     decoded.insert(i, 1, static_cast<wchar_t>(n));
     ++i;
   }

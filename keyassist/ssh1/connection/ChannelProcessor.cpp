@@ -283,7 +283,7 @@ void ChannelProcessor::Close(bool detach, bool) {
   isClosedHere_ = true;
   SendEof();
   if (state_ == State::Open && IsSession()) return EndWith(VReportMessageParams());
-  AdjustWindow(0);  // what is kept needs no window any more
+  AdjustWindow(0);  // a closed channel's sink gets what is kept whatever the window
   if (!detach) return;
   sink_.Release();
   RejectOpen(OpenFailure::ConnectFailed, VReportMessageParams());  // nobody is left to answer
@@ -298,14 +298,14 @@ void ChannelProcessor::OnServerClose() {
   if (isEndConfirmed_) Finish();
 }
 
-// Unasked, it says that the server can take no more data.
+// Without a close of ours before it, it means that the server can take no more data.
 void ChannelProcessor::OnCloseConfirmation() {
   isEndConfirmed_ = true;
   SendEof();
   if (hasServerEnded_) Finish();
 }
 
-// The end of the session is that of the connection.
+// With SSH-1 the connection ends when its session does.
 void ChannelProcessor::OnExitStatus(SSHPacket& packet) {
   if (const auto sink = sink_) sink->OnRequest("exit-status", /*wantReply=*/false, packet);
   GetPump().SendPacket(SSHPacket::Message(SSH_CMSG_EXIT_CONFIRMATION));
@@ -328,7 +328,7 @@ void ChannelProcessor::EndWith(const IReportMessageParams& reason) {
   if (sink) sink->OnClose(reason);
 }
 
-// Frees the number: the server has no more to say.
+// The server will send nothing more for this channel, so its number may be used again.
 void ChannelProcessor::Finish() {
   const Self self = Self::Retain(this);
   const State last = std::exchange(state_, State::Finished);

@@ -84,9 +84,8 @@ void ProgramRelay::OnCanWrite(int stream) {
 }
 
 void ProgramRelay::Acknowledge(size_t size) {
-  consumed_ += static_cast<uint32_t>(size);
-  if (!channel_ || consumed_ <= window_ / 2) return;
-  channel_->AdjustWindow(std::exchange(consumed_, 0));
+  consumed_.Add(size);
+  consumed_.GiveBack(channel_.Get(), window_);
 }
 
 void ProgramRelay::EndInput() {

@@ -7,7 +7,7 @@
 #include "Library/VUtils/objects/VUnknown.h"
 #include "server/interfaces/IClientSession.h"
 #include "server/users/ProcessPipes.h"
-#include "ssh/connection/IChannel.h"
+#include "ssh/connection/ConsumedData.h"
 #include "ssh/transport/IPacketPump.h"
 
 namespace Interface {
@@ -64,7 +64,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   // Input.
   uint32_t window_;
-  uint32_t consumed_ = 0;                   // and not acknowledged
+  SSH2::ConsumedData consumed_;
   std::vector<uint8_t> waiting_;            // for the program to read
   size_t written_ = 0;                      // of waiting_
   VUnknownPointer<SSH2::IChannel> closed_;  // counts what still waits after the channel's end

@@ -19,9 +19,8 @@ void ScpClient::WidenWindow(uint32_t size) {
 }
 
 void ScpClient::Acknowledge(size_t size) {
-  consumed_ += size;
-  if (!channel_ || consumed_ <= window_ / 2) return;
-  channel_->AdjustWindow(static_cast<uint32_t>(std::exchange(consumed_, 0)));
+  consumed_.Add(size);
+  consumed_.GiveBack(channel_.Get(), window_);
 }
 
 // ---- Output. ----

@@ -4,7 +4,7 @@
 
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/Status.h"
-#include "ssh/connection/IChannel.h"
+#include "ssh/connection/ConsumedData.h"
 
 // The status byte that answers a record. A line of text follows the last two.
 enum ScpStatus : char { kScpOk = 0, kScpWarning = 1, kScpFatal = 2 };
@@ -70,7 +70,7 @@ class ScpClient {
   SSH2::IPacketSender& sender_;
 
   uint32_t window_ = 0;
-  size_t consumed_ = 0;  // and not acknowledged
+  SSH2::ConsumedData consumed_;
   std::string waiting_;
   size_t unsent_ = 0;  // bytes in the transport's queue
 

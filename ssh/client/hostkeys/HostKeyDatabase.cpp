@@ -43,7 +43,7 @@ bool HostKeyDatabase::FailWithLastError(uint32_t id, const VUnicodeString& path)
 
 // ---- The index. ----
 
-// Whatever is opened in it next reports a failure.
+// A failure isn't reported here: opening a file in the missing folder will do it.
 void HostKeyDatabase::CreateFolder() const {
   const VSecurityAttributes ownerOnly(0700);
   CreateDirectoryTree(folder_.c_str(), &ownerOnly);

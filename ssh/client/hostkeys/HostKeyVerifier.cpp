@@ -174,7 +174,8 @@ bool HostKeyVerifier::IsKnownAuthority(const PublicKey& key, const KnownHost& ho
   });
 }
 
-// Entries are for one address. Whoever leads a known name to another must not pass for a new host.
+// Entries are stored with the host's address. An impostor who leads a known name to another address
+// must not pass for a new host, so entries of the name count whatever their address.
 bool HostKeyVerifier::HasNameOtherKeys(HostKeyKind kind, const KnownHost& host,
                                        const PublicKey& key) {
   bool isNameKnown = false;
@@ -195,7 +196,8 @@ void HostKeyVerifier::VerifyPlainKey(const PublicKey& key, const KnownHost& host
     if (HoldsKey(database, search.entries, key)) return processor->ContinueKeyExchange();
     search.database.emplace(database);
     search.isOwnDatabase = &database == &GetDatabases().back();
-    if (!search.entries.empty()) break;  // the user can't overrule a common database for good
+    // The user's own database, the last one, can't overrule the entry of a common one.
+    if (!search.entries.empty()) break;
   }
   search.isNewHost = search.entries.empty() && !HasNameOtherKeys(search.kind, host, key);
   MakeObject<Decision>(std::move(search), host, key, CreateHostKeyUI(), processor)->Ask();

@@ -24,7 +24,7 @@ struct KeyPair {
   }
 };
 
-int Verify(const Bytes& signature, const Bytes& message, const Bytes& publicKey) {
+bool Verify(const Bytes& signature, const Bytes& message, const Bytes& publicKey) {
   return Ed25519Verify(signature.data(), message.data(), message.size(), publicKey.data());
 }
 
@@ -56,7 +56,7 @@ TEST(Ed25519Test, GivesThePublishedKeysAndSignatures) {
     EXPECT_EQ(pair.publicKey, FromHex(c.publicKey));
     EXPECT_EQ(pair.privateKey, FromHex(std::string(c.seed) + c.publicKey));
     EXPECT_EQ(pair.Sign(FromHex(c.message)), FromHex(c.signature));
-    EXPECT_EQ(Verify(FromHex(c.signature), FromHex(c.message), FromHex(c.publicKey)), 1);
+    EXPECT_TRUE(Verify(FromHex(c.signature), FromHex(c.message), FromHex(c.publicKey)));
   }
 }
 
@@ -77,7 +77,7 @@ TEST(Ed25519Test, AgreesWithOpenssl) {
     EVP_DigestSignInit(context, nullptr, nullptr, nullptr, key);
     EVP_DigestSign(context, expected.data(), &size, message.data(), message.size());
     ASSERT_EQ(signature, expected);
-    ASSERT_EQ(Verify(expected, message, publicKey), 1);
+    ASSERT_TRUE(Verify(expected, message, publicKey));
     EVP_MD_CTX_reset(context);
     EVP_PKEY_free(key);
   }
@@ -88,23 +88,23 @@ TEST(Ed25519Test, RefusesWhatWasNotSigned) {
   RandomInput random;
   const KeyPair pair(random.Bytes(32));
   const Bytes message = random.Bytes(20), signature = pair.Sign(message);
-  ASSERT_EQ(Verify(signature, message, pair.publicKey), 1);
+  ASSERT_TRUE(Verify(signature, message, pair.publicKey));
 
   const auto flipped = [](Bytes bytes, size_t bit) {
     bytes[bit / 8] ^= static_cast<uint8_t>(1 << (bit % 8));
     return bytes;
   };
   for (size_t bit = 0; bit < 8 * signature.size(); ++bit) {
-    EXPECT_EQ(Verify(flipped(signature, bit), message, pair.publicKey), 0) << bit;
+    EXPECT_FALSE(Verify(flipped(signature, bit), message, pair.publicKey)) << bit;
   }
   for (size_t bit = 0; bit < 8 * message.size(); ++bit) {
-    EXPECT_EQ(Verify(signature, flipped(message, bit), pair.publicKey), 0) << bit;
+    EXPECT_FALSE(Verify(signature, flipped(message, bit), pair.publicKey)) << bit;
   }
   for (size_t bit = 0; bit < 8 * pair.publicKey.size(); ++bit) {
-    EXPECT_EQ(Verify(signature, message, flipped(pair.publicKey, bit)), 0) << bit;
+    EXPECT_FALSE(Verify(signature, message, flipped(pair.publicKey, bit))) << bit;
   }
-  EXPECT_EQ(Verify(signature, Bytes(message.begin(), message.end() - 1), pair.publicKey), 0);
-  EXPECT_EQ(Verify(signature, message, KeyPair(random.Bytes(32)).publicKey), 0);
+  EXPECT_FALSE(Verify(signature, Bytes(message.begin(), message.end() - 1), pair.publicKey));
+  EXPECT_FALSE(Verify(signature, message, KeyPair(random.Bytes(32)).publicKey));
 
   // S + L satisfies the equation as S does, but is no valid encoding.
   Bytes malleated = signature;
@@ -114,22 +114,22 @@ TEST(Ed25519Test, RefusesWhatWasNotSigned) {
     malleated[32 + i] = static_cast<uint8_t>(carry);
     carry >>= 8;
   }
-  EXPECT_EQ(Verify(malleated, message, pair.publicKey), 0);
+  EXPECT_FALSE(Verify(malleated, message, pair.publicKey));
 }
 
 TEST(Ed25519Test, SeedsDifferAndFailWithoutTheDevice) {
   Bytes first(32), second(32);
-  EXPECT_EQ(Ed25519CreateSeed(first.data()), 0);
-  EXPECT_EQ(Ed25519CreateSeed(second.data()), 0);
+  EXPECT_TRUE(Ed25519CreateSeed(first.data()));
+  EXPECT_TRUE(Ed25519CreateSeed(second.data()));
   EXPECT_NE(first, second);
 
   rlimit files;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
   const rlimit none = {0, files.rlim_max};
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
-  const int result = Ed25519CreateSeed(first.data());
+  const bool isMade = Ed25519CreateSeed(first.data());
   setrlimit(RLIMIT_NOFILE, &files);
-  EXPECT_NE(result, 0);
+  EXPECT_FALSE(isMade);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ const Bytes kBase = FromHex("090000000000000000000000000000000000000000000000000
 
 Bytes Multiply(const Bytes& scalar, const Bytes& u) {
   Bytes out(32);
-  EXPECT_EQ(X25519ScalarMult(out.data(), scalar.data(), u.data()), 0);
+  EXPECT_TRUE(X25519ScalarMult(out.data(), scalar.data(), u.data()));
   return out;
 }
 
@@ -86,7 +86,7 @@ TEST(X25519Test, ReportsPointsOfLowOrder) {
                         "edffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f",
                         "eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"}) {
     Bytes out(32, 1);
-    EXPECT_NE(X25519ScalarMult(out.data(), RandomInput().Bytes(32).data(), FromHex(u).data()), 0)
+    EXPECT_FALSE(X25519ScalarMult(out.data(), RandomInput().Bytes(32).data(), FromHex(u).data()))
         << u;
     EXPECT_EQ(out, Bytes(32, 0)) << u;
   }

@@ -84,10 +84,10 @@ TEST(Poly1305, EveryKernelAgreesWithAnotherImplementation) {
 
 TEST(Poly1305, VerifyNoticesAnySingleBit) {
   const Bytes tag = RandomInput().Bytes(16);
-  EXPECT_EQ(Poly1305Verify(tag.data(), Bytes(tag).data()), 1);
+  EXPECT_TRUE(Poly1305Verify(tag.data(), Bytes(tag).data()));
   for (int bit = 0; bit < 128; ++bit) {
     Bytes other = tag;
     other[bit / 8] ^= 1 << bit % 8;
-    EXPECT_EQ(Poly1305Verify(tag.data(), other.data()), 0) << bit;
+    EXPECT_FALSE(Poly1305Verify(tag.data(), other.data())) << bit;
   }
 }

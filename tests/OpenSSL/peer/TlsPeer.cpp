@@ -132,8 +132,6 @@ class Connection final : public VUnknown<Sinks> {
   }
   void OnSslShutdown(void*, SocketStatus status) override { Tell("left", status); }
   void OnCloseNotify() override { puts("alert"); }
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
 
   const SslSocketPointer socket_;
   const bool isClient_;

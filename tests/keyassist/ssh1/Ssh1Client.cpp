@@ -260,8 +260,6 @@ class Client final : public VUnknown<ClientFaces> {
   }
   void OnRead(void*, SocketStatus, IBuffer*) override {}
   void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {}
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
 
   KeyassistUnix& application_;
   const CommandLine& line_;

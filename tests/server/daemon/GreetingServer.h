@@ -36,8 +36,6 @@ class GreetingSession final : public CommonClientSession {
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
       if (session.isLastWord_) session.EndSession();
     }
-    void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-    void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
     void OnConnect(void*, SocketStatus) override {}
 
     GreetingSession& session;

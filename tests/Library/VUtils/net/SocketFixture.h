@@ -38,12 +38,6 @@ class RecordingSink : public VUnknown<IReadFromSocketSink> {
     Add("write", context, status);
     events.back() += " " + std::to_string(bytes);
   }
-  void OnReadOob(void* context, SocketStatus status, IBuffer*) override {
-    Add("oob", context, status);
-  }
-  void OnWriteOob(void* context, SocketStatus status, IBuffer*, uint64_t) override {
-    Add("oob", context, status);
-  }
   void OnConnect(void* context, SocketStatus status) override { Add("connect", context, status); }
 
   std::vector<std::string> events;

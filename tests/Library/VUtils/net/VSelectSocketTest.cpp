@@ -68,8 +68,6 @@ class Transfer : public VUnknown<ISocketSink> {
     received += length;
     socket_->Read(nullptr, buffer);
   }
-  void OnReadOob(void*, SocketStatus, IBuffer*) override {}
-  void OnWriteOob(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void*, SocketStatus) override {}
 
   const SocketPointer socket_;
@@ -186,17 +184,15 @@ TEST_F(SocketTest, EveryReadHearsOfTheEnd) {
   const auto socket = NewSocket(sink.Get()), peer = NewSocket();
   Connect(*socket, *peer);
   for (int i = 1; i <= 3; ++i) socket->Read(Context(i), Space(8).Get());
-  socket->ReadOob(Context(4), Space(1).Get());
   peer->Write(nullptr, Buffer("last").Get());
   loop_->RunOnce(nullptr, 1000);
   peer->Close();
-  ASSERT_TRUE(TurnUntil([&] { return sink->events.size() == 4; }));
-  EXPECT_EQ(sink->events, (Events{"oob 4 " + Number(msg::NotImplemented), "read 1 0 last",
-                                  "read 2 0 ", "read 3 0 "}));
+  ASSERT_TRUE(TurnUntil([&] { return sink->events.size() == 3; }));
+  EXPECT_EQ(sink->events, (Events{"read 1 0 last", "read 2 0 ", "read 3 0 "}));
   sink->events.clear();
-  socket->Write(Context(5), Buffer("x").Get());
+  socket->Write(Context(4), Buffer("x").Get());
   ASSERT_TRUE(TurnUntil([&] { return !sink->events.empty(); }));
-  EXPECT_EQ(sink->events, Events{"write 5 " + Number(EPIPE) + " 0"});
+  EXPECT_EQ(sink->events, Events{"write 4 " + Number(EPIPE) + " 0"});
   socket->Close();
 }
 
