@@ -1,6 +1,6 @@
 """tervox-httpsd beside Debian's nginx.
 
-    HttpsBench.py BUILD_FOLDER [quick] [https-large https-small]
+    HttpsBench.py BUILD_FOLDER [quick] [https-large https-small https-tree]
 
 Both servers have the same certificate, speak TLS 1.3 with the same cipher and log each request.
 nginx asks for no password, so ours gets the cookie of an earlier log-in. Ours also logs to syslog,
@@ -15,12 +15,14 @@ import harness
 import https
 import tervox
 from harness import HERE, make_file, measure_copy, timed
-from tervox import FOLDER
+from tervox import FOLDER, run
 
 
 class Httpsd(https.Daemon):
     def __init__(self):
-        super().__init__("LogTopicDebug no\nHTTPSEnablePUT yes\nRestrictSFTPToHome yes")
+        # The log is the one that it writes by default.
+        super().__init__("LogTopicDebug no\nUseW3CLogging yes\nRestrictSFTPToHome yes\n"
+                         "HTTPSEnablePUT yes\nHTTPSEnableDELETE yes")
 
 
 class Nginx(harness.Peer):
@@ -48,7 +50,7 @@ class Nginx(harness.Peer):
                         ssl_certificate {certificate.pem};
                         ssl_certificate_key {certificate.key};
                         root {user.home};
-                        dav_methods PUT;
+                        dav_methods PUT DELETE COPY;
                     }}
                 }}
                 """)
@@ -101,8 +103,35 @@ class Bench(harness.Comparison):
 
         self.compare("https GETs of 4 KiB, one connection", measure, "/s", count)
 
+    def trees(self):
+        """COPY and DELETE of a folder."""
+        folders = 10 if self.quick else 200
+        files = folders * 100
+        tree, copy = f"{self.user.home}/tree", f"{self.user.home}/copy"
+        for i in range(folders):
+            os.makedirs(f"{tree}/{i}")
+            for j in range(100):
+                open(f"{tree}/{i}/{j}", "w").close()
+        run(f"chown -R {self.user.name} {tree}")
 
-ROWS = {"https-large": Bench.large_files, "https-small": Bench.small_files}
+        def measure(server):
+            # nginx knows a folder by its last slash, and refuses Destination without one.
+            copying = self.curl(server, "/tree/", "-X", "COPY", "-H",
+                                f"Destination: https://127.0.0.1:{server.port}/copy/")
+            run(f"diff -r {tree} {copy}")
+            deletion = self.curl(server, "/copy/", "-X", "DELETE")
+            assert not os.path.exists(copy)
+            return copying, deletion
+
+        results = self.measure_in_turns(measure, rounds=1 if self.quick else 3)
+        for i, name in enumerate(("COPY", "DELETE")):
+            seconds = [[pair[i] for pair in runs] for runs in results]
+            self.print_row(f"https {name} of {files} files", seconds, "files/s", files)
+        shutil.rmtree(tree)
+
+
+ROWS = {"https-large": Bench.large_files, "https-small": Bench.small_files,
+        "https-tree": Bench.trees}
 
 
 if __name__ == "__main__":

@@ -1,6 +1,7 @@
 """tervoxd beside Debian's OpenSSH server.
 
-    ServerBench.py BUILD_FOLDER [quick] [large null small line login idle many scp forward]
+    ServerBench.py BUILD_FOLDER [quick] [large null small list line login idle many scp
+                                       forward]
 
 Both servers have an Ed25519 host key, the same key exchange and the same rules for PAM, and neither
 asks the user's shell for his umask.
@@ -133,6 +134,17 @@ class Bench(harness.Comparison):
                          lambda server: measure(server, command, source, target), "files/s", count)
         shutil.rmtree(source)
 
+    def listing(self):
+        count = 1000 if self.quick else 10000
+        folder = f"{self.user.home}/list"
+        os.mkdir(folder)
+        for i in range(count):
+            open(f"{folder}/{i}", "w").close()
+        for command in ("ls -l", "ls -1"):  # the long one also asks for the owners' names
+            self.compare(f"sftp {command} of {count} files", lambda server: self.sftp(
+                server.port, f"{command} {folder}\n" * 10, *GCM), "files/s", count * 10)
+        shutil.rmtree(folder)
+
     def long_line(self):
         mib = 16 if self.quick else 256
         source, target = f"{HERE}/long", f"{self.user.home}/long"
@@ -256,6 +268,7 @@ ROWS = {
     "large": Bench.large_files,
     "null": Bench.downloads_in_a_row,
     "small": Bench.small_files,
+    "list": Bench.listing,
     "line": Bench.long_line,
     "login": Bench.log_ins,
     "idle": Bench.idle_session,
