@@ -20,8 +20,9 @@ from tervox import FOLDER, run
 
 class Httpsd(https.Daemon):
     def __init__(self):
-        super().__init__("LogTopicDebug no\nHTTPSEnablePUT yes\nHTTPSEnableDELETE yes\n"
-                         "RestrictSFTPToHome yes")
+        # The log is the one that it writes by default.
+        super().__init__("LogTopicDebug no\nUseW3CLogging yes\nRestrictSFTPToHome yes\n"
+                         "HTTPSEnablePUT yes\nHTTPSEnableDELETE yes")
 
 
 class Nginx(harness.Peer):
@@ -124,8 +125,8 @@ class Bench(harness.Comparison):
 
         results = self.measure_in_turns(measure, rounds=1 if self.quick else 3)
         for i, name in enumerate(("COPY", "DELETE")):
-            self.print_row(f"https {name} of {files} files", [[pair[i] for pair in runs]
-                                                              for runs in results], "/s", files)
+            seconds = [[pair[i] for pair in runs] for runs in results]
+            self.print_row(f"https {name} of {files} files", seconds, "files/s", files)
         shutil.rmtree(tree)
 
 

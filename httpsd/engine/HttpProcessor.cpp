@@ -236,6 +236,10 @@ void HttpProcessor::ResponseComplete() {
 
 // ---- The log. ----
 
+bool HttpProcessor::IsLogged(int32_t topic) const {
+  return GetReportRouter().HasTopic(topic);
+}
+
 void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic) {
   VLogEvent event(topic);
   session_.GetClientSession().SetLogEventInfo(event);

@@ -39,6 +39,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }
   int GetDebugLevel() const override { return session_.GetDebugLevel(); }
+  bool IsLogged(int32_t topic) const override;
   void LogReport(const IReportMessageParams& message, int32_t topic) override;
   void SendErrorResponse(const ErrorResponse& response) override;
 

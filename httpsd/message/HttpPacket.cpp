@@ -1,5 +1,7 @@
 #include "httpsd/message/HttpPacket.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/message/IReportingSink.h"
@@ -20,6 +22,8 @@ static std::string BuildSecurityPolicy(bool secure, bool allowInline) {
 }
 
 HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : status_(status) {
+  constexpr size_t kUsualFields = 16;
+  fields_.reserve(kUsualFields);
   AddHeader(Group::General, "Date", FormatHttpDate(VTime::Now().GetTime()));
   AddHeader(Group::Response, "Cache-Control", "private, no-cache");
   AddHeader(Group::Response, "Content-Security-Policy", BuildSecurityPolicy(secure, allowInline));
@@ -35,11 +39,14 @@ HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : statu
 void HttpPacket::AddHeader(Group group, std::string_view name, std::string value) {
   // A folder's name may hold a line end, and must not begin a field of its own.
   std::erase_if(value, [](char ch) { return ch == '\r' || ch == '\n'; });
-  fields_.emplace(std::pair(group, std::string(name)), std::move(value));
+  const auto next = std::ranges::upper_bound(fields_, std::pair(group, name), {}, &Field::GetKey);
+  fields_.insert(next, {group, std::string(name), std::move(value)});
 }
 
 void HttpPacket::SetHeader(Group group, std::string_view name, std::string value) {
-  fields_.erase({group, std::string(name)});
+  std::erase_if(fields_, [key = std::pair(group, name)](const Field& field) {
+    return field.GetKey() == key;
+  });
   AddHeader(group, name, std::move(value));
 }
 
@@ -75,8 +82,8 @@ VUnknownPointer<IBuffer> HttpPacket::ToBuffer(size_t room) const {
   std::string head;
   head.reserve(kUsualSize);
   head.append(FormatStatusLine(status_)).append("\r\n");
-  for (const auto& [key, value] : fields_) {
-    head.append(key.second).append(": ").append(value).append("\r\n");
+  for (const Field& field : fields_) {
+    head.append(field.name).append(": ").append(field.value).append("\r\n");
   }
   head += "\r\n";
 
@@ -89,5 +96,5 @@ VUnknownPointer<IBuffer> HttpPacket::ToBuffer(size_t room) const {
 void HttpPacket::Trace(IReportingSink& sink) const {
   sink.Log(topic::kDebug, msg::HttpLine, FormatStatusLine(status_));
   if (!sink.TracesHeaders()) return;
-  for (const auto& [key, value] : fields_) sink.TraceHeader("SEND", key.second, value);
+  for (const Field& field : fields_) sink.TraceHeader("SEND", field.name, field.value);
 }

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <map>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "Library/VUtils/objects/IBuffer.h"
 #include "Library/VUtils/objects/VUnknownPointer.h"
@@ -39,7 +40,14 @@ class HttpPacket {
   void Trace(IReportingSink& sink) const;
 
  private:
+  struct Field {
+    Group group;
+    std::string name, value;
+
+    auto GetKey() const { return std::pair<Group, std::string_view>(group, name); }
+  };
+
   HttpStatus status_;
-  std::multimap<std::pair<Group, std::string>, std::string> fields_;
+  std::vector<Field> fields_;  // by group and name
   std::string body_;
 };

@@ -46,6 +46,7 @@ class IReportingSink : public IErrorResponseSink {
  public:
   virtual uint32_t GetSessionId() const = 0;
   virtual int GetDebugLevel() const = 0;
+  virtual bool IsLogged(int32_t) const { return true; }  // whether any log takes the topic
   virtual void LogReport(const IReportMessageParams& message, int32_t topic) = 0;
   // Answers the request and ends it, unless it has its answer already.
   virtual void SendErrorResponse(const ErrorResponse& response) = 0;
@@ -53,6 +54,7 @@ class IReportingSink : public IErrorResponseSink {
   // A message whose first insert is the session's number.
   template <class... Inserts>
   void Log(int32_t topic, uint32_t id, const Inserts&... inserts) {
+    if (!IsLogged(topic)) return;
     LogReport(MakeMessage(id, GetSessionText(), inserts...), topic);
   }
   // With the status that the message has.

@@ -58,7 +58,7 @@ def enter_own_system():
         for file in {SOURCES}/packaging/*.pam; do cp $file /etc/pam.d/$(basename $file .pam); done
         sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
         rm -f /etc/nologin
-        # Where no syslog runs, the console would have it all.
+        # Where no syslog runs, the console would have the errors.
         [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))

@@ -16,7 +16,7 @@
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "Library/VUtils/text/Encoding.h"
 
-static VUnicodeString GetFileDate(VTime time) {
+VUnicodeString LogFileDestination::FormatDate(VTime time) {
   return time.Format(L"%Y%m%d");
 }
 
@@ -70,15 +70,18 @@ void LogFileDestination::ResetAfterFork() {
   unwritten_.Clear();
 }
 
-void LogFileDestination::WriteLine(VTime time, const std::wstring& line) {
+void LogFileDestination::WriteLine(VTime time, std::wstring line) {
+  // Bytes that were no text, and characters that UTF-8 has no form for, must not cost the line.
+  std::replace_if(
+      line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
-  const bool isNewDay = daily_ && GetFileDate(time) != date_;
+  const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
   if (isNewDay) DeleteOldFiles();
   if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount()) Open();
   if (file_.IsOpen() && Append(line)) {
     failing_ = false;
   } else {
-    unwritten_.Push(line);
+    unwritten_.Push(std::move(line));
   }
 }
 
@@ -89,7 +92,7 @@ VUnicodeString LogFileDestination::GetFilePath() const {
 bool LogFileDestination::Open() {
   file_.Close();
   if (path_.IsEmpty()) return false;
-  date_ = GetFileDate(VTime::Now());
+  date_ = FormatDate(VTime::Now());
   reopenCount_ = GetReopenCount();
   const VUnicodeString path = GetFilePath();
   if (path.length() >= PATH_MAX) {
@@ -137,10 +140,7 @@ bool LogFileDestination::WriteUnwrittenLines() {
 }
 
 // Writes all of the text or nothing.
-bool LogFileDestination::Append(std::wstring text) {
-  // Bytes that were no text, and characters that UTF-8 has no form for, must not cost the line.
-  std::replace_if(
-      text.begin(), text.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
+bool LogFileDestination::Append(std::wstring_view text) {
   const VString bytes = VUnicodeToUTF8(text);
   size_t written = 0;
   for (size_t count; written < bytes.length(); written += count) {

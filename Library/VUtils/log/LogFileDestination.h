@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Library/VUtils/log/LineTime.h"
 #include "Library/VUtils/log/VCircularStringCache.h"
 #include "Library/VUtils/log/VReportMessageDestination.h"
 #include "Library/VUtils/system/VCriticalSection.h"
@@ -39,18 +40,19 @@ class LogFileDestination : public VReportMessageDestination {
                      ILogFileDestinationSink* owner, const wchar_t* prefix);
 
   // With its line feed. Switches to today's file when the date differs from the open file's.
-  void WriteLine(VTime time, const std::wstring& line);
+  void WriteLine(VTime time, std::wstring line);
   bool IsDaily() const { return daily_; }
 
  private:
   virtual std::wstring GetHeader() const { return {}; }  // of daily files
 
+  static VUnicodeString FormatDate(VTime time);  // as names of daily files have it
   VUnicodeString GetFilePath() const;
   bool StartWriting(const wchar_t* path, bool daily);
   bool Open();
   bool BeginFile();
   bool WriteUnwrittenLines();
-  bool Append(std::wstring text);
+  bool Append(std::wstring_view text);
   bool Fail(uint32_t id);
   void DeleteOldFiles() const;
 
@@ -59,7 +61,8 @@ class LogFileDestination : public VReportMessageDestination {
   VCriticalSection lock_;  // guards what follows; the owner logs while it is held
   bool daily_ = false;
   VUnicodeString path_;  // of the folder or the fixed file
-  VUnicodeString date_;  // of the daily file opened last, as its name has it
+  VUnicodeString date_;  // of the daily file opened last
+  LineTime<VUnicodeString> lineDates_{FormatDate};
   VFile file_;
   uint32_t reopenCount_ = 0;  // when the file was opened
   int daysToKeep_ = 0;

@@ -51,6 +51,7 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
 std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text,
                                                        const wchar_t* furtherLines) {
   std::wstring record;
+  record.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
     const wchar_t c = text[i];
     if (c == L'\r') continue;  // ends a line for some readers, too

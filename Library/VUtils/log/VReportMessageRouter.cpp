@@ -16,6 +16,12 @@ VReportMessageDestination* VReportMessageRouter::GetDestination(int index) const
   return destinations_[static_cast<size_t>(index)];
 }
 
+bool VReportMessageRouter::HasTopic(int32_t topic) const {
+  return std::ranges::any_of(destinations_, [topic](const VReportMessageDestination* destination) {
+    return destination->HasTopic(topic);
+  });
+}
+
 // By index: a destination may report in its turn, and whoever hears of it change the list.
 
 void VReportMessageRouter::ReportMessage(const IReportMessageParams& message) {

@@ -15,6 +15,7 @@ class VReportMessageRouter {
   size_t GetDestinationCount() const { return destinations_.size(); }
   void RemoveAllDestinations() { destinations_.clear(); }
 
+  bool HasTopic(int32_t topic) const;  // whether any destination writes it
   void ReportMessage(const IReportMessageParams& message);
   void LogEvent(const VLogEvent& event);
   void ResetAfterFork();

@@ -58,7 +58,7 @@ std::wstring VSyslogServerDestination::FormatLine(int32_t topic, const std::wstr
   std::wstring message = GetSyslogText(MakeRecordText(text, L""));
   if (tcp_) message += L'\n';  // which ends the record there
   return VFormatText(0, L"<%1!d!>%2 %3 Tervox: ", facility_ + GetSyslogSeverity(topic),
-                     VTime::Now().Format(L"%b %e %H:%M:%S"), VGetHostName()) +
+                     GetSyslogTime(VTime::Now()), VGetHostName()) +
          message;
 }
 

@@ -1,85 +1,115 @@
 #include "Library/VUtils/log/W3CLine.h"
 
+#include <charconv>
+#include <cwctype>
+#include <iterator>
 #include <string_view>
 
+#include "Library/VUtils/log/LineTime.h"
 #include "Library/VUtils/text/FormatText.h"
 
-static std::wstring EscapeW3CText(std::wstring_view text) {
-  std::wstring escaped;
+static void AppendEscaped(std::wstring& line, std::wstring_view text, const wchar_t* space) {
   for (const wchar_t ch : text) {
-    if (ch >= 32 && ch <= 126 && ch != L'%' && ch != L'"') {
-      escaped += ch;
+    if (ch == L' ') {
+      line += space;
+    } else if (ch > 32 && ch <= 126 && ch != L'%' && ch != L'"') {
+      line += ch;
     } else {
-      escaped += VFormatText(0, L"%%%1!02X!", ch);
+      line += VFormatText(0, L"%%%1!02X!", ch);
     }
   }
-  return escaped;
 }
 
 // Fields come with the space that follows them: the message is always the last.
 
-static std::wstring Field(std::wstring_view text) {
-  if (text.empty()) return L"- ";
-  std::wstring field;
-  for (const wchar_t ch : EscapeW3CText(text)) {
-    if (ch == L' ') {
-      field += L"%20";
-    } else {
-      field += ch;
+static void AppendField(std::wstring& line, std::wstring_view text) {
+  if (text.empty()) line += L'-';
+  AppendEscaped(line, text, L"%20");
+  line += L' ';
+}
+
+static void AppendField(std::wstring& line, uint64_t number) {
+  char digits[20];
+  line.append(digits, std::to_chars(digits, std::end(digits), number).ptr) += L' ';
+}
+
+namespace {
+
+// The fields of an address. A session logs the same one over and over, so the latest text is kept.
+class AddressFields {
+ public:
+  const std::wstring& Get(const IInternetAddress* address) {
+    static const std::wstring none = L"- - ";
+    const sockaddr* bytes = nullptr;
+    socklen_t size = 0;
+    if (!address) return none;
+    address->GetSockAddr(&bytes, &size);
+    const std::string_view key(reinterpret_cast<const char*>(bytes), size);
+    if (key.empty() || key != key_) {
+      text_.clear();
+      AppendField(text_, address->ToString(false));
+      AppendField(text_, address->GetPort());
+      key_ = key;
     }
+    return text_;
   }
-  return field + L' ';
+
+ private:
+  std::string key_;
+  std::wstring text_;
+};
+
+}  // namespace
+
+static std::wstring FormatTimeFields(VTime time) {
+  if (!time.GetTime()) return L"- - ";
+  return std::wstring(time.Format(L"%Y-%m-%d %H:%M:%S ").c_str());
 }
 
-static std::wstring Field(uint64_t number) {
-  return std::to_wstring(number) + L' ';
-}
-
-static std::wstring AddressFields(const IInternetAddress* address) {
-  if (!address) return L"- - ";
-  return Field(address->ToString(false)) + Field(address->GetPort());
-}
-
-static std::wstring TimeFields(VTime time) {
-  return time.GetTime() ? Field(time.Format(L"%Y-%m-%d")) + Field(time.Format(L"%H:%M:%S"))
-                        : L"- - ";
-}
-
-static std::wstring TopicField(const wchar_t* name) {
-  VUnicodeString trimmed(name);  // names may be padded to one width
-  trimmed.TrimRight();
-  return Field(trimmed);
-}
-
-static std::wstring ByteFields(uint64_t received, uint64_t sent) {
+static void AppendBytes(std::wstring& line, uint64_t received, uint64_t sent) {
+  AppendField(line, received);
+  AppendField(line, sent);
   uint64_t sum;
-  const bool overflows = __builtin_add_overflow(received, sent, &sum);
-  return Field(received) + Field(sent) + (overflows ? L"- " : Field(sum));
+  if (__builtin_add_overflow(received, sent, &sum)) {
+    line += L"- ";
+  } else {
+    AppendField(line, sum);
+  }
 }
 
-static std::wstring MessageField(const VLogEvent& event) {
-  const VReportMessageParams* report = event.GetReportMessage();
-  VUnicodeString text(report ? report->GetSingleLineText() : event.GetMessageText().c_str());
-  text.Trim();
-  return L'"' + EscapeW3CText(text) + L'"';
+static std::wstring_view Trim(std::wstring_view text) {
+  while (!text.empty() && iswspace(text.front())) text.remove_prefix(1);
+  while (!text.empty() && iswspace(text.back())) text.remove_suffix(1);
+  return text;
 }
 
 std::wstring FormatW3CLine(const VReportMessageDestination& destination, const VLogEvent& event,
                            bool withDateAndTime) {
+  static thread_local LineTime times(FormatTimeFields);
+  static thread_local AddressFields client, server;
   std::wstring line;
-  if (withDateAndTime) line += TimeFields(VTime::FromFileTime(event.GetTime()));
-  line += Field(destination.GetName());
-  line += TopicField(destination.GetTopicName(event.GetTopic()));
-  line += event.GetSessionId() ? Field(event.GetSessionId()) : L"- ";
-  line += AddressFields(event.GetClientAddress());
-  line += Field(event.GetUserName());
-  line += Field(event.GetMethod());
-  line += Field(event.GetUriStem());
-  line += Field(static_cast<uint32_t>(event.GetStatus()));
-  line += ByteFields(event.GetBytesReceived(), event.GetBytesSent());
-  line += AddressFields(event.GetServerAddress());
-  line += MessageField(event);
-  return line + L'\n';
+  line.reserve(256);
+  if (withDateAndTime) line += times.Get(VTime::FromFileTime(event.GetTime()));
+  AppendField(line, destination.GetName());
+  AppendField(line, Trim(destination.GetTopicName(event.GetTopic())));  // it may be padded
+  if (event.GetSessionId()) {
+    AppendField(line, event.GetSessionId());
+  } else {
+    line += L"- ";
+  }
+  line += client.Get(event.GetClientAddress());
+  AppendField(line, event.GetUserName());
+  AppendField(line, event.GetMethod());
+  AppendField(line, event.GetUriStem());
+  AppendField(line, static_cast<uint32_t>(event.GetStatus()));
+  AppendBytes(line, event.GetBytesReceived(), event.GetBytesSent());
+  line += server.Get(event.GetServerAddress());
+  const VReportMessageParams* report = event.GetReportMessage();
+  const std::wstring_view text =
+      report ? std::wstring_view(report->GetSingleLineText()) : event.GetMessageText();
+  line += L'"';
+  AppendEscaped(line, Trim(text), L" ");
+  return line += L"\"\n";
 }
 
 std::wstring FormatW3CHeader() {

@@ -300,6 +300,12 @@ size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count,
   size_t pos = 0;
   while (pos < count) {
     uint32_t ch = static_cast<uint32_t>(text[pos]);
+    if (ch < 0x80 && (outSize == 0 || written < outSize)) {
+      if (outSize > 0) out[written] = static_cast<char>(ch);
+      ++written;
+      ++pos;
+      continue;
+    }
     size_t taken = 1;
     if (IsHighSurrogate(ch)) {
       if (pos + 1 == count || !IsLowSurrogate(text[pos + 1])) throw IllegalSequence();

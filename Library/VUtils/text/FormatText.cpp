@@ -244,7 +244,9 @@ std::string VFormatTextArgs(uint32_t flags, const char* text, FormatArguments ar
 }
 
 std::wstring VFormatTextArgs(uint32_t flags, const wchar_t* text, FormatArguments arguments) {
+  constexpr size_t kUsualLength = 200;
   VUnicodeString out;
+  out.Reserve(kUsualLength);
   VAppendFormatted(out, flags, text, arguments);
   return {out.c_str(), out.length()};
 }
