@@ -51,19 +51,17 @@ void FtpCommandProcessor::ProcessMkd() {
 
 void FtpCommandProcessor::ProcessRmd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotRemoved, Status(ENOENT));
-  ReplyOutcome(WaitFor([&](auto done) { GetFiles().DeleteDirectory(argument_, done); }),
-               msg::FtpDirectoryRemoved, msg::FtpDirectoryNotRemoved);
+  ReplyOutcome(file_calls::DeleteDirectory(GetFiles(), argument_), msg::FtpDirectoryRemoved,
+               msg::FtpDirectoryNotRemoved);
 }
 
 // ---- Names. ----
 
 void FtpCommandProcessor::ProcessDele() {
   if (argument_.IsEmpty()) return Reply(msg::FtpFileNotDeleted, Status(ENOENT));
-  CompletionWaiter waiter;
-  std::optional<std::wstring> cause;
-  GetFiles().DeleteFile(argument_, waiter.GetCompletion(cause));
-  const Status status = waiter.Wait();
-  if (status || cause.value_or(L"").empty()) {
+  std::wstring cause;
+  const Status status = file_calls::DeleteFile(GetFiles(), argument_, cause);
+  if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
   }
   // Whose permissions were missing is for the administrator alone.
@@ -71,7 +69,7 @@ void FtpCommandProcessor::ProcessDele() {
   AddInsert(reply, status);
   control_->Send(encoding_.FormatReply(reply));
   reply.SetMessageId(msg::FtpFileNotDeletedBecause);
-  LogReply(reply.With(*cause));
+  LogReply(reply.With(cause));
 }
 
 void FtpCommandProcessor::ProcessRnfr() {
@@ -87,8 +85,8 @@ void FtpCommandProcessor::ProcessRnfr() {
 void FtpCommandProcessor::ProcessRnto() {
   if (previousCommand_ != "RNFR") return Reply(msg::FtpRenameFromFirst);
   if (argument_.IsEmpty()) return Reply(msg::FtpNotRenamed, Status(ENAMETOOLONG));
-  ReplyOutcome(WaitFor([&](auto done) { GetFiles().Rename(renameFrom_, argument_, 0, done); }),
-               msg::FtpRenamed, msg::FtpNotRenamed);
+  ReplyOutcome(file_calls::Rename(GetFiles(), renameFrom_, argument_, 0), msg::FtpRenamed,
+               msg::FtpNotRenamed);
 }
 
 // ---- Facts. ----

@@ -8,9 +8,9 @@
 #include "httpsd/forms/FormMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/DirectoryReader.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
+#include "server/vfs/FileCalls.h"
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";
 
@@ -148,7 +148,8 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
   }
   for (; !missing.empty(); missing.pop_back()) {
     // A page uploads several files at a time: another connection may have been first.
-    const Status status = file_calls::CreateDirectory(GetFiles(), missing.back());
+    const Status status =
+        file_calls::CreateDirectory(GetFiles(), missing.back(), SSH2::SftpAttrib(6));
     if (!status && status.GetId() != EEXIST) return status;
   }
   return {};

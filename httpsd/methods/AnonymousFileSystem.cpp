@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "httpsd/methods/FileCalls.h"
+#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SftpFileHandle.h"
 
 // The name of a folder, and a path within it if there is one.
@@ -69,11 +70,11 @@ std::optional<std::string> AnonymousFileSystem::ReadIndexPage(VirtualFileSystem&
   HandlePointer file;
   SSH2::SftpAttrib attributes(6);
   if (!CreateFile(kIndexPage, files, file, attributes)) return std::nullopt;
-  std::string page(attributes.size, '\0');
+  const auto page = MakeObject<VBasicBuffer>(attributes.size);
   size_t count = 0;
-  const Status status =
-      file_calls::Read(static_cast<IFileHandle&>(*file),
-                       {reinterpret_cast<uint8_t*>(page.data()), page.size()}, 0, count);
-  if (!status || count < page.size()) return std::nullopt;
-  return page;
+  const Status status = file_calls::Read(static_cast<IFileHandle&>(*file),
+                                         {static_cast<uint8_t*>(page->GetData()), attributes.size},
+                                         *page, 0, IFileHandle::Counting::Transfer, count);
+  if (!status || count < attributes.size) return std::nullopt;
+  return std::string(static_cast<const char*>(page->GetData()), count);
 }

@@ -1,7 +1,7 @@
 #include "httpsd/methods/Conditions.h"
 
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/HttpDate.h"
+#include "server/vfs/FileCalls.h"
 
 static bool IsAny(const std::string& tags) {
   return Str::Trim(tags) == "*";

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 
 // ---- Headers and paths. ----

@@ -6,9 +6,9 @@
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Deletion.h"
 #include "httpsd/methods/DirectoryReader.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 
 using SSH2::SftpFileType;
 
@@ -43,16 +43,16 @@ void CopyProcessor::ProcessData(HttpData&) {
 
 Status CopyProcessor::CopyFile(const std::string& from, const std::string& to,
                                const SSH2::SftpAttrib& attributes) {
-  CompletionWaiter waiter;
-  GetFiles().CopyFile(VString(from), VString(to), overwrite_, attributes, waiter.GetCompletion());
-  return waiter.Wait();
+  return WaitFor([&](auto done) {
+    GetFiles().CopyFile(VString(from), VString(to), overwrite_, attributes, done);
+  });
 }
 
 // Answers for the directory itself; what fails within it is kept in firstFailure_.
 Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& to, int depth) {
   if (depth > kDeepestTree) return Status(ELOOP);
   VirtualFileSystem& files = GetFiles();
-  HandlePointer source;
+  VUnknownPointer<IDirectoryHandle> source;
   if (const Status opened = file_calls::OpenDirectory(files, from, source); !opened) return opened;
   DirectoryReader reader(files, source, from);
 
@@ -66,7 +66,8 @@ Status CopyProcessor::CopyDirectory(const std::string& from, const std::string& 
     }
     if (const Deletion old = Deletion::Run(files, to); !old.status) return old.status;
   }
-  if (const Status created = file_calls::CreateDirectory(files, to); !created) return created;
+  if (const Status created = file_calls::CreateDirectory(files, to, SSH2::SftpAttrib(6)); !created)
+    return created;
   if (GetDepth() == 0) return {};
 
   const auto keepFailure = [&](const DirectoryEntry& entry, const Status& status) {

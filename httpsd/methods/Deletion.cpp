@@ -3,22 +3,20 @@
 #include <cerrno>
 
 #include "httpsd/methods/DirectoryReader.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 
 static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
-  CompletionWaiter waiter;
-  std::optional<std::wstring> reason;
-  files.DeleteFile(VString(path), waiter.GetCompletion(reason));
-  return {.status = waiter.Wait(), .reason = reason.value_or(L"")};
+  Deletion deletion;
+  deletion.status = file_calls::DeleteFile(files, path, deletion.reason);
+  return deletion;
 }
 
 static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth);
 
 static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
   if (depth > kDeepestTree) return {Status(ELOOP), path};
-  HandlePointer directory;
+  VUnknownPointer<IDirectoryHandle> directory;
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};
   }
@@ -36,9 +34,7 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
 
 static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth) {
   if (Deletion members = DeleteMembers(files, path, depth); !members.status) return members;
-  CompletionWaiter waiter;
-  files.DeleteDirectory(VString(path), waiter.GetCompletion());
-  return {waiter.Wait(), path};
+  return {file_calls::DeleteDirectory(files, path), path};
 }
 
 Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {

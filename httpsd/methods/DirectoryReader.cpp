@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/methods/AnonymousFileSystem.h"
-#include "httpsd/methods/FileCalls.h"
+#include "server/vfs/FileCalls.h"
 
 DirectoryReader::DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
                                  std::string_view path, Parent parent)

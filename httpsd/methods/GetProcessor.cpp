@@ -6,8 +6,8 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/AnonymousFileSystem.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/SpeedTestHandle.h"
+#include "server/vfs/FileCalls.h"
 
 // What answers a request. How it is sent stands in GetProcessorFiles and GetProcessorListings.
 

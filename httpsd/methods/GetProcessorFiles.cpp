@@ -4,11 +4,11 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/MimeTypes.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 
 // Sending a file.
 
@@ -124,8 +124,8 @@ IBuffer* GetProcessor::ReadBlock(IFileHandle& file) {
   if (!block) block = MakeObject<VBasicBuffer>(wanted);
 
   size_t count = 0;
-  const Status status =
-      file_calls::Read(file, {static_cast<uint8_t*>(block->GetData()), wanted}, next_, count);
+  const Status status = file_calls::Read(file, {static_cast<uint8_t*>(block->GetData()), wanted},
+                                         *block, next_, IFileHandle::Counting::Transfer, count);
   hasShrunk_ = status.GetId() == msg::EndOfFile;
   if (!status || count == 0) return nullptr;
   block->SetDataLength(count);

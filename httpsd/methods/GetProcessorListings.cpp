@@ -2,10 +2,10 @@
 
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 

@@ -1,9 +1,9 @@
 #include "httpsd/methods/DirectoryListing.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/AsciiText.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/UrlText.h"
 #include "httpsd/text/XmlWriter.h"
+#include "server/vfs/FileCalls.h"
 
 // Names stay readable, but for what would lead elsewhere or can't stand in the page. A browser
 // takes a backslash for "/", and drops a blank at the end.

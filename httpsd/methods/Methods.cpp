@@ -4,7 +4,6 @@
 
 #include "httpsd/methods/CopyProcessor.h"
 #include "httpsd/methods/DeleteProcessor.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/methods/MkcolProcessor.h"
 #include "httpsd/methods/MoveProcessor.h"
@@ -12,6 +11,7 @@
 #include "httpsd/methods/PropFindProcessor.h"
 #include "httpsd/methods/PropPatchProcessor.h"
 #include "httpsd/methods/PutProcessor.h"
+#include "server/vfs/FileCalls.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 
 void MkcolProcessor::ProcessData(HttpData& data) {
   if (body_ == Body::Refused && data.HasBody()) {
@@ -12,7 +12,8 @@ void MkcolProcessor::ProcessData(HttpData& data) {
                                       "Unsupported MKCOL request body.");
   }
   if (!CheckConditions()) return;
-  const Status status = file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_));
+  const Status status =
+      file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_), SSH2::SftpAttrib(6));
   if (status) {
     sink_.Log(topic::kHttps, msg::MkcolDone, GetUserName(), path_);
     return SendEmptyResponse(http_status::kCreated);

@@ -1,8 +1,7 @@
 #include "httpsd/methods/MoveProcessor.h"
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 
 MoveProcessor::MoveProcessor(IRequestProcessorSink& sink)
     : CopyMoveProcessor(sink, {"MOVE", "move", "moved"}) {}
@@ -29,10 +28,8 @@ void MoveProcessor::ProcessData(HttpData&) {
     return RefuseOverwrite();
   }
 
-  CompletionWaiter waiter;
-  files.Rename(VString(path_), VString(destination_), overwrite_ ? +rename_flag::kOverwrite : 0,
-               waiter.GetCompletion());
-  Conclude(waiter.Wait(), GetFailureTitle());
+  const uint32_t flags = overwrite_ ? +rename_flag::kOverwrite : 0;
+  Conclude(file_calls::Rename(files, path_, destination_, flags), GetFailureTitle());
 }
 
 void MoveProcessor::RefuseExistingDestination() {

@@ -4,8 +4,8 @@
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/DirectoryReader.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 
 void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   request_ = PropFindRequest::Parse(root);
@@ -38,7 +38,7 @@ Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string&
     request_->AddResponse(answer_, file_calls::ToClient(member), entry->attributes);
     if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;
 
-    HandlePointer below;
+    VUnknownPointer<IDirectoryHandle> below;
     if (const Status opened = file_calls::OpenDirectory(GetFiles(), member, below); !opened) {
       LogFailure(member, opened);
     } else if (const Status listed = AddMembers(below, member, depth + 1); !listed) {

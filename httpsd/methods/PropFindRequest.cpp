@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/AsciiText.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/MimeTypes.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/FileCalls.h"
 
 namespace {
 

@@ -3,9 +3,8 @@
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/text/HttpDate.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 
 // To set or to remove: removing the time is setting it to no date.
 static std::optional<std::vector<const XmlNode*>> ListProperties(const XmlNode& update) {
@@ -76,7 +75,5 @@ bool PropPatchProcessor::SetLastModified(const std::vector<const XmlNode*>& date
   if (!time) return true;
   SSH2::SftpAttrib attributes(6);
   attributes.SetModifyTime({.seconds = *time});
-  CompletionWaiter waiter;
-  handle_->SetStat(attributes, waiter.GetCompletion());
-  return waiter.Wait().Succeeded();
+  return file_calls::SetStat(*handle_, attributes).Succeeded();
 }

@@ -2,7 +2,7 @@
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
-#include "httpsd/methods/FileCalls.h"
+#include "server/vfs/FileCalls.h"
 
 // ---- From the beginning of a request to its end. ----
 

@@ -4,9 +4,8 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
-#include "httpsd/methods/FileCalls.h"
 #include "httpsd/methods/RequestProcessor.h"
-#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/SystemPath.h"
 
 // The file that a request writes.
@@ -32,8 +31,10 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
   if (isForNewFile && !meetsConditions()) return Status(msg::ConditionNotMet);
 
   const Status status =
-      file_calls::CreateFile(GetFiles(), path, isForNewFile ? +open_flag::kCreateNew : openFlags,
-                             file_access::kWriteData, handle_);
+      file_calls::CreateFile(GetFiles(), path,
+                             {.flags = isForNewFile ? +open_flag::kCreateNew : openFlags,
+                              .access = file_access::kWriteData},
+                             handle_);
   if (turn_ && status) turn_->OnOpened();
   if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
   if (isForNewFile && status) createdPath_ = path;
@@ -75,8 +76,8 @@ Status RequestProcessor::TakeTurn(const std::string& path, bool isForNewFile) {
 
   // Nobody may break off an upload to a file that he can't write.
   HandlePointer existing;
-  const Status opened = file_calls::CreateFile(files, path, open_flag::kOpenExisting,
-                                               file_access::kWriteData, existing);
+  const Status opened =
+      file_calls::CreateFile(files, path, {.access = file_access::kWriteData}, existing);
   if (opened) {
     existing->SuppressAccessLog();
     (void)existing->Close(0);
@@ -96,11 +97,9 @@ void RequestProcessor::LetGo() {
 Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
   const std::string_view bytes = data.Peek().substr(0, count);
   if (bytes.empty()) return {};
-  CompletionWaiter waiter;
-  static_cast<IFileHandle&>(*handle_).Write(
-      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, data.GetHolder(), offset,
-      waiter.GetCompletion());
-  const Status status = waiter.Wait();
+  const Status status = file_calls::Write(
+      static_cast<IFileHandle&>(*handle_),
+      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, *data.GetHolder(), offset);
   data.Skip(bytes.size());
   offset += bytes.size();
   return status;
@@ -110,9 +109,7 @@ Status RequestProcessor::CloseHandle(uint32_t reason) {
   const HandlePointer handle = std::move(handle_);
   if (!handle) return {};
   SSH2::SftpAttrib written(6);
-  const bool isKnown = !createdPath_.empty() && WaitFor(written, [&](auto done) {
-    handle->Stat(SSH2::sftp_attr::kSize, done);
-  });
+  const bool isKnown = !createdPath_.empty() && file_calls::Stat(*handle, written);
   const Status status = handle->Close(reason);
   if (isKnown && (reason != 0 || !status)) DeletePart(written);
   turn_.reset();
@@ -127,8 +124,6 @@ void RequestProcessor::DeletePart(const SSH2::SftpAttrib& written) {
       found.modifyTime != written.modifyTime) {
     return;
   }
-  CompletionWaiter waiter;
-  std::optional<std::wstring> reason;
-  GetFiles().DeleteFile(VString(createdPath_), waiter.GetCompletion(reason));
-  (void)waiter.Wait();
+  std::wstring reason;
+  (void)file_calls::DeleteFile(GetFiles(), createdPath_, reason);
 }

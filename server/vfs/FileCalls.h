@@ -1,84 +1,61 @@
 #pragma once
 
-#include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // The file system's operations for callers that wait for the answer, one after the other. Paths are
 // virtual ones. After a failure, what is returned in an argument is as it was.
 namespace file_calls {
 
-inline constexpr uint32_t kWantedAttributes =
-    SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kAccessTime |
-    SSH2::sftp_attr::kModifyTime;
+// A client's path as the file system knows it: without dots and doubled slashes, and in the
+// encoding that the user has chosen for his names. What he is shown goes the other way.
+std::string FromClient(std::string_view path);
+std::string ToClient(std::string_view path);
 
 // ---- By their paths. ----
 
-inline Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
-  return WaitFor(attributes,
-                 [&](auto done) { files.Stat(VString(path), kWantedAttributes, done); });
-}
-
-inline Status SetStat(VirtualFileSystem& files, std::string_view path,
-                      const SSH2::SftpAttrib& attributes) {
-  return WaitFor([&](auto done) { files.SetStat(VString(path), attributes, done); });
-}
-
-inline Status Realpath(VirtualFileSystem& files, VString& path) {
-  VirtualFileSystem::CanonicalPath canonical;
-  const Status status = WaitFor(canonical, [&](auto done) { files.Realpath(path, done); });
-  if (status) path = canonical.path;
-  return status;
-}
-
-inline Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
-                              const SSH2::SftpAttrib& attributes) {
-  return WaitFor([&](auto done) { files.CreateDirectory(VString(path), attributes, done); });
-}
+Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
+Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
+Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
+Status Realpath(VirtualFileSystem& files, VString& path);
+Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
+                       const SSH2::SftpAttrib& attributes);
 
 // The handle is an IFileHandle, but for "/" above the roots, which opens as a directory.
-inline Status CreateFile(VirtualFileSystem& files, std::string_view path,
-                         const OpenRequest& request, HandlePointer& handle) {
-  return WaitFor(handle, [&](auto done) { files.CreateFile(VString(path), request, done); });
-}
+Status CreateFile(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+                  HandlePointer& handle);
+Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
+                     VUnknownPointer<IDirectoryHandle>& directory);
+// Whichever it is; `access` is that of a file, which must exist. `begin` is called with a local
+// file once the attributes are known, still in the identity that opened it.
+using Beginning = std::function<void(IFileHandle&)>;
+Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
+            SSH2::SftpAttrib& attributes, const Beginning& begin = {});
 
-inline Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
-                            VUnknownPointer<IDirectoryHandle>& directory) {
-  return WaitFor(directory, [&](auto done) { files.OpenDirectory(VString(path), done); });
-}
+Status DeleteDirectory(VirtualFileSystem& files, std::string_view path);
+Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to, uint32_t flags);
+// For EACCES, `reason` says whose permissions refused.
+Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring& reason);
+
+// Where the links of a path lead, as far as the user may ask.
+VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at);
+// "/", or the top of a root.
+bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
 
 // ---- What is open, whatever has its name by now. ----
 
-inline Status Stat(SftpHandle& handle, SSH2::SftpAttrib& attributes) {
-  return WaitFor(attributes, [&](auto done) { handle.Stat(kWantedAttributes, done); });
-}
-
-inline Status SetStat(SftpHandle& handle, const SSH2::SftpAttrib& attributes) {
-  return WaitFor([&](auto done) { handle.SetStat(attributes, done); });
-}
+Status Stat(SftpHandle& handle, SSH2::SftpAttrib& attributes);
+Status SetStat(SftpHandle& handle, const SSH2::SftpAttrib& attributes);
 
 // `holder` keeps the buffer, in which an answer that comes too late still finds its room.
-inline Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
-                   IFileHandle::Counting counting, size_t& count) {
-  return WaitFor(count, [&](auto done) {
-    file.Read(buffer, offset, counting,
-              [done, kept = VUnknownPointer<IUnknown>::Retain(&holder)](
-                  const Status& status, std::optional<size_t> bytes) { done(status, bytes); });
-  });
-}
-
-inline Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder,
-                    uint64_t offset) {
-  return WaitFor([&](auto done) { file.Write(data, &holder, offset, done); });
-}
+Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
+            IFileHandle::Counting counting, size_t& count);
+Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset);
 
 // The next ones, which also come with a failure; the last ones with msg::NoMoreFiles.
-inline Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries) {
-  CompletionWaiter waiter;
-  std::optional<std::vector<DirectoryEntry>> batch;
-  directory.GetNextEntries(IDirectoryHandle::kUsualCount, waiter.GetCompletion(batch));
-  const Status status = waiter.Wait();
-  entries = std::move(batch).value_or(std::vector<DirectoryEntry>());
-  return status;
-}
+Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries);
 
 }  // namespace file_calls
+
+inline bool IsDirectory(const SSH2::SftpAttrib& attributes) {
+  return attributes.type == SSH2::SftpFileType::Directory;
+}

@@ -1,0 +1,160 @@
+#include "server/vfs/FileCalls.h"
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/ClientNames.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
+
+namespace file_calls {
+
+static constexpr uint32_t kWantedAttributes =
+    SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kAccessTime |
+    SSH2::sftp_attr::kModifyTime;
+
+std::string FromClient(std::string_view path) {
+  return std::string(PathFromClient(NormalizePath(path)));
+}
+
+std::string ToClient(std::string_view path) {
+  return std::string(PathToClient(VString(path)));
+}
+
+// ---- By their paths. ----
+
+Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
+  return WaitFor(attributes,
+                 [&](auto done) { files.Stat(VString(path), kWantedAttributes, done); });
+}
+
+Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
+  return WaitFor(attributes,
+                 [&](auto done) { files.LStat(VString(path), kWantedAttributes, done); });
+}
+
+Status SetStat(VirtualFileSystem& files, std::string_view path,
+               const SSH2::SftpAttrib& attributes) {
+  return WaitFor([&](auto done) { files.SetStat(VString(path), attributes, done); });
+}
+
+Status Realpath(VirtualFileSystem& files, VString& path) {
+  VirtualFileSystem::CanonicalPath canonical;
+  const Status status = WaitFor(canonical, [&](auto done) { files.Realpath(path, done); });
+  if (status) path = canonical.path;
+  return status;
+}
+
+Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
+                       const SSH2::SftpAttrib& attributes) {
+  return WaitFor([&](auto done) { files.CreateDirectory(VString(path), attributes, done); });
+}
+
+Status CreateFile(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+                  HandlePointer& handle) {
+  return WaitFor(handle, [&](auto done) { files.CreateFile(VString(path), request, done); });
+}
+
+Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
+                     VUnknownPointer<IDirectoryHandle>& directory) {
+  return WaitFor(directory, [&](auto done) { files.OpenDirectory(VString(path), done); });
+}
+
+// The attributes are those of the very file that is open, whatever has its name by now.
+static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t access,
+                      HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+  std::optional<Status> known;
+  const auto whenOpen = [&](IFileHandle& file) {
+    known = Stat(file, attributes);
+    if (begin && *known && !IsDirectory(attributes)) begin(file);
+  };
+  HandlePointer file;
+  if (!CreateFile(files, path, {.access = access, .whenOpen = whenOpen}, file)) return false;
+  if (!known) known = Stat(*file, attributes);  // on another server
+  if (*known && !IsDirectory(attributes)) {
+    handle = std::move(file);
+    return true;
+  }
+  file->SuppressAccessLog();
+  (void)file->Close(0);
+  return false;
+}
+
+Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
+            SSH2::SftpAttrib& attributes, const Beginning& begin) {
+  // Most are files, and each look at a path costs two changes of identity.
+  if (TryAsFile(files, path, access, handle, attributes, begin)) return {};
+  if (const Status status = Stat(files, path, attributes); !status) return status;
+  if (!IsDirectory(attributes)) return CreateFile(files, path, {.access = access}, handle);
+  VUnknownPointer<IDirectoryHandle> directory;
+  const Status status = OpenDirectory(files, path, directory);
+  if (status) handle = std::move(directory);
+  return status;
+}
+
+Status DeleteDirectory(VirtualFileSystem& files, std::string_view path) {
+  return WaitFor([&](auto done) { files.DeleteDirectory(VString(path), done); });
+}
+
+Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to,
+              uint32_t flags) {
+  return WaitFor([&](auto done) { files.Rename(VString(from), VString(to), flags, done); });
+}
+
+Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring& reason) {
+  CompletionWaiter waiter;
+  std::optional<std::wstring> given;
+  files.DeleteFile(VString(path), waiter.GetCompletion(given));
+  const Status status = waiter.Wait();
+  reason = std::move(given).value_or(L"");
+  return status;
+}
+
+VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
+  if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
+  if (at.root) return at.GetTarget();
+  // Outside the roots the file system hasn't looked. The last name may be missing.
+  VString name, folder = at.path;
+  if (Realpath(files, folder)) return folder;
+  folder = VSplitPath(at.path, name);
+  return Realpath(files, folder) ? VCombinePath(folder, name) : at.path;
+}
+
+bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
+  // Only the file system knows all the ways to write one: other servers take a backslash for "/".
+  VirtualFileSystem::RealPath at;
+  return path == "/" || (files.VirtualToRealPath(VString(path), at) && files.IsRootItself(at));
+}
+
+// ---- What is open. ----
+
+Status Stat(SftpHandle& handle, SSH2::SftpAttrib& attributes) {
+  return WaitFor(attributes, [&](auto done) { handle.Stat(kWantedAttributes, done); });
+}
+
+Status SetStat(SftpHandle& handle, const SSH2::SftpAttrib& attributes) {
+  return WaitFor([&](auto done) { handle.SetStat(attributes, done); });
+}
+
+Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
+            IFileHandle::Counting counting, size_t& count) {
+  return WaitFor(count, [&](auto done) {
+    file.Read(buffer, offset, counting,
+              [done, kept = VUnknownPointer<IUnknown>::Retain(&holder)](
+                  const Status& status, std::optional<size_t> bytes) { done(status, bytes); });
+  });
+}
+
+Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset) {
+  return WaitFor([&](auto done) { file.Write(data, &holder, offset, done); });
+}
+
+Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries) {
+  constexpr size_t kCount = 200;  // each batch costs changes of identity
+  CompletionWaiter waiter;
+  std::optional<std::vector<DirectoryEntry>> batch;
+  directory.GetNextEntries(kCount, waiter.GetCompletion(batch));
+  const Status status = waiter.Wait();
+  entries = std::move(batch).value_or(std::vector<DirectoryEntry>());
+  return status;
+}
+
+}  // namespace file_calls
