@@ -16,7 +16,8 @@ struct CertificateOrder {
   std::string_view signatureAlgorithm = kSha256WithRsa;
 };
 
-// With a new RSA key, valid from now. Null with the reason in `report`.
+// With a new RSA key, valid from now. Null with the reason in `report`. No program uses this yet,
+// only its tests.
 CertificatePointer CreateSelfSignedCertificate(const CertificateOrder& order,
                                                VReportMessageParams& report);
 

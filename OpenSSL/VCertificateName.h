@@ -4,7 +4,7 @@
 
 #include "OpenSSL/Owned.h"
 
-// The subject of a certificate that is to be made.
+// The subject of a certificate that is to be made. No program uses this yet, only its tests.
 struct VCertificateName {
   enum class Field {
     CommonName,

@@ -7,9 +7,11 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Methods.h"
+#include "server/interfaces/SessionLog.h"
 
-// So much of a head, or of a stranger's body, counts as activity. A client who sends a byte now and
-// then would else hold his process for ever.
+// What counts as activity for the idle time: this many bytes of a request's head, or of the body of
+// a client that isn't logged in. Otherwise a client that sends a byte now and then would hold its
+// process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
 // Of a body that its reader leaves where it is. The largest that one may wait for is half of this.
 static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
@@ -241,10 +243,7 @@ bool HttpProcessor::IsLogged(int32_t topic) const {
 }
 
 void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic) {
-  VLogEvent event(topic);
-  session_.GetClientSession().SetLogEventInfo(event);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
+  LogForSession(session_.GetClientSession(), topic, message);
 }
 
 // Never the bytes: they hold passwords and tokens.

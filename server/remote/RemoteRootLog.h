@@ -16,9 +16,6 @@ class RemoteRootLog {
   void Trace(const IReportMessageParams& message, uint32_t flags) const;  // of SSH2::TraceFlags
 
  private:
-  VLogEvent MakeEvent(int32_t topic, const VReportMessageParams& message) const;
-  VReportMessageParams MakeMessage(uint32_t id) const;
-
   IClientSession& session_;
   const VUnicodeString name_, host_;
   const uint16_t port_;

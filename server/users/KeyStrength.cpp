@@ -22,9 +22,6 @@ bool IsKeyStrongEnough(const SSH2::PublicKey& key, const VString& algorithm,
                        IClientSession& session) {
   const VReportMessageParams weakness = FindWeakness(key, algorithm, session);
   if (weakness == 0) return true;
-  VLogEvent event(topic::kAuthentication);
-  session.SetLogEventInfo(event);
-  event.SetReportMessage(weakness);
-  PostLogEvent(event);
+  LogForSession(session, topic::kAuthentication, weakness);
   return false;
 }

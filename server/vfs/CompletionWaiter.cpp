@@ -1,5 +1,6 @@
 #include "server/vfs/CompletionWaiter.h"
 
+#include <cassert>
 #include <cerrno>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
@@ -20,6 +21,7 @@ StatusCompletion CompletionWaiter::GetCompletion() {
 }
 
 Status CompletionWaiter::Wait() {
+  assert(state_);  // the second wait would have no end
   if (!state_->isDone) RunAsSelf([this] { TurnRemoteLoop(); });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
   state_.reset();  // a late answer finds nobody

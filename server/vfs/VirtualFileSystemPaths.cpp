@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 
 #include "Library/VUtils/messages/LastError.h"
@@ -108,6 +109,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
 }
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
+  assert(isServing_);  // else the daemon would find what the user may not see
   if (!at.root || !IsLocal(at)) return {};
 
   // A root's own name lies outside of it.

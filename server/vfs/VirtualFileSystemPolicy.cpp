@@ -1,7 +1,7 @@
 #include <cerrno>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -11,16 +11,9 @@
 
 static VReportMessageParams MakeRefusal(const IClientSession& session, uint32_t id,
                                         uint32_t operation) {
-  VReportMessageParams refusal(id);
-  session.InsertSessionId(refusal);
+  VReportMessageParams refusal = MakeSessionMessage(session, id);
   refusal.AddMessageInsert(operation);
   return refusal;
-}
-
-static void LogRefusal(const VirtualFileSystem& files, const VReportMessageParams& refusal) {
-  VLogEvent event = files.MakeLogEvent(topic::kDebug);
-  event.SetReportMessage(refusal);
-  PostLogEvent(event);
 }
 
 Status VirtualFileSystem::CheckExtension(const VString& path, uint32_t operation) const {
@@ -37,11 +30,12 @@ Status VirtualFileSystem::CheckExtension(const VString& path, uint32_t operation
       denied.IsEmpty() ? !allowed.Contains(extension) : denied.Contains(extension);
   if (!isRefused) return {};
 
-  LogRefusal(*this, MakeRefusal(session_,
-                                denied.IsEmpty() ? msg::ExtensionNotAllowed : msg::ExtensionDenied,
-                                operation)
-                        .With(PathToText(VString(extension)))
-                        .With(PathToText(denied.IsEmpty() ? allowed.Join() : denied.Join())));
+  LogForSession(
+      session_, topic::kDebug,
+      MakeRefusal(session_, denied.IsEmpty() ? msg::ExtensionNotAllowed : msg::ExtensionDenied,
+                  operation)
+          .With(PathToText(VString(extension)))
+          .With(PathToText(denied.IsEmpty() ? allowed.Join() : denied.Join())));
   return Status(EACCES);
 }
 
@@ -53,9 +47,10 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   VUnicodeString character;
   if (!restricted.FindFirstIn(name, character)) return {};
 
-  LogRefusal(*this, MakeRefusal(session_, msg::CharacterRejected, operation)
-                        .With(character)
-                        .With(restricted.JoinDisplayForms()));
+  LogForSession(session_, topic::kDebug,
+                MakeRefusal(session_, msg::CharacterRejected, operation)
+                    .With(character)
+                    .With(restricted.JoinDisplayForms()));
   VReportMessageParams refusal(msg::RestrictedCharacter);
   refusal.AddMessageInsert(operation);
   return Status(refusal);

@@ -4,7 +4,8 @@
 
 namespace SSH2 {
 
-// What a listing of a remote folder shows besides ordinary entries.
+// What a listing of a remote folder shows besides ordinary entries. No program uses this yet, only
+// its tests.
 namespace listing_mode {
 enum : uint32_t { kHidden = 0x1, kSystem = 0x2, kEverything = kHidden | kSystem };
 }

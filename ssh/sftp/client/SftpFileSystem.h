@@ -6,7 +6,7 @@
 namespace SSH2 {
 
 // What a server may offer beyond the standard requests, over a channel that is ready. Sinks are
-// called as the channel's own are.
+// called as the channel's own are. No program uses this yet, only its tests.
 class SftpFileSystem {
  public:
   using StatusSink = SftpChannel::StatusSink;

@@ -1,5 +1,4 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "server/remote/HiddenEntries.h"
 #include "server/remote/RemoteRoots.h"
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
@@ -215,18 +214,6 @@ TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
     for (; !server.Next().empty() && batches < 1000; ++batches) server.Reply(SSH_FXP_NAME, entry);
     EXPECT_EQ(batches, taken + 2);
   }
-}
-
-TEST(RemoteListing, MayLeaveOutHiddenAndSystemFiles) {
-  SftpAttrib entry(6);
-  entry.flags = sftp_attr::kBits;
-  entry.bits = 0x4;
-  EXPECT_TRUE(IsListed(entry, listed::kHidden));
-  EXPECT_FALSE(IsListed(entry, listed::kSystem));
-  entry.bits = 0x2;
-  EXPECT_FALSE(IsListed(entry, listed::kHidden));
-  entry.version = 4;
-  EXPECT_TRUE(IsListed(entry, 0));
 }
 
 TEST(StoredCredentials, AKeyAndItsPassphraseAreOfferedOnce) {
