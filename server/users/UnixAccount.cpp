@@ -1,5 +1,6 @@
 #include "server/users/UnixAccount.h"
 
+#include <grp.h>
 #include <paths.h>
 #include <pwd.h>
 #include <unistd.h>
