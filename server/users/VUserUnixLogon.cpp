@@ -1,3 +1,4 @@
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -132,7 +133,9 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
 void VUserUnix::OpenPamSession() {
   PamSession* const pam = GetPamSession();
   pam->EstablishCredentials();
+  const mode_t own = umask(077);  // pam_umask changes it
   RecordUserLimits([pam] { pam->OpenSession(); });
+  umask(own);
   if (pam->IsOpen()) return;
   LogAccount(topic::kAuthentication,
              MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",

@@ -83,6 +83,23 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
   }
 }
 
+// pam_umask changes that of the whole process.
+TEST_F(Identity, PamSessionsLeaveTheUmask) {
+  const TestAccount account;
+  SetPamService("session required pam_umask.so umask=022");
+  config->DefaultUmask.SetValue(077);
+  const UserPointer user = MakeUser(account.GetName());
+  umask(077);
+  const std::string self = GetIdentity();
+  std::string before;
+  RunAsUser(*user, [&] { before = GetIdentity(); });
+
+  VReportMessageParams report;
+  EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+  EXPECT_EQ(GetIdentity(), self);
+  RunAsUser(*user, [&] { EXPECT_EQ(GetIdentity(), before); });
+}
+
 // Takes the right to become another user away, but not the one to join his groups.
 bool DropUserSwitching() {
   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
