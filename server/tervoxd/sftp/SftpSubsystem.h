@@ -152,8 +152,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   // Reads the attributes at the end of a request; on failure it has sent the reply.
   Status ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib& attributes);
   void ReadExtensionPair(const VString& name, SSHPacket::Bytes data);
-  // Whether "SFTP Command Control" forbids the command; the refusal has been sent then.
   static bool ReadPath(SSH2::SSHPacket& request, VString& path);
+  // Whether "SFTP Command Control" forbids the command. If so, the client has been told.
   bool IsDenied(uint32_t id, uint32_t command, const VString& path);
 
   static SSH2::SSHPacketPointer BeginReply(SSH2::SSHPacketPointer reply, uint8_t number,
@@ -168,11 +168,10 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void SendAttributes(uint32_t id, const SftpAttrib& attributes);
   void SendName(uint32_t id, const VString& name, const SftpAttrib& attributes);
 
-  // ---- The log. All text is in UTF-8, and each message begins with the session. ----
+  // ---- The log. Narrow texts are in UTF-8. ----
   template <class... Inserts>
   VReportMessageParams MakeMessage(uint32_t message, const Inserts&... inserts) const {
-    VReportMessageParams report(message);
-    session_->InsertSessionId(report);
+    VReportMessageParams report = MakeSessionMessage(*session_, message);
     (AddInsert(report, inserts), ...);
     return report;
   }
