@@ -34,7 +34,7 @@ bool VSslUserContext::Record(uint32_t outcome) {
 
 SSL* VSslUserContext::Use(Wire& wire) {
   wire_ = &wire;
-  ERR_clear_error();  // SSL_get_error would take an old error for this call's
+  if (ERR_peek_error()) ERR_clear_error();  // SSL_get_error would take it for this call's
   return ssl_.get();
 }
 

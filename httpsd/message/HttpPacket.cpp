@@ -22,7 +22,7 @@ static std::string BuildSecurityPolicy(bool secure, bool allowInline) {
 }
 
 HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : status_(status) {
-  constexpr size_t kUsualFields = 16;
+  constexpr size_t kUsualFields = 12;
   fields_.reserve(kUsualFields);
   AddHeader(Group::General, "Date", FormatHttpDate(VTime::Now().GetTime()));
   AddHeader(Group::Response, "Cache-Control", "private, no-cache");

@@ -42,16 +42,12 @@ VFile::~VFile() {
 
 bool VFile::Open(const wchar_t* path, uint32_t access, FileDisposition disposition) {
   std::string native;
-  return VFileNameToNative(path, native) && OpenNative(native, access, disposition);
+  return VFileNameToNative(path, native) && Open(native.c_str(), access, disposition);
 }
 
 bool VFile::Open(const char* nativePath, uint32_t access, FileDisposition disposition) {
-  return Open(VFileNameFromNative(nativePath).c_str(), access, disposition);
-}
-
-bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition disposition) {
   Close();
-  nativePath_ = path;
+  nativePath_ = nativePath;
   const int lock = share_ == FileShare::Nothing ? LOCK_EX : share_ == FileShare::Read ? LOCK_SH : 0;
   const bool empties = disposition == FileDisposition::CreateAlways ||
                        disposition == FileDisposition::TruncateExisting;
@@ -62,7 +58,8 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
   if (flags & O_CREAT) process_groups::RestoreOwn();
   const auto open = [&] {
     const auto mode = static_cast<mode_t>(attributes_.GetMode());
-    return opener_ ? opener_(path.c_str(), flags, mode) : ::open(path.c_str(), flags, mode);
+    return opener_ ? opener_(nativePath_.c_str(), flags, mode)
+                   : ::open(nativePath_.c_str(), flags, mode);
   };
   descriptor_ = Retry(open);
   const int outcome = errno;
@@ -78,7 +75,7 @@ bool VFile::OpenNative(const std::string& path, uint32_t access, FileDisposition
     VSetLastError(error);
     return false;
   }
-  if (deleteOnOpen_) VDeleteFile(path.c_str());
+  if (deleteOnOpen_) VDeleteFile(nativePath_.c_str());
   VSetLastError(outcome);
   return true;
 }

@@ -53,8 +53,8 @@ class VFile {
   void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
 
   // OpenAlways leaves EEXIST as the last error when the file was there.
-  virtual bool Open(const wchar_t* path, uint32_t access, FileDisposition disposition);
-  bool Open(const char* nativePath, uint32_t access, FileDisposition disposition);
+  bool Open(const wchar_t* path, uint32_t access, FileDisposition disposition);
+  virtual bool Open(const char* nativePath, uint32_t access, FileDisposition disposition);
   // Creates <directory>/<prefix><hexadecimal number>, the first free one when the number is 0;
   // "/tmp" when the directory is null.
   bool CreateTempFile(const wchar_t* directory, const wchar_t* prefix, uint32_t number,
@@ -98,9 +98,6 @@ class VFile {
   void AdoptContents(std::vector<uint8_t> contents) { contents_ = std::move(contents); }
   bool SaveContents(VFile& target);
   bool SaveAs(const wchar_t* path, bool overwrite);  // a failure leaves no file behind
-
- protected:
-  bool OpenNative(const std::string& path, uint32_t access, FileDisposition disposition);
 
  private:
   bool LockWhole(int lock);

@@ -82,8 +82,8 @@ std::string EncodeUTF16(std::wstring_view text, bool littleEndian) {
 
 }  // namespace
 
-bool VTextFile::Open(const wchar_t* path, uint32_t access, FileDisposition disposition) {
-  if (!VFile::Open(path, access, disposition)) return false;
+bool VTextFile::Open(const char* nativePath, uint32_t access, FileDisposition disposition) {
+  if (!VFile::Open(nativePath, access, disposition)) return false;
   const int outcome = VGetLastError();
   ResetText(0);
   const bool wasThere = disposition == FileDisposition::OpenExisting ||

@@ -22,7 +22,7 @@ class VTextFile : public VFile {
   void SetRegionLocking(bool on) { regionLocking_ = on; }
 
   using VFile::Open;
-  bool Open(const wchar_t* path, uint32_t access, FileDisposition disposition) override;
+  bool Open(const char* nativePath, uint32_t access, FileDisposition disposition) override;
   bool Seek(int64_t offset, int whence) override;
   bool Truncate() override;
 

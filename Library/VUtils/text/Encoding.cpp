@@ -22,6 +22,13 @@ bool UseProgramLocale() {
   return adopted;
 }
 
+// Most text is ASCII, which every encoding here writes alike: one byte for each character.
+static bool IsAscii(std::wstring_view text) {
+  uint32_t bits = 0;
+  for (const wchar_t ch : text) bits |= static_cast<uint32_t>(ch);
+  return bits < 0x80;
+}
+
 // ---- The locale's encoding ----
 
 // Bytes of the first character; 0 when none is whole and legal there. ASCII, NUL included, stands
@@ -104,6 +111,7 @@ std::wstring VLocaleToUnicode(std::string_view text) {
 }
 
 std::string VWideToLocale(std::wstring_view text) {
+  if (IsAscii(text)) return {text.begin(), text.end()};
   std::string narrow(VCountToLocale(text.data(), text.size()), 0);
   VConvertToLocale(narrow.data(), narrow.size(), text.data(), text.size());
   return narrow;
@@ -347,6 +355,10 @@ VString VUnicodeToUTF8(std::wstring_view text) {
 
 // Bytes needed; false when the text can't be encoded.
 static bool MeasureUTF8(std::wstring_view text, size_t* size) {
+  if (IsAscii(text)) {
+    *size = text.size();
+    return true;
+  }
   try {
     *size = VEncodeUTF8(nullptr, 0, text.data(), text.size(), nullptr);
     return true;

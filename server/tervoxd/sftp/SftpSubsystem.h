@@ -3,6 +3,7 @@
 #include <concepts>
 
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/SubsystemSink.h"
 #include "server/tervoxd/sftp/ReplyBuffers.h"
 #include "server/vfs/VirtualFileSystem.h"
