@@ -6,7 +6,7 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/SftpFileHandle.h"
+#include "server/vfs/LocalFileHandle.h"
 
 // The name of a folder, and a path within it if there is one.
 static Str::Halves SplitAtFolder(std::string_view path) {
@@ -51,7 +51,7 @@ Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem&
                                        HandlePointer& file, SSH2::SftpAttrib& attributes) const {
   const Folder* const folder = FindFolder(path);
   if (!folder || HasParentReference(path)) return Status(ENOENT);
-  const auto opened = MakeObject<SftpFileHandle>(files);
+  const auto opened = MakeObject<LocalFileHandle>(files);
   opened->SetRootAlias(VUnicodeString(Str::ToText(SplitAtFolder(path).before)));
   if (folder->isBuiltIn) opened->SuppressTriggers();
   // The links in these folders are the administrator's.

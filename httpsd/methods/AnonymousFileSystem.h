@@ -3,7 +3,7 @@
 #include <map>
 
 #include "httpsd/text/AsciiText.h"
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 // The folders that GET serves without a log-in, straight from the disk and for reading only: the
 // browser client's under ".config", and the anonymous roots of the configuration.

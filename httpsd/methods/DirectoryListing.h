@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 // The text of a directory's listing, piece by piece. `path` has no "/" at its end. The list of the
 // user's roots can't be changed, and the browser client offers no changes there.

@@ -3,7 +3,7 @@
 #include "httpsd/message/HttpData.h"
 #include "httpsd/methods/IRequestProcessorSink.h"
 #include "httpsd/methods/UploadTurn.h"
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 // Carries out one request, and gives it one answer. Each method is a class derived from this.
 class RequestProcessor : public VUnknown<IUnknown> {

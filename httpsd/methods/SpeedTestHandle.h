@@ -1,6 +1,6 @@
 #pragma once
 
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 // A file that is on no disk, for the browser client's speed test: a pattern of letters that goes on
 // from read to read, whatever their offsets. No transfer is recorded.

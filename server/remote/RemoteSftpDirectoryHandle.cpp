@@ -106,11 +106,11 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
 // ---- Attributes. ----
 
 void RemoteSftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
-  backEnd_->StatR(path_, attributes, std::move(done));
+  backEnd_->Stat(path_, attributes, std::move(done));
 }
 
 void RemoteSftpDirectoryHandle::ApplyAttributes(const SftpAttrib& attributes,
                                                 StatusCompletion done) {
   if (!MayChangeAttributes()) return done(Status(EACCES));
-  backEnd_->SetStatR(path_, attributes, std::move(done));
+  backEnd_->SetStat(path_, attributes, std::move(done));
 }

@@ -57,8 +57,8 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
 
 // ---- Opening. ----
 
-void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest request,
-                                            Completion<VUnknownPointer<IFileHandle>> done) {
+void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest request,
+                                           Completion<VUnknownPointer<IFileHandle>> done) {
   using namespace file_access;
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
   if (disposition > open_flag::kTruncateExisting) return done(Status(EINVAL), {});
@@ -102,7 +102,7 @@ void SftpVirtualRootConnection::CreateFileR(const VString& path, OpenRequest req
   });
 }
 
-void SftpVirtualRootConnection::CreateDirectoryObject(
+void SftpVirtualRootConnection::MakeDirectoryHandle(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString&, auto created) {
     const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
@@ -113,30 +113,30 @@ void SftpVirtualRootConnection::CreateDirectoryObject(
 
 // ---- Attributes. ----
 
-void SftpVirtualRootConnection::StatR(const VString& path, uint32_t attributes,
-                                      AttribCompletion done) {
+void SftpVirtualRootConnection::Stat(const VString& path, uint32_t attributes,
+                                     AttribCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->Stat(there, attributes, ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
 }
 
-void SftpVirtualRootConnection::LStatR(const VString& path, uint32_t attributes,
-                                       AttribCompletion done) {
+void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
+                                      AttribCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->LStat(there, attributes,
                     ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
 }
 
-void SftpVirtualRootConnection::SetStatR(const VString& path, const SftpAttrib& attributes,
-                                         StatusCompletion done) {
+void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
+                                        StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     if (attributes.Has(sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
     channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
   });
 }
 
-void SftpVirtualRootConnection::ReadLinkR(const VString& path, PathCompletion done) {
+void SftpVirtualRootConnection::ReadLink(const VString& path, PathCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
       target ? answer({}, FromServerPath(*channel, target->name)) : answer(Status(report), {});
@@ -144,7 +144,7 @@ void SftpVirtualRootConnection::ReadLinkR(const VString& path, PathCompletion do
   });
 }
 
-void SftpVirtualRootConnection::RealpathR(const VString& path, Completion<Canonical> done) {
+void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonical> done) {
   Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
     channel_->RealPath(".", {there}, SftpChannel::Check::StatAlways,
                        [answer, channel = channel_, version = files_->GetAttributeVersion()](
@@ -156,33 +156,33 @@ void SftpVirtualRootConnection::RealpathR(const VString& path, Completion<Canoni
   });
 }
 
-void SftpVirtualRootConnection::GetSpaceAvailableR(const VString&, Completion<vfstat> done) {
+void SftpVirtualRootConnection::GetSpaceAvailable(const VString&, Completion<vfstat> done) {
   done(Status(msg::CallNotImplemented), {});
 }
 
 // ---- Names. ----
 
-void SftpVirtualRootConnection::CreateDirectoryR(const VString& path, const SftpAttrib& attributes,
-                                                 StatusCompletion done) {
+void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
+                                                StatusCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->MakeDir(there, attributes, ExplainTaken(channel_, there, std::move(answer)));
   });
 }
 
-void SftpVirtualRootConnection::DeleteDirectoryR(const VString& path, StatusCompletion done) {
+void SftpVirtualRootConnection::DeleteDirectory(const VString& path, StatusCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->RemoveDir(there, ToStatusSink(std::move(answer)));
   });
 }
 
-void SftpVirtualRootConnection::DeleteFileR(const VString& path, StatusCompletion done) {
+void SftpVirtualRootConnection::DeleteFile(const VString& path, StatusCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->Remove(there, ToStatusSink(std::move(answer)));
   });
 }
 
-void SftpVirtualRootConnection::RenameR(const VString& from, const VString& to, uint32_t flags,
-                                        StatusCompletion done) {
+void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, uint32_t flags,
+                                       StatusCompletion done) {
   Submit(from, LastName::Itself, std::move(done), [=, this](const VString& oldPath, auto answer) {
     Locate(to, LastName::Itself, answer, [=, this](const VString& newPath, auto) {
       channel_->Rename(oldPath, newPath, flags,
@@ -192,8 +192,8 @@ void SftpVirtualRootConnection::RenameR(const VString& from, const VString& to, 
   });
 }
 
-void SftpVirtualRootConnection::CreateLinkR(const VString& link, const VString& target,
-                                            bool symbolic, StatusCompletion done) {
+void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& target,
+                                           bool symbolic, StatusCompletion done) {
   Submit(link, LastName::Itself, std::move(done), [=, this](const VString& name, auto answer) {
     if (!symbolic) {
       return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
@@ -206,7 +206,7 @@ void SftpVirtualRootConnection::CreateLinkR(const VString& link, const VString& 
   });
 }
 
-void SftpVirtualRootConnection::CopyFileR(const VString&, const VString&, bool, const SftpAttrib&,
-                                          StatusCompletion done) {
+void SftpVirtualRootConnection::CopyFile(const VString&, const VString&, bool, const SftpAttrib&,
+                                         StatusCompletion done) {
   done(Status(msg::CallNotImplemented));
 }

@@ -72,7 +72,7 @@ class KeySearch {
 
   template <class... Inserts>
   void Tell(uint32_t id, const Inserts&... inserts) {
-    const VReportMessageParams message = MakeUserMessage(*user_, id, inserts...);
+    const VReportMessageParams message = MakeSessionMessage(*user_, id, inserts...);
     LogForUser(*user_, displayName_, topic::kAuthentication, message);
     result_.CopyFrom(&message);
   }
@@ -112,7 +112,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     if (const auto decision = search.Search(folder, GetChecks(*config, home))) return *decision;
   } catch (const std::system_error& error) {
     const ErrorText cause{error.code().value()};
-    const auto message = MakeUserMessage(*user, msg::ImpersonationFailed, cause);
+    const auto message = MakeSessionMessage(*user, msg::ImpersonationFailed, cause);
     result.CopyFrom(&message);
     return false;
   }

@@ -30,13 +30,13 @@ bool CheckCertificateKey(std::span<const uint8_t> certificate, IClientSession& s
     LogForUser(*user, name, topic::kAuthentication, message);
   };
   if (mapFile.IsEmpty()) {
-    log(MakeUserMessage(*user, msg::NoCertificateMap, name));
+    log(MakeSessionMessage(*user, msg::NoCertificateMap, name));
   } else {
     CertificateUserMap map;
     map.Load(mapFile);
     for (const VReportMessageParams& error : map.GetLoadErrors()) {
-      log(MakeUserMessage(*user, msg::CertificateMapNotLoaded, mapFile,
-                          error.GetSingleLineTextTrimmed()));
+      log(MakeSessionMessage(*user, msg::CertificateMapNotLoaded, mapFile,
+                             error.GetSingleLineTextTrimmed()));
     }
     const VReportMessageParams result = map.Match(certificate, *user);
     if (result == 0) return true;

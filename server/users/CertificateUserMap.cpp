@@ -57,7 +57,7 @@ void CertificateUserMap::Load(const VUnicodeString& path) {
 VReportMessageParams CertificateUserMap::Match(std::span<const uint8_t> certificate,
                                                const IUser& user) const {
   const VUnicodeString name = user.GetDisplayName();
-  VReportMessageParams result = MakeUserMessage(user, msg::CertificateNotInMap, path_, name);
+  VReportMessageParams result = MakeSessionMessage(user, msg::CertificateNotInMap, path_, name);
   size_t length = 20;
   std::vector<uint8_t> thumbprint(length);
   if (!ComputeDigest(certificate.data(), certificate.size(), "sha1", thumbprint.data(), &length)) {
@@ -66,7 +66,7 @@ VReportMessageParams CertificateUserMap::Match(std::span<const uint8_t> certific
   for (const Entry& entry : entries_) {
     if (entry.thumbprint != thumbprint) continue;
     if (entry.user.CompareNoCase(name) == 0) return VReportMessageParams();
-    result = MakeUserMessage(user, msg::CertificateOfOtherUser, name, path_, entry.user);
+    result = MakeSessionMessage(user, msg::CertificateOfOtherUser, name, path_, entry.user);
   }
   return result;
 }

@@ -9,11 +9,11 @@ static VReportMessageParams FindWeakness(const SSH2::PublicKey& key, const VStri
   const uint32_t smallest = session.GetConfig()->PublicKeyTypeRSAMinimumBitSize;
   const auto size = static_cast<uint32_t>(key.GetBitSize());
   if (key.GetAlgorithmName() == "ssh-rsa" && size < smallest) {
-    return MakeUserMessage(*user, msg::OfferedKeyTooSmall, std::to_string(size), algorithm,
-                           std::to_string(smallest));
+    return MakeSessionMessage(*user, msg::OfferedKeyTooSmall, std::to_string(size), algorithm,
+                              std::to_string(smallest));
   }
   if (GetServerConfig()->RejectRSAPublicKeysWithExponent3 && key.HasPublicExponentThree()) {
-    return MakeUserMessage(*user, msg::OfferedKeyHasExponentThree, user->GetDisplayName());
+    return MakeSessionMessage(*user, msg::OfferedKeyHasExponentThree, user->GetDisplayName());
   }
   return VReportMessageParams();
 }

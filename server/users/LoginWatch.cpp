@@ -23,7 +23,7 @@ static void OnDeadline(int) {
   signal(SIGALRM, SIG_DFL);
   alarm(1);
   LogForUser(*watchedUser, watchedUser->GetDisplayName(), topic::kError,
-             MakeUserMessage(*watchedUser, msg::LoginStuck, watchedUser->GetDisplayName()));
+             MakeSessionMessage(*watchedUser, msg::LoginStuck, watchedUser->GetDisplayName()));
   _exit(EXIT_SUCCESS);
 }
 

@@ -16,7 +16,7 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
   if (const int cause = listing_.Open(folder.c_str())) {
     isUsable_ = false;
     error_.Reset(cause);
-    Log(MakeUserMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
+    Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
   } else if (checks.folders) {
     CheckFolders(checks.boundary);
   }
@@ -92,7 +92,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   } else if (!S_ISREG(status.st_mode)) {
     return false;
   } else if (!IsSafe(status)) {
-    Log(MakeUserMessage(*user_, msg::PublicKeyFileWritable, folder_, name));
+    Log(MakeSessionMessage(*user_, msg::PublicKeyFileWritable, folder_, name));
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);

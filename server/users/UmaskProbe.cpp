@@ -102,7 +102,7 @@ mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
   };
   ProcessPipes pipes;
   if (!StartShell(user, sessionConfig, pipes)) {
-    return fail(MakeUserMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
+    return fail(MakeSessionMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
   }
   close(std::exchange(pipes.input, -1));  // a login script that asks something gets no answer
   std::string output;
@@ -113,16 +113,16 @@ mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
   pipes.Close();
   if (!isRead) {
     kill(-pipes.process, SIGKILL);
-    return fail(MakeUserMessage(user, msg::UmaskNotRead, name, ErrorText{error}));
+    return fail(MakeSessionMessage(user, msg::UmaskNotRead, name, ErrorText{error}));
   }
 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
-    return fail(MakeUserMessage(user, msg::UmaskNotFound, name));
+    return fail(MakeSessionMessage(user, msg::UmaskNotFound, name));
   }
   uint32_t mask;
   if (!VParseUInt32(number.c_str(), &mask, 8) || mask > 0777) {
-    return fail(MakeUserMessage(user, msg::UmaskTextNotValid, number, name));
+    return fail(MakeSessionMessage(user, msg::UmaskTextNotValid, number, name));
   }
   return mask;
 }

@@ -3,15 +3,6 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/interfaces/SessionLog.h"
 
-// A message that begins with the number of the user's session.
-template <class... Inserts>
-VReportMessageParams MakeUserMessage(const IUser& user, uint32_t id, const Inserts&... inserts) {
-  VReportMessageParams message(id);
-  user.InsertSessionId(message);
-  (AddInsert(message, inserts), ...);
-  return message;
-}
-
 // `name` is the user as the log's own column has him. Keeps the last error.
 inline void LogForUser(const IUser& user, const VUnicodeString& name, int32_t topic,
                        const VReportMessageParams& message) {

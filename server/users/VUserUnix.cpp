@@ -70,7 +70,7 @@ void VUserUnix::LookUp() {
   if (const UserDatabaseUser* user = database.GetUser(who_->givenName)) {
     who_->internal = *user;
   } else if (database.IsEnabled()) {
-    VReportMessageParams message = MakeUserMessage(*this, msg::UserNotInDatabase, who_->name);
+    VReportMessageParams message = MakeSessionMessage(*this, msg::UserNotInDatabase, who_->name);
     message.AddMessageInsert(msg::InternalUserDatabase);
     Log(topic::kDebug, message);
   }
@@ -88,7 +88,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
     const bool lacksGroups = error == msg::GroupsNotFound;
     if (lacksGroups || reportMissing) {
       VReportMessageParams message =
-          MakeUserMessage(*this, lacksGroups ? msg::GroupsNotSet : msg::AccountNotFound);
+          MakeSessionMessage(*this, lacksGroups ? msg::GroupsNotSet : msg::AccountNotFound);
       if (IsInternalUser() && name.IsEmpty()) {
         message.AddMessageInsert(msg::LocalUserNameMissing);
       } else {
@@ -102,7 +102,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
   if (config->LogTopicDebugLevel >= kGroupsDebugLevel) {
     std::string groups = std::to_string(who_->account->gid);
     for (const gid_t group : who_->account->groups) groups += "," + std::to_string(group);
-    LogAccount(topic::kDebug, MakeUserMessage(*this, msg::GroupsFound, name, groups));
+    LogAccount(topic::kDebug, MakeSessionMessage(*this, msg::GroupsFound, name, groups));
   }
   return true;
 }
@@ -135,7 +135,7 @@ VUnicodeString VUserUnix::GetHomeDirectory(bool create) {
 
   ReplaceToken(home, L"$USER", GetUserName().c_str(), /*caseSensitive=*/false);
   if (create && !CreateHome(home)) {
-    Log(topic::kDebug, MakeUserMessage(*this, msg::HomeNotCreated, home, ErrorText()));
+    Log(topic::kDebug, MakeSessionMessage(*this, msg::HomeNotCreated, home, ErrorText()));
   }
   return home;
 }
@@ -224,7 +224,7 @@ bool VUserUnix::ImpersonateRaw() {
     SetUmask(who_->rc.GetUmask());
     return true;
   }
-  LogAccount(topic::kConnection, MakeUserMessage(*this, msg::ImpersonationFailed, ErrorText()));
+  LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
   return false;
 }
 
@@ -233,7 +233,7 @@ bool VUserUnix::RevertRaw() {
     SetUmask(kOwnUmask);
     return true;
   }
-  LogAccount(topic::kConnection, MakeUserMessage(*this, msg::RevertFailed, ErrorText()));
+  LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::RevertFailed, ErrorText()));
   return false;
 }
 
@@ -264,7 +264,7 @@ uint32_t VUserUnix::TakeOnIdentity() {
 bool VUserUnix::BecomeUser() {
   const uint32_t failure = TakeOnIdentity();
   if (failure == 0) return true;
-  VReportMessageParams message = MakeUserMessage(*this, failure);
+  VReportMessageParams message = MakeSessionMessage(*this, failure);
   if (failure == msg::RootNotChanged) message.AddInsert(who_->place->home);
   AddInsert(message, ErrorText());
   LogAccount(topic::kConnection, message);

@@ -71,7 +71,7 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
     error = pam->GetLastError();
   }
   LogAccount(topic::kAuthentication,
-             MakeUserMessage(*this, msg::SessionError, error.GetSingleLineTextTrimmed()));
+             MakeSessionMessage(*this, msg::SessionError, error.GetSingleLineTextTrimmed()));
   return false;
 }
 
@@ -126,7 +126,7 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
     report.CopyFrom(&pam->GetLastError());
   }
   Log(topic::kAuthentication,
-      MakeUserMessage(*this, msg::SessionError, report.GetSingleLineTextTrimmed()));
+      MakeSessionMessage(*this, msg::SessionError, report.GetSingleLineTextTrimmed()));
   return false;
 }
 
@@ -138,8 +138,8 @@ void VUserUnix::OpenPamSession() {
   umask(own);
   if (pam->IsOpen()) return;
   LogAccount(topic::kAuthentication,
-             MakeUserMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
-                             pam->GetLastError().GetSingleLineTextTrimmed()));
+             MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
+                                pam->GetLastError().GetSingleLineTextTrimmed()));
 }
 
 // ---- What has to hold for a logon. ----
@@ -148,7 +148,7 @@ bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& re
   if (!GetServerConfig()->DenyRoot || !IsRoot()) return true;
   report.Reset(msg::RootAccessDenied);
   Log(topic::kAuthentication,
-      MakeUserMessage(*this, msg::RootLogonRefused, session.GetClientAddressText()));
+      MakeSessionMessage(*this, msg::RootLogonRefused, session.GetClientAddressText()));
   LogMissingAudit();
   return false;
 }
@@ -159,7 +159,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   report.Reset(0);
   const VUnicodeString name = GetDisplayName();
   if (partial) {
-    const auto accepted = MakeUserMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
+    const auto accepted = MakeSessionMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
     report.CopyFrom(&accepted);
     Log(topic::kAuthentication, accepted);
     LogMissingAudit();
@@ -178,14 +178,14 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
   if (!IsRoot() && access(nologinFile, F_OK) == 0) {
     report.Reset(msg::LoginsDisabled);
-    Log(topic::kAuthentication, MakeUserMessage(*this, msg::LogonRefusedByNologin, name));
+    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
     LogMissingAudit();
     return LogonOutcome::LoginsDisabled;
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
   if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) ||
       !CheckAccess(session.GetConfig()->AccessControl, access_type::kLogin)) {
-    const auto refusal = MakeUserMessage(*this, msg::LogonNotAllowed, name);
+    const auto refusal = MakeSessionMessage(*this, msg::LogonNotAllowed, name);
     report.CopyFrom(&refusal);
     Log(topic::kAuthentication, refusal);
     LogMissingAudit();
@@ -193,7 +193,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   }
   if (!IsConfinementKnown(*session.GetConfig())) {
     Log(topic::kAuthentication,
-        MakeUserMessage(*this, msg::ConfinementNotKnown, name, ErrorText()));
+        MakeSessionMessage(*this, msg::ConfinementNotKnown, name, ErrorText()));
     return failUnknown();
   }
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
@@ -202,7 +202,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
 void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {
   TervoxRc& rc = who_->rc;
   if (!rc.HasUmask()) rc.Umask.SetValue(known ? *known : ProbeUmask(*this, *session.GetConfig()));
-  VReportMessageParams message = MakeUserMessage(*this, msg::UmaskInUse, GetUserName());
+  VReportMessageParams message = MakeSessionMessage(*this, msg::UmaskInUse, GetUserName());
   message.AddFormattedInsert(L"%1!03o!", rc.GetUmask());
   LogForUser(*this, GetUserName(), topic::kDebug, message);
 }
@@ -219,14 +219,14 @@ void VUserUnix::LogOff() {
 
 void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {
   Log(topic::kAuthentication,
-      MakeUserMessage(*this, msg::AuthenticationRejected, method, GetDisplayName()));
+      MakeSessionMessage(*this, msg::AuthenticationRejected, method, GetDisplayName()));
 }
 
 // The system has no BSM auditing. Where a record is wanted the log says so; logons, failures and
 // logouts pass without.
 void VUserUnix::LogMissingAudit() {
   if (!GetServerConfig()->EnableBSMAuditLogging) return;
-  VReportMessageParams message = MakeUserMessage(*this, msg::AuditFailed);
+  VReportMessageParams message = MakeSessionMessage(*this, msg::AuditFailed);
   message.AddMessageInsert(msg::AuditNotSupported);
   Log(topic::kDebug, message);
 }

@@ -56,7 +56,7 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
 
 VReportMessageParams VUserUnix::DescribeReport(const ChildReport& report, const VString& program,
                                                const VString& home) const {
-  VReportMessageParams message = MakeUserMessage(*this, report.message);
+  VReportMessageParams message = MakeSessionMessage(*this, report.message);
   if (report.message == msg::RootNotChanged) message.AddInsert(who_->place->home);
   if (report.message == msg::HomeNotEntered) message.AddInsert(home);
   if (report.message == msg::ProgramNotStarted) message.AddInsert(program);

@@ -126,11 +126,11 @@ bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
 
 // ---- What is open. ----
 
-Status Stat(SftpHandle& handle, SSH2::SftpAttrib& attributes) {
+Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes) {
   return WaitFor(attributes, [&](auto done) { handle.Stat(kWantedAttributes, done); });
 }
 
-Status SetStat(SftpHandle& handle, const SSH2::SftpAttrib& attributes) {
+Status SetStat(FileSystemHandle& handle, const SSH2::SftpAttrib& attributes) {
   return WaitFor([&](auto done) { handle.SetStat(attributes, done); });
 }
 

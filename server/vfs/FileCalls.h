@@ -43,8 +43,8 @@ bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
 
 // ---- What is open, whatever has its name by now. ----
 
-Status Stat(SftpHandle& handle, SSH2::SftpAttrib& attributes);
-Status SetStat(SftpHandle& handle, const SSH2::SftpAttrib& attributes);
+Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes);
+Status SetStat(FileSystemHandle& handle, const SSH2::SftpAttrib& attributes);
 
 // `holder` keeps the buffer, in which an answer that comes too late still finds its room.
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,

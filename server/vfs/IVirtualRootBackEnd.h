@@ -1,6 +1,6 @@
 #pragma once
 
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 #include "ssh/sftp/SftpOpenFlags.h"
 
 struct OpenRequest {
@@ -25,32 +25,33 @@ class IVirtualRootBackEnd : public IUnknown {
  public:
   virtual void Disconnect() {}  // its file system ends
 
-  virtual void CreateFileR(const VString& path, OpenRequest request,
-                           Completion<VUnknownPointer<IFileHandle>> done) = 0;
-  virtual void CreateDirectoryObject(const VString& path,
-                                     Completion<VUnknownPointer<IDirectoryHandle>> done) = 0;
+  virtual void CreateFile(const VString& path, OpenRequest request,
+                          Completion<VUnknownPointer<IFileHandle>> done) = 0;
+  // Its Open is still to be called.
+  virtual void MakeDirectoryHandle(const VString& path,
+                                   Completion<VUnknownPointer<IDirectoryHandle>> done) = 0;
 
-  virtual void StatR(const VString& path, uint32_t attributes, AttribCompletion done) = 0;
-  virtual void LStatR(const VString& path, uint32_t attributes, AttribCompletion done) = 0;
-  virtual void SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
-                        StatusCompletion done) = 0;
-  virtual void ReadLinkR(const VString& path, PathCompletion done) = 0;
+  virtual void Stat(const VString& path, uint32_t attributes, AttribCompletion done) = 0;
+  virtual void LStat(const VString& path, uint32_t attributes, AttribCompletion done) = 0;
+  virtual void SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
+                       StatusCompletion done) = 0;
+  virtual void ReadLink(const VString& path, PathCompletion done) = 0;
   struct Canonical {
     VString path;
     SSH2::SftpAttrib attributes;
   };
-  virtual void RealpathR(const VString& path, Completion<Canonical> done) = 0;
-  virtual void GetSpaceAvailableR(const VString& path, Completion<SSH2::vfstat> done) = 0;
+  virtual void Realpath(const VString& path, Completion<Canonical> done) = 0;
+  virtual void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) = 0;
 
-  virtual void CreateDirectoryR(const VString& path, const SSH2::SftpAttrib& attributes,
-                                StatusCompletion done) = 0;
-  virtual void DeleteDirectoryR(const VString& path, StatusCompletion done) = 0;
-  virtual void DeleteFileR(const VString& path, StatusCompletion done) = 0;
-  virtual void RenameR(const VString& from, const VString& to, uint32_t flags,
-                       StatusCompletion done) = 0;
+  virtual void CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
+                               StatusCompletion done) = 0;
+  virtual void DeleteDirectory(const VString& path, StatusCompletion done) = 0;
+  virtual void DeleteFile(const VString& path, StatusCompletion done) = 0;
+  virtual void Rename(const VString& from, const VString& to, uint32_t flags,
+                      StatusCompletion done) = 0;
   // Of a symbolic link, `target` is the text.
-  virtual void CreateLinkR(const VString& link, const VString& target, bool symbolic,
-                           StatusCompletion done) = 0;
-  virtual void CopyFileR(const VString& from, const VString& to, bool overwrite,
-                         const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
+  virtual void CreateLink(const VString& link, const VString& target, bool symbolic,
+                          StatusCompletion done) = 0;
+  virtual void CopyFile(const VString& from, const VString& to, bool overwrite,
+                        const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 };

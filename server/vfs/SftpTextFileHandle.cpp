@@ -14,7 +14,7 @@ void SftpTextFileHandle::Read(std::span<uint8_t> buffer, uint64_t, Counting coun
 void SftpTextFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t,
                                StatusCompletion done) {
   const uint64_t offset = std::exchange(position_, position_ + data.size());
-  SftpFileHandle::Write(data, holder, offset, std::move(done));
+  LocalFileHandle::Write(data, holder, offset, std::move(done));
 }
 
 Status SftpTextFileHandle::TextSeek(uint64_t line) {

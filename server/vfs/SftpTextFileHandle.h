@@ -1,12 +1,12 @@
 #pragma once
 
-#include "server/vfs/SftpFileHandle.h"
+#include "server/vfs/LocalFileHandle.h"
 
 // A file opened in text mode: reads and writes are sequential and ignore their offsets. Line ends
 // are not converted.
-class SftpTextFileHandle final : public SftpFileHandle {
+class SftpTextFileHandle final : public LocalFileHandle {
  public:
-  using SftpFileHandle::SftpFileHandle;
+  using LocalFileHandle::LocalFileHandle;
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;

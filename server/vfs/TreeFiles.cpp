@@ -16,8 +16,8 @@
 
 using SSH2::SftpFileType;
 
-// Calls `work` within RunAsServer, unless the folder lies on another server or can't be found. The
-// name of a root in it would lead elsewhere.
+// Calls `work` within RunAsAccountOf, unless the folder lies on another server or can't be found.
+// The name of a root in it would lead elsewhere.
 void VirtualFileSystem::WorkInFolder(const VString& path,
                                      const std::function<void(const RealPath&)>& work) const {
   RealPath folder;

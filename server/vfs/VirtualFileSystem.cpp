@@ -29,12 +29,12 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
   };
   Status status = MapToRoot(path, at);
-  if (status) status = RunAsServer(at, std::ref(checkAndWork), policy);
+  if (status) status = RunAsAccountOf(at, std::ref(checkAndWork), policy);
   if (!status) work(status, {path});
 }
 
-Status VirtualFileSystem::RunAsServer(const RealPath& at, const std::function<void()>& work,
-                                      ImpersonationPolicy policy) const {
+Status VirtualFileSystem::RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
+                                         ImpersonationPolicy policy) const {
   const VirtualDirectory* const root = GetRoot(at);
   const UserPointer user = root && root->connectAs ? root->connectAs : session_.GetUser();
   const bool isKnown = user && user->Exists();

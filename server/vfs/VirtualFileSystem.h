@@ -197,7 +197,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots
   Status MapToRoot(const VString& path, RealPath& out) const;
-  // Called within RunAsServer. After a failure, `at.target` is the folder that it happened in.
+  // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
   Status FollowLinks(RealPath& at, Place place) const;
   Status FindNewName(RealPath& at, Place place) const;
   Status ResolvePath(const VString& path, VString& out) const;
@@ -218,8 +218,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ResolveLastName(RealPath& at) const;
 
   // ---- Operations. ----
-  // Resolves the path, checks the rights and calls `work` within RunAsServer. Where the path could
-  // not be resolved, `work` gets the client path.
+  // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
+  // could not be resolved, `work` gets the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
   // Called first, with the path as it is. Where it answers true, all is done.
   using Attempt = std::function<bool(const RealPath&)>;
@@ -233,15 +233,15 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
   // without running it when there is no such account.
-  Status RunAsServer(const RealPath& at, const std::function<void()>& work,
-                     ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
+  Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
+                        ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
   VUnicodeString GetRootAlias(const RealPath& at) const;
   bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
   // Wraps a completion so that it runs as the daemon, and retains the file system until then. One
-  // that is called within RunAsServer is deferred until that ends, which saves two identity
+  // that is called within RunAsAccountOf is deferred until that ends, which saves two identity
   // switches.
   template <class... Results>
   std::function<void(Results...)> AnswerAsSelf(std::function<void(Results...)> done);

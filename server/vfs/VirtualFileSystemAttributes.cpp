@@ -1,7 +1,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/vfs/PathSyntax.h"
-#include "server/vfs/SftpVirtualRootHandle.h"
+#include "server/vfs/RootListHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -10,12 +10,12 @@
 void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCompletion done) {
   done = AnswerAsSelf(std::move(done));
   if (IsTopDirectory(path)) {
-    return MakeObject<SftpVirtualRootHandle>(*this)->Stat(attributes, std::move(done));
+    return MakeObject<RootListHandle>(*this)->Stat(attributes, std::move(done));
   }
   WorkOn(path, Place::Existing, root_right::kReadAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).StatR(at.GetTarget(), attributes, done);
+           GetBackEnd(at).Stat(at.GetTarget(), attributes, done);
          });
 }
 
@@ -24,7 +24,7 @@ void VirtualFileSystem::StatRealPath(const RealPath& at, uint32_t attributes,
   done = AnswerAsSelf(std::move(done));
   if (at.isNew) return done(Status(ENOENT), {});
   const Status status =
-      RunAsServer(at, [&] { GetBackEnd(at).StatR(at.GetTarget(), attributes, done); });
+      RunAsAccountOf(at, [&] { GetBackEnd(at).Stat(at.GetTarget(), attributes, done); });
   if (!status) done(status, {});
 }
 
@@ -39,7 +39,7 @@ void VirtualFileSystem::LStat(const VString& path, uint32_t attributes, AttribCo
   WorkOn(path, GetPlaceOfLink(path), root_right::kReadLinkAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).LStatR(at.GetTarget(), attributes, done);
+           GetBackEnd(at).LStat(at.GetTarget(), attributes, done);
          });
 }
 
@@ -55,7 +55,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           GetBackEnd(at).SetStatR(at.GetTarget(), attributes, done);
+           GetBackEnd(at).SetStat(at.GetTarget(), attributes, done);
          });
 }
 
@@ -65,7 +65,7 @@ void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::
   WorkOn(path, Place::Existing, root_right::kReadFreeSpace,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).GetSpaceAvailableR(at.GetTarget(), done);
+           GetBackEnd(at).GetSpaceAvailable(at.GetTarget(), done);
          });
 }
 
@@ -87,7 +87,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
 
 // Those whose top the user can see.
 void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
-  const Status status = RunAsServer({}, [&] {
+  const Status status = RunAsAccountOf({}, [&] {
     Volumes volumes;
     VVolumeIterator iterator;
     for (VVolumeIterator::VolumeInformation volume; iterator.Next(volume);) {

@@ -82,8 +82,8 @@ void VirtualFileSystem::LogDefaultDirectory() const {
 Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
   CompletionWaiter waiter;
   std::optional<IVirtualRootBackEnd::Canonical> canonical;
-  Status status =
-      RunAsServer(at, [&] { GetBackEnd(at).RealpathR(at.path, waiter.GetCompletion(canonical)); });
+  Status status = RunAsAccountOf(
+      at, [&] { GetBackEnd(at).Realpath(at.path, waiter.GetCompletion(canonical)); });
   if (status) status = waiter.Wait();
   if (status) at.path = canonical->path;
   return status;
@@ -92,11 +92,11 @@ Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
 Status VirtualFileSystem::TryToList(const RealPath& at) const {
   CompletionWaiter creation, opening;
   std::optional<VUnknownPointer<IDirectoryHandle>> directory;
-  Status status = RunAsServer(at, [&] {
-    GetBackEnd(at).CreateDirectoryObject(at.GetTarget(), creation.GetCompletion(directory));
+  Status status = RunAsAccountOf(at, [&] {
+    GetBackEnd(at).MakeDirectoryHandle(at.GetTarget(), creation.GetCompletion(directory));
   });
   if (status) status = creation.Wait();
-  if (status) status = RunAsServer(at, [&] { (*directory)->Open(opening.GetCompletion()); });
+  if (status) status = RunAsAccountOf(at, [&] { (*directory)->Open(opening.GetCompletion()); });
   if (status) status = opening.Wait();
   if (status) (void)(*directory)->Close(0);
   return status;

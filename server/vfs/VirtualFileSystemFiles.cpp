@@ -1,6 +1,6 @@
 #include <cerrno>
 
-#include "server/vfs/SftpVirtualRootHandle.h"
+#include "server/vfs/RootListHandle.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -40,7 +40,7 @@ uint32_t GetNeededRights(const OpenRequest& request) {
 void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
                                    Completion<HandlePointer> done) {
   done = AnswerAsSelf(std::move(done));
-  if (IsTopDirectory(path)) return done({}, MakeObject<SftpVirtualRootHandle>(*this));
+  if (IsTopDirectory(path)) return done({}, MakeObject<RootListHandle>(*this));
 
   request.access = GetEffectiveAccess(request);
   DropClientTimestamps(request.attributes);
@@ -92,7 +92,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
   const bool mayChange = HasRights(at, root_right::kChangeAttributes);
   const VString shownPath = IsLocal(at) ? at.path : VString();
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
-  GetBackEnd(at).CreateFileR(
+  GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
       [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at)](
           const Status& status, auto file) {
@@ -122,13 +122,13 @@ void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<W
     };
     watch ? (*directory)->WatchChanges(*watch, opened) : (*directory)->Open(opened);
   };
-  if (IsTopDirectory(path)) return open({}, MakeObject<SftpVirtualRootHandle>(*this));
+  if (IsTopDirectory(path)) return open({}, MakeObject<RootListHandle>(*this));
 
   WorkOn(path, Place::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
            if (!found) return open(found, {});
            const bool mayChange = HasRights(at, root_right::kChangeAttributes);
-           GetBackEnd(at).CreateDirectoryObject(
+           GetBackEnd(at).MakeDirectoryHandle(
                at.GetTarget(), [open, mayChange](const Status& status, auto directory) {
                  if (status && !mayChange) (*directory)->ForbidAttributeChanges();
                  open(status, std::move(directory));

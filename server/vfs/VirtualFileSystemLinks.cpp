@@ -25,14 +25,14 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     if (symbolic) {
       const auto make = [=, this](const Status& found, const auto& text) {
         if (!found) return done(found);
-        GetBackEnd(name).CreateLinkR(name.GetTarget(), *text, /*symbolic=*/true, done);
+        GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, done);
       };
       return FindLinkText(name, file, RepairPath(target), make);
     }
     // A second name in another root would pass by the rights of the first one.
     constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
     if (!HasRights(file, kAllData) && !StaysInItsRoots(file, name)) return done(Status(EACCES));
-    GetBackEnd(name).CreateLinkR(name.GetTarget(), file.GetTarget(), /*symbolic=*/false, done);
+    GetBackEnd(name).CreateLink(name.GetTarget(), file.GetTarget(), /*symbolic=*/false, done);
   };
 
   // The relative target of a symbolic link begins at the link's folder, as everywhere.
@@ -62,8 +62,8 @@ void VirtualFileSystem::FindLinkText(const RealPath& link, const RealPath& file,
   }
   // The root's directory is relative to the account's home. As the text of a link it would begin
   // at the link's folder, and lead elsewhere.
-  root->backEnd->RealpathR(root->directory, [done, path = file.path, directory = root->directory](
-                                                const Status& status, const auto& real) {
+  root->backEnd->Realpath(root->directory, [done, path = file.path, directory = root->directory](
+                                               const Status& status, const auto& real) {
     status ? done({}, MovePath(path, directory, real->path)) : done(status, {});
   });
 }
@@ -86,7 +86,7 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
   WorkOn(path, GetPlaceOfLink(path), root_right::kReadLink,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
-           GetBackEnd(at).ReadLinkR(at.GetTarget(), [=, this](const Status& status, auto text) {
+           GetBackEnd(at).ReadLink(at.GetTarget(), [=, this](const Status& status, auto text) {
              status ? ShowLinkText(at, *text, done) : done(status, {});
            });
          });
@@ -112,7 +112,7 @@ void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
     done({}, ToClientPath(MovePath(target, directory, top)));
   };
   if (IsPathWithin(target, root.directory)) return show(root.directory);
-  root.backEnd->RealpathR(root.directory, [done, show](const Status& status, const auto& real) {
+  root.backEnd->Realpath(root.directory, [done, show](const Status& status, const auto& real) {
     status ? show(real->path) : done(status, {});
   });
 }

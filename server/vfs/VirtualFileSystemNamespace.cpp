@@ -36,7 +36,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!found) return finish(found);
            const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
-           GetBackEnd(at).CreateDirectoryR(at.GetTarget(), attributes, finish);
+           GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });
 }
 
@@ -53,7 +53,7 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   RealPath at;
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
-  (void)RunAsServer(at, [&] {
+  (void)RunAsAccountOf(at, [&] {
     // Without roots nobody has looked yet.
     const Status found = at.root ? FollowLinks(at, Place::New) : Canonicalize(at.path, at.target);
     // What lies beyond the roots looks missing, and must not show in the time either.
@@ -77,7 +77,7 @@ void VirtualFileSystem::DeleteFile(
         }));
     if (!found) return finish(found);
     if (!mayDelete) return finish(Status(EACCES));
-    GetBackEnd(at).DeleteFileR(at.GetTarget(), finish);
+    GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
   });
 }
 
@@ -91,7 +91,7 @@ void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion do
                }));
            if (!found) return finish(found);
            if (IsRootItself(at)) return finish(Status(EACCES));
-           GetBackEnd(at).DeleteDirectoryR(at.GetTarget(), finish);
+           GetBackEnd(at).DeleteDirectory(at.GetTarget(), finish);
          });
 }
 
@@ -127,12 +127,12 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
     if (!found) return finish(found);
     move->from = at;
-    GetBackEnd(at).LStatR(
+    GetBackEnd(at).LStat(
         at.GetTarget(), 0, [this, move, to, finish](const Status& known, auto source) {
           move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
           move->isFile = known && source->type == SSH2::SftpFileType::Regular;
           Status status = PrepareMove(*move, to);
-          if (status) status = RunAsServer(move->from, [&] { FinishMove(*move, finish); });
+          if (status) status = RunAsAccountOf(move->from, [&] { FinishMove(*move, finish); });
           if (!status) finish(status);
         });
   });
@@ -183,16 +183,16 @@ bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
 void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
   if (!IsTreeReplaced(move)) {
-    return files.RenameR(move.GetSource(), move.to.GetTarget(), move.flags, done);
+    return files.Rename(move.GetSource(), move.to.GetTarget(), move.flags, done);
   }
 
   const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
   if (IsPathWithin(from, to) || IsPathWithin(to, from)) return done(Status(EACCES));
   if (IsLocal(move.from)) return done(ReplaceTree(move));
   // Another server deletes only an empty directory.
-  files.DeleteDirectoryR(move.to.path, [&files, move, done](const Status& deleted) {
+  files.DeleteDirectory(move.to.path, [&files, move, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
-    files.RenameR(move.GetSource(), move.to.path, move.flags, done);
+    files.Rename(move.GetSource(), move.to.path, move.flags, done);
   });
 }
 
@@ -201,7 +201,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
   const VString source = move.GetSource(), destination = move.to.GetTarget();
   const auto rename = [this](const VString& from, const VString& to) {
     Status status;
-    localFiles_->RenameR(from, to, 0, [&status](const Status& renamed) { status = renamed; });
+    localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
     return status;
   };
   static int moves = 0;  // what couldn't be deleted of an earlier one may still be there
@@ -252,8 +252,8 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
   if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
   DropClientTimestamps(attributes);
   Status status;
-  localFiles_->CopyFileR(from.GetTarget(), to.GetTarget(), overwrite, attributes,
-                         [&status](const Status& copied) { status = copied; });
+  localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes,
+                        [&status](const Status& copied) { status = copied; });
   return status;
 }
 

@@ -173,7 +173,7 @@ PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
 
 bool VirtualFileSystem::IsLink(const VString& path) const {
   bool isLink = false;
-  localFiles_->ReadLinkR(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
+  localFiles_->ReadLink(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
   return isLink;
 }
 
@@ -271,9 +271,9 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
              if (!converted) return done(converted, {});
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
-           if (at.target.IsEmpty()) return GetBackEnd(at).RealpathR(at.path, answer);
+           if (at.target.IsEmpty()) return GetBackEnd(at).Realpath(at.path, answer);
            // A second resolution could lead elsewhere than the one that was checked.
-           GetBackEnd(at).StatR(at.target, 0, [&](const Status& status, auto attributes) {
+           GetBackEnd(at).Stat(at.target, 0, [&](const Status& status, auto attributes) {
              using Canonical = IVirtualRootBackEnd::Canonical;
              answer(status, status ? std::optional(Canonical{at.target, std::move(*attributes)})
                                    : std::nullopt);

@@ -85,7 +85,7 @@ Status VirtualFileSystem::ResolveLastName(RealPath& at) const {
     if (const Status found = Canonicalize(VSplitPath(path, name), folder); !found) return found;
     at.target = VCombinePath(folder, name);
     std::optional<VString> link;
-    localFiles_->ReadLinkR(at.target, [&](const Status&, auto text) { link = std::move(text); });
+    localFiles_->ReadLink(at.target, [&](const Status&, auto text) { link = std::move(text); });
     if (!link) return {};
     path = (*link)[0] == '/' ? *link : VCombinePath(folder, *link);
   }

@@ -191,7 +191,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
-  (void)RunAsServer(at, [&] { status = ResolveRootPath(session_, at.path); });
+  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   if (status) CreatePersonalDirectory(root, at);
   if (status) status = TryToList(at);
   if (status) {
@@ -212,7 +212,7 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
   const VUnicodeString path = PathToText(at.path);
   bool isMissing = false;
   int error = 0;
-  (void)RunAsServer(at, [&] {
+  (void)RunAsAccountOf(at, [&] {
     isMissing = !VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT;
     if (isMissing && !CreateDirectoryTree(path.c_str())) error = VGetLastError();
   });

@@ -12,7 +12,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Retry.h"
-#include "server/vfs/SftpDirectoryHandle.h"
+#include "server/vfs/LocalDirectoryHandle.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -37,13 +37,13 @@ Status VirtualFileSystemUnix::OnNames(const VString& from, const VString& to, Ca
 
 // ---- Opening. ----
 
-void VirtualFileSystemUnix::CreateFileR(const VString& path, OpenRequest request,
-                                        Completion<VUnknownPointer<IFileHandle>> done) {
-  VUnknownPointer<SftpFileHandle> file;
+void VirtualFileSystemUnix::CreateFile(const VString& path, OpenRequest request,
+                                       Completion<VUnknownPointer<IFileHandle>> done) {
+  VUnknownPointer<LocalFileHandle> file;
   if (request.flags & open_flag::kTextMode) {
     file = MakeObject<SftpTextFileHandle>(files_);
   } else {
-    file = MakeObject<SftpFileHandle>(files_);
+    file = MakeObject<LocalFileHandle>(files_);
   }
   const Status status =
       file->Open(path, request, request.isResolved ? Links::Refuse : GetLinkRule(files_));
@@ -51,9 +51,9 @@ void VirtualFileSystemUnix::CreateFileR(const VString& path, OpenRequest request
   done(status, file);
 }
 
-void VirtualFileSystemUnix::CreateDirectoryObject(
+void VirtualFileSystemUnix::MakeDirectoryHandle(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
-  done({}, MakeObject<SftpDirectoryHandle>(files_, *this, path));
+  done({}, MakeObject<LocalDirectoryHandle>(files_, *this, path));
 }
 
 // ---- Attributes. ----
@@ -68,22 +68,22 @@ void VirtualFileSystemUnix::Examine(const VString& path, int flags,
   done(status, std::move(attributes));
 }
 
-void VirtualFileSystemUnix::StatR(const VString& path, uint32_t, AttribCompletion done) {
+void VirtualFileSystemUnix::Stat(const VString& path, uint32_t, AttribCompletion done) {
   Examine(path, 0, done);
 }
 
-void VirtualFileSystemUnix::LStatR(const VString& path, uint32_t, AttribCompletion done) {
+void VirtualFileSystemUnix::LStat(const VString& path, uint32_t, AttribCompletion done) {
   Examine(path, O_NOFOLLOW, done);
 }
 
-void VirtualFileSystemUnix::SetStatR(const VString& path, const SSH2::SftpAttrib& attributes,
-                                     StatusCompletion done) {
+void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
+                                    StatusCompletion done) {
   // The owner of a file may change it without the permission to open it.
   const HeldFile file(path, GetLinkRule(files_));
   done(Status::FromSystemResult(file && attributes.ApplyToFile(file.GetPath().c_str())));
 }
 
-void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) {
+void VirtualFileSystemUnix::ReadLink(const VString& path, PathCompletion done) {
   char target[PATH_MAX];
   ssize_t length = -1;
   const Status status = OnName(path, [&](int folder, const char* name) {
@@ -94,7 +94,7 @@ void VirtualFileSystemUnix::ReadLinkR(const VString& path, PathCompletion done) 
   done(status, FromSystemPath({target, static_cast<size_t>(length)}));
 }
 
-void VirtualFileSystemUnix::RealpathR(const VString& path, Completion<Canonical> done) {
+void VirtualFileSystemUnix::Realpath(const VString& path, Completion<Canonical> done) {
   const HeldFile file(path, Links::Follow);
   SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
   std::string native;
@@ -106,7 +106,7 @@ void VirtualFileSystemUnix::RealpathR(const VString& path, Completion<Canonical>
   done(status, Canonical{FromSystemPath(canonical), std::move(attributes)});
 }
 
-void VirtualFileSystemUnix::GetSpaceAvailableR(const VString& path, Completion<SSH2::vfstat> done) {
+void VirtualFileSystemUnix::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {
   const HeldFile file(path, GetLinkRule(files_));
   struct statvfs found;
   const Status status =
@@ -127,9 +127,8 @@ void VirtualFileSystemUnix::GetSpaceAvailableR(const VString& path, Completion<S
 
 // ---- Names. ----
 
-void VirtualFileSystemUnix::CreateDirectoryR(const VString& path,
-                                             const SSH2::SftpAttrib& attributes,
-                                             StatusCompletion done) {
+void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
+                                            StatusCompletion done) {
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions & 0777 : 0777;
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
@@ -139,12 +138,12 @@ static int Unlink(int folder, const char* name) {
   return Retry([&] { return unlinkat(folder, name, 0); });
 }
 
-void VirtualFileSystemUnix::DeleteDirectoryR(const VString& path, StatusCompletion done) {
+void VirtualFileSystemUnix::DeleteDirectory(const VString& path, StatusCompletion done) {
   done(OnName(path,
               [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); }));
 }
 
-void VirtualFileSystemUnix::DeleteFileR(const VString& path, StatusCompletion done) {
+void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion done) {
   done(OnName(path, Unlink));
 }
 
@@ -218,8 +217,8 @@ static int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
-void VirtualFileSystemUnix::RenameR(const VString& from, const VString& to, uint32_t flags,
-                                    StatusCompletion done) {
+void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
+                                   StatusCompletion done) {
   if (flags & (rename_flag::kOverwrite | rename_flag::kNative)) {
     return done(OnNames(from, to, RenameReplacing));
   }
@@ -229,8 +228,8 @@ void VirtualFileSystemUnix::RenameR(const VString& from, const VString& to, uint
   }));
 }
 
-void VirtualFileSystemUnix::CreateLinkR(const VString& link, const VString& target, bool symbolic,
-                                        StatusCompletion done) {
+void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& target, bool symbolic,
+                                       StatusCompletion done) {
   if (!symbolic) return done(OnNames(target, link, Link));
   done(OnName(link, [&](int folder, const char* name) {
     std::string native;
@@ -272,8 +271,8 @@ static bool CopyData(VFile& source, VFile& target, const IClientSession& session
   return false;
 }
 
-void VirtualFileSystemUnix::CopyFileR(const VString& from, const VString& to, bool overwrite,
-                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
+                                     const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   std::string nativeFrom, nativeTo;
   VFile source, target;
   source.SetOpener(GetOpener(GetLinkRule(files_)));

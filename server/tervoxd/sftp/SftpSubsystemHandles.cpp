@@ -58,7 +58,7 @@ VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request)
 }
 
 void SftpSubsystem::AnswerClose(uint32_t id, SSHPacket& request) {
-  const HandlePointer handle = ReadHandle<SftpHandle>(id, request);
+  const HandlePointer handle = ReadHandle<FileSystemHandle>(id, request);
   if (!handle) return;
   std::ranges::find(handles_, handle.Get(), &HandlePointer::Get)->Release();
   if (std::ranges::none_of(handles_, &HandlePointer::Get)) dataReplies_.Trim();
@@ -99,7 +99,8 @@ Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequ
   uint32_t flags;
   request.GetUInt32(&flags);
   // First, for the flags also tell which kind of transfer has failed.
-  const Status translated = SftpHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
+  const Status translated =
+      FileSystemHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
   if (!translated) SendBadMessage(id);
   return translated;

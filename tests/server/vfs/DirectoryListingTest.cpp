@@ -20,8 +20,8 @@ TEST(DirectoryListingTest, EntriesComeInBatches) {
   VirtualFileSystemUnix local(*files);
   const auto open = [&](const std::string& path, uint32_t expected) {
     VUnknownPointer<IDirectoryHandle> directory;
-    local.CreateDirectoryObject(path.c_str(),
-                                [&](const Status&, auto made) { directory = std::move(*made); });
+    local.MakeDirectoryHandle(path.c_str(),
+                              [&](const Status&, auto made) { directory = std::move(*made); });
     directory->Open([&](const Status& status) { EXPECT_EQ(status.GetId(), expected); });
     return directory;
   };

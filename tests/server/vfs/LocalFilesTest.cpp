@@ -68,12 +68,12 @@ class LocalFilesTest : public testing::Test {
   VUnknownPointer<IFileHandle> Open(const std::string& path, uint32_t flags, uint32_t access,
                                     const SSH2::SftpAttrib& attributes = SSH2::SftpAttrib(6)) {
     VUnknownPointer<IFileHandle> opened;
-    local.CreateFileR(path.c_str(), {flags, access, attributes},
-                      [&](const Status& status, auto file) {
-                        EXPECT_EQ(status.Succeeded(), file.has_value());
-                        openError = status.GetId();
-                        if (file) opened = *file;
-                      });
+    local.CreateFile(path.c_str(), {flags, access, attributes},
+                     [&](const Status& status, auto file) {
+                       EXPECT_EQ(status.Succeeded(), file.has_value());
+                       openError = status.GetId();
+                       if (file) opened = *file;
+                     });
     return opened;
   }
   static uint32_t Write(IFileHandle& file, std::string_view text, uint64_t offset = 0) {
@@ -96,7 +96,7 @@ class LocalFilesTest : public testing::Test {
   }
   std::vector<DirectoryEntry> List(const std::string& path) {
     std::vector<DirectoryEntry> all;
-    local.CreateDirectoryObject(path.c_str(), [&](const Status&, auto directory) {
+    local.MakeDirectoryHandle(path.c_str(), [&](const Status&, auto directory) {
       (*directory)->Open([](const Status& status) { EXPECT_TRUE(status); });
       (*directory)->GetNextEntries(1000, [&](const Status& status, auto entries) {
         EXPECT_EQ(status.GetId(), msg::NoMoreFiles);
@@ -231,12 +231,12 @@ TEST_F(LocalFilesTest, TranslatesOldOpenFlags) {
   for (const auto& test : kCases) {
     session->config->EnableSharingForSFTPOpen.SetValue(test.sharing);
     OpenRequest request;
-    EXPECT_TRUE(SftpHandle::TranslateOpenFlags(test.flags, *session->config, request));
+    EXPECT_TRUE(FileSystemHandle::TranslateOpenFlags(test.flags, *session->config, request));
     EXPECT_EQ(request.flags, test.expectedFlags) << test.flags;
     EXPECT_EQ(request.access, test.expectedAccess) << test.flags;
   }
   OpenRequest request;
-  EXPECT_EQ(SftpHandle::TranslateOpenFlags(kW | kX, *session->config, request).GetId(),
+  EXPECT_EQ(FileSystemHandle::TranslateOpenFlags(kW | kX, *session->config, request).GetId(),
             msg::OpenModeIllegal);
 }
 
@@ -267,7 +267,7 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
   }
   SSH2::SftpAttrib emptied(3);
   emptied.SetSize(0);
-  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStatR, (folder / "here/file").c_str(), emptied),
+  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStat, (folder / "here/file").c_str(), emptied),
             static_cast<uint32_t>(ELOOP));
   EXPECT_FALSE(fs::exists(folder / "new"));
 
@@ -347,7 +347,7 @@ TEST_F(LocalFilesTest, ClientsChangeWhatTheyMay) {
     EXPECT_EQ(status.GetId(), static_cast<uint32_t>(EACCES));
   });
   EXPECT_EQ(getSize(), 4u);
-  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStatR, path.c_str(), attributes), 0u);
+  EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStat, path.c_str(), attributes), 0u);
   EXPECT_EQ(getSize(), 1u);
 }
 
@@ -370,9 +370,9 @@ TEST_F(LocalFilesTest, EveryNameOnDiskCanBeUsed) {
     ASSERT_TRUE(file) << entry.name;
     EXPECT_TRUE(kNames.contains(Read(*file, 300))) << entry.name;
     const VString to = VString((folder / "moved").c_str());
-    EXPECT_EQ(Call(&VirtualFileSystemUnix::RenameR, from, to, 0u), 0u);
-    EXPECT_EQ(Call(&VirtualFileSystemUnix::RenameR, to, from, 0u), 0u);
-    EXPECT_EQ(Call(&VirtualFileSystemUnix::DeleteFileR, from), 0u);
+    EXPECT_EQ(Call(&VirtualFileSystemUnix::Rename, from, to, 0u), 0u);
+    EXPECT_EQ(Call(&VirtualFileSystemUnix::Rename, to, from, 0u), 0u);
+    EXPECT_EQ(Call(&VirtualFileSystemUnix::DeleteFile, from), 0u);
   }
   EXPECT_EQ(found, kNames.size());
   EXPECT_TRUE(fs::is_empty(folder.GetPath()));
@@ -415,7 +415,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       fs::create_directory(place / "folder");
       fs::create_symlink("nowhere", place / "dangling");
       fs::create_hard_link(place / "file", place / "same");
-      EXPECT_EQ(Call(&VirtualFileSystemUnix::RenameR, (place / test.from).c_str(),
+      EXPECT_EQ(Call(&VirtualFileSystemUnix::Rename, (place / test.from).c_str(),
                      (place / test.to).c_str(), test.flags),
                 test.error);
       const bool isMoved = test.error == 0;
@@ -444,7 +444,7 @@ TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {
   SSH2::SftpAttrib attributes(6);
   attributes.SetPermissions(0604);
   const auto copyTo = [&](const std::string& target, bool overwrite) {
-    return Call(&VirtualFileSystemUnix::CopyFileR, path.c_str(), target.c_str(), overwrite,
+    return Call(&VirtualFileSystemUnix::CopyFile, path.c_str(), target.c_str(), overwrite,
                 attributes);
   };
 
@@ -473,17 +473,17 @@ TEST_F(LocalFilesTest, FollowsAndShowsLinks) {
   ASSERT_EQ(symlink(target.c_str(), link.c_str()), 0);
 
   VString text;
-  local.ReadLinkR(link.c_str(), [&](const Status&, auto found) { text = *found; });
-  EXPECT_EQ(Call(&VirtualFileSystemUnix::CreateLinkR, (folder / "again").c_str(), text, true), 0u);
+  local.ReadLink(link.c_str(), [&](const Status&, auto found) { text = *found; });
+  EXPECT_EQ(Call(&VirtualFileSystemUnix::CreateLink, (folder / "again").c_str(), text, true), 0u);
   EXPECT_EQ(fs::read_symlink(folder / "again"), target);
 
-  local.LStatR(link.c_str(), 0, [](const Status&, auto found) {
+  local.LStat(link.c_str(), 0, [](const Status&, auto found) {
     EXPECT_EQ(found->type, SSH2::SftpFileType::SymbolicLink);
   });
-  local.RealpathR((link + "/").c_str(), [&](const Status& status, auto) {
+  local.Realpath((link + "/").c_str(), [&](const Status& status, auto) {
     EXPECT_EQ(status.GetId(), static_cast<uint32_t>(ENOTDIR));
   });
-  local.RealpathR((folder / "./link").c_str(), [&](const Status&, auto found) {
+  local.Realpath((folder / "./link").c_str(), [&](const Status&, auto found) {
     EXPECT_EQ(found->path, VString((folder / "").c_str()) + text);
     EXPECT_EQ(found->attributes.size, 4u);
   });

@@ -1,4 +1,4 @@
-#include "server/vfs/SftpVirtualRootHandle.h"
+#include "server/vfs/RootListHandle.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -27,15 +27,15 @@ struct Batch {
 
 }  // namespace
 
-SftpVirtualRootHandle::SftpVirtualRootHandle(VirtualFileSystem& owner) : IDirectoryHandle(owner) {
+RootListHandle::RootListHandle(VirtualFileSystem& owner) : IDirectoryHandle(owner) {
   SetRealPath("/");
 }
 
-void SftpVirtualRootHandle::Open(StatusCompletion done) {
+void RootListHandle::Open(StatusCompletion done) {
   done({});
 }
 
-void SftpVirtualRootHandle::GetNextEntries(
+void RootListHandle::GetNextEntries(
     size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
   const auto& roots = owner_->GetRoots();
   if (count == 0) count = kUsualCount;
@@ -64,23 +64,23 @@ void SftpVirtualRootHandle::GetNextEntries(
   batch->OnEntryKnown();
 }
 
-SSH2::SftpAttrib SftpVirtualRootHandle::MakeDirectoryAttributes() const {
+SSH2::SftpAttrib RootListHandle::MakeDirectoryAttributes() const {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
   attributes.SetType(SSH2::SftpFileType::Directory);
   return attributes;
 }
 
-void SftpVirtualRootHandle::Stat(uint32_t, AttribCompletion done) {
+void RootListHandle::Stat(uint32_t, AttribCompletion done) {
   SSH2::SftpAttrib attributes = MakeDirectoryAttributes();
   attributes.flags |= SSH2::sftp_attr::kBits;
   attributes.bits = attributes.validBits = kReadOnly | kImmutable;
   done({}, std::move(attributes));
 }
 
-void SftpVirtualRootHandle::ApplyAttributes(const SSH2::SftpAttrib&, StatusCompletion done) {
+void RootListHandle::ApplyAttributes(const SSH2::SftpAttrib&, StatusCompletion done) {
   done(Status(EACCES));
 }
 
-Status SftpVirtualRootHandle::Close(uint32_t) {
+Status RootListHandle::Close(uint32_t) {
   return {};
 }

@@ -1,4 +1,4 @@
-#include "server/vfs/SftpDirectoryHandle.h"
+#include "server/vfs/LocalDirectoryHandle.h"
 
 #include <fcntl.h>
 
@@ -8,14 +8,14 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-SftpDirectoryHandle::SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
-                                         const VString& path)
+LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
+                                           IVirtualRootBackEnd& localFiles, const VString& path)
     : IDirectoryHandle(owner),
       localFiles_(VUnknownPointer<IVirtualRootBackEnd>::Retain(&localFiles)) {
   SetRealPath(path);
 }
 
-void SftpDirectoryHandle::Open(StatusCompletion done) {
+void LocalDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
   std::string native;
   const auto open = [&] {
@@ -26,7 +26,7 @@ void SftpDirectoryHandle::Open(StatusCompletion done) {
   RunAsSelf([&] { done(status); });
 }
 
-void SftpDirectoryHandle::GetNextEntries(
+void LocalDirectoryHandle::GetNextEntries(
     size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) {
   Status status;
   std::vector<DirectoryEntry> entries;
@@ -34,7 +34,7 @@ void SftpDirectoryHandle::GetNextEntries(
   RunAsSelf([&] { done(status, std::move(entries)); });
 }
 
-Status SftpDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
+Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
@@ -48,19 +48,19 @@ Status SftpDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry
   return {};
 }
 
-void SftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
+void LocalDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
   RunAsOpener([&] {
-    localFiles_->StatR(GetRealPath(), attributes, [&](const Status& status, auto found) {
+    localFiles_->Stat(GetRealPath(), attributes, [&](const Status& status, auto found) {
       RunAsSelf([&] { done(status, std::move(found)); });
     });
   });
 }
 
-void SftpDirectoryHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
-                                          StatusCompletion done) {
+void LocalDirectoryHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
+                                           StatusCompletion done) {
   if (!MayChangeAttributes()) return done(Status(EACCES));
   RunAsOpener([&] {
-    localFiles_->SetStatR(GetRealPath(), attributes,
-                          [&](const Status& status) { RunAsSelf([&] { done(status); }); });
+    localFiles_->SetStat(GetRealPath(), attributes,
+                         [&](const Status& status) { RunAsSelf([&] { done(status); }); });
   });
 }

@@ -11,7 +11,7 @@ struct OpenRequest;
 
 // A file or directory that a client has open. Its system calls run as the user who opened it, its
 // completions as the daemon.
-class SftpHandle : public VUnknown<IUnknown> {
+class FileSystemHandle : public VUnknown<IUnknown> {
  public:
   virtual void Stat(uint32_t attributes, AttribCompletion done) = 0;
   void SetStat(SSH2::SftpAttrib attributes, StatusCompletion done);
@@ -35,8 +35,8 @@ class SftpHandle : public VUnknown<IUnknown> {
   static Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
 
  protected:
-  explicit SftpHandle(VirtualFileSystem& owner);
-  ~SftpHandle() override;
+  explicit FileSystemHandle(VirtualFileSystem& owner);
+  ~FileSystemHandle() override;
 
   // SetStat, with what the client may set.
   virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
@@ -59,10 +59,10 @@ class SftpHandle : public VUnknown<IUnknown> {
   bool suppressesTriggers_ = false;
 };
 
-using HandlePointer = VUnknownPointer<SftpHandle>;
+using HandlePointer = VUnknownPointer<FileSystemHandle>;
 
 // The completions of Stat, Read, Write and Hash run in the caller's identity.
-class IFileHandle : public SftpHandle {
+class IFileHandle : public FileSystemHandle {
  public:
   enum class Counting { Transfer, None };  // None for reads that aren't the client's
 
@@ -84,7 +84,7 @@ class IFileHandle : public SftpHandle {
                     Completion<std::vector<uint8_t>> done);
 
  protected:
-  using SftpHandle::SftpHandle;
+  using FileSystemHandle::FileSystemHandle;
 };
 
 struct DirectoryEntry {
@@ -98,7 +98,7 @@ struct WatchRequest {
   uint32_t filter = 0, bufferSize = 0;
 };
 
-class IDirectoryHandle : public SftpHandle {
+class IDirectoryHandle : public FileSystemHandle {
  public:
   virtual void Open(StatusCompletion done) = 0;
   // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
@@ -109,5 +109,5 @@ class IDirectoryHandle : public SftpHandle {
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) = 0;
 
  protected:
-  using SftpHandle::SftpHandle;
+  using FileSystemHandle::FileSystemHandle;
 };

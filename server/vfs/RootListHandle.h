@@ -1,11 +1,11 @@
 #pragma once
 
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 // The virtual top directory "/": read-only, and its entries are the session's roots.
-class SftpVirtualRootHandle final : public IDirectoryHandle {
+class RootListHandle final : public IDirectoryHandle {
  public:
-  explicit SftpVirtualRootHandle(VirtualFileSystem& owner);
+  explicit RootListHandle(VirtualFileSystem& owner);
 
   void Open(StatusCompletion done) override;
   // A root that can't be reached is listed as a directory without further attributes.

@@ -1,4 +1,4 @@
-#include "server/vfs/SftpFileHandle.h"
+#include "server/vfs/LocalFileHandle.h"
 
 #include <sys/stat.h>
 
@@ -41,7 +41,7 @@ static FileShare GetShare(uint32_t flags) {
                                 allows(open_flag::kBlockWrite, FileShare::Write));
 }
 
-Status SftpFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
+Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
@@ -72,12 +72,12 @@ Status SftpFileHandle::Open(const VString& path, const OpenRequest& request, Lin
 
 // ---- Data. ----
 
-void SftpFileHandle::RunWithOpenersUid(const std::function<void()>& work) const {
+void LocalFileHandle::RunWithOpenersUid(const std::function<void()>& work) const {
   user_ ? RunAsWriter(*user_, work) : work();
 }
 
-Status SftpFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
-                              size_t& count) {
+Status LocalFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
+                               size_t& count) {
   count = 0;
   Status status(EBADF);
   const auto read = [&] {
@@ -93,15 +93,15 @@ Status SftpFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counti
   return status;
 }
 
-void SftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
-                          Completion<size_t> done) {
+void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
+                           Completion<size_t> done) {
   size_t count;
   const Status status = ReadAt(buffer, offset, counting, count);
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
-void SftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
-                           StatusCompletion done) {
+void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+                            StatusCompletion done) {
   Status status;
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
@@ -119,12 +119,12 @@ void SftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offs
   done(status);
 }
 
-Status SftpFileHandle::CheckStillWanted() const {
+Status LocalFileHandle::CheckStillWanted() const {
   return owner_->GetSession().IsEnding() ? Status(ECANCELED) : Status();
 }
 
-void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t length,
-                          Completion<std::vector<uint8_t>> done) {
+void LocalFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t length,
+                           Completion<std::vector<uint8_t>> done) {
   CryptUtils::Hasher hasher(algorithm);
   if (!hasher) {
     return done(Status(VReportMessageParams(msg::AlgorithmNotSupported).With(algorithm)),
@@ -152,7 +152,7 @@ void SftpFileHandle::Hash(const char* algorithm, uint64_t offset, uint64_t lengt
 
 // ---- Attributes. ----
 
-void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
+void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
   Status status;
   RunWithOpenersUid([&] {
@@ -162,7 +162,7 @@ void SftpFileHandle::Stat(uint32_t, AttribCompletion done) {
   done(status, status ? std::optional(std::move(attributes)) : std::nullopt);
 }
 
-void SftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   Status status(EACCES);
   if (MayChangeAttributes()) {
     RunAsOpener(
@@ -174,7 +174,7 @@ void SftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusC
 
 // ---- The end. ----
 
-Status SftpFileHandle::Close(uint32_t reason) {
+Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const Status status = Status::FromSystemResult(file_.Close());
   transfer_.KeepLoss(status.GetId());

@@ -4,10 +4,10 @@
 #include "server/vfs/IVirtualRootBackEnd.h"
 
 // An open local directory. It lists "." and ".." too, and links with their own attributes.
-class SftpDirectoryHandle final : public IDirectoryHandle {
+class LocalDirectoryHandle final : public IDirectoryHandle {
  public:
-  SftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
-                      const VString& path);
+  LocalDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& localFiles,
+                       const VString& path);
 
   void Open(StatusCompletion done) override;  // a second call starts the listing anew
   void GetNextEntries(

@@ -4,9 +4,9 @@
 #include "server/vfs/LocalAccess.h"
 
 // An open local file. Every operation runs its completion before it returns.
-class SftpFileHandle : public IFileHandle {
+class LocalFileHandle : public IFileHandle {
  public:
-  explicit SftpFileHandle(VirtualFileSystem& owner) : IFileHandle(owner) {}
+  explicit LocalFileHandle(VirtualFileSystem& owner) : IFileHandle(owner) {}
 
   // Opens in the identity in force, which owns a new file and is used for all later operations.
   Status Open(const VString& path, const OpenRequest& request, Links links);

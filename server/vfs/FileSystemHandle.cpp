@@ -1,4 +1,4 @@
-#include "server/vfs/SftpHandle.h"
+#include "server/vfs/FileSystemHandle.h"
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -12,21 +12,21 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-SftpHandle::SftpHandle(VirtualFileSystem& owner)
+FileSystemHandle::FileSystemHandle(VirtualFileSystem& owner)
     : owner_(VUnknownPointer<VirtualFileSystem>::Retain(&owner)) {}
 
-SftpHandle::~SftpHandle() = default;
+FileSystemHandle::~FileSystemHandle() = default;
 
-void SftpHandle::SetStat(SSH2::SftpAttrib attributes, StatusCompletion done) {
+void FileSystemHandle::SetStat(SSH2::SftpAttrib attributes, StatusCompletion done) {
   owner_->DropClientTimestamps(attributes);
   ApplyAttributes(attributes, std::move(done));
 }
 
-void SftpHandle::TakeUser() {
+void FileSystemHandle::TakeUser() {
   user_ = GetImpersonatedUser();
 }
 
-void SftpHandle::RunAsOpener(const std::function<void()>& work) const {
+void FileSystemHandle::RunAsOpener(const std::function<void()>& work) const {
   if (user_) {
     RunFileOperation(*user_, work);
   } else {
@@ -57,7 +57,7 @@ static bool AreTransfersListed(const IClientSession& session) {
   return hasTrigger(session.GetConfig()) || hasTrigger(GetServerConfig());
 }
 
-void SftpHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {
+void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {
   if (suppressesAccessLog_) return;
   IClientSession& session = owner_->GetSession();
   VLogEvent event =
@@ -102,8 +102,8 @@ void IDirectoryHandle::WatchChanges(const WatchRequest&, StatusCompletion done) 
   done(Status(msg::CallNotImplemented));
 }
 
-Status SftpHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& config,
-                                      OpenRequest& request) {
+Status FileSystemHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& config,
+                                            OpenRequest& request) {
   using namespace old_open_flag;
   const auto has = [&](uint32_t flag) { return (flags & flag) != 0; };
 
