@@ -92,7 +92,7 @@ void RunAsWriter(IUser& user, const std::function<void()>& function) {
 
    private:
     static void Become(uid_t uid) {
-      if (seteuid(uid) != 0) std::abort();
+      if (!process_groups::Become(uid)) std::abort();
     }
   };
   const Scope scope(writer);

@@ -64,14 +64,14 @@ bool UnixAccount::Impersonate() const {
     return true;
   }
   if (!process_groups::Set(gid, groups)) return false;
-  if (seteuid(uid) == 0) return isSwitched = true;
+  if (process_groups::Become(uid)) return isSwitched = true;
   process_groups::RestoreOwn();
   return false;
 }
 
 bool UnixAccount::Revert() {
   if (!isSwitched) return true;
-  if (seteuid(GetOwnUid()) != 0) return false;
+  if (!process_groups::Become(GetOwnUid())) return false;
   isSwitched = false;
   return true;
 }

@@ -45,11 +45,19 @@ bool DescribesThisProcess(int descriptor) {
   return false;
 }
 
+enum class Kind { Any, Regular };
+
+// For a file that must be a regular one.
+int GetErrorForKind(const struct stat& status) {
+  return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
+}
+
 // The errno that keeps an open file from clients; 0 for none.
-int FindRefusal(int descriptor, int flags) {
+int FindRefusal(int descriptor, int flags, Kind kind) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return errno;
   if (S_ISFIFO(status.st_mode) && !(flags & O_PATH)) return ENXIO;
+  if (kind == Kind::Regular && !S_ISREG(status.st_mode)) return GetErrorForKind(status);
   return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
 }
 
@@ -91,14 +99,14 @@ int Open(const char* path, int flags, mode_t mode, Links links) {
   return links == Links::Follow ? open(path, flags, mode) : OpenNameByName(path, flags, mode);
 }
 
-template <Links kLinks>
+template <Links kLinks, Kind kKind>
 int OpenChecked(const char* path, int flags, mode_t mode) {
   const int descriptor =
       Open(path, flags & O_PATH ? flags : flags | O_NONBLOCK | O_NOCTTY, mode, kLinks);
   // A file that this call has made is a regular one, and lies nowhere in /proc.
   const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
   if (descriptor == -1 || isNew) return descriptor;
-  const int refusal = FindRefusal(descriptor, flags);
+  const int refusal = FindRefusal(descriptor, flags, kKind);
   if (refusal == 0) return descriptor;
   close(descriptor);
   errno = refusal;
@@ -113,7 +121,13 @@ size_t FindLastName(std::string_view path) {
 }  // namespace
 
 VFile::Opener GetOpener(Links links) {
-  return links == Links::Follow ? OpenChecked<Links::Follow> : OpenChecked<Links::Refuse>;
+  return links == Links::Follow ? OpenChecked<Links::Follow, Kind::Any>
+                                : OpenChecked<Links::Refuse, Kind::Any>;
+}
+
+VFile::Opener GetRegularFileOpener(Links links) {
+  return links == Links::Follow ? OpenChecked<Links::Follow, Kind::Regular>
+                                : OpenChecked<Links::Refuse, Kind::Regular>;
 }
 
 HeldFile::HeldFile(const VString& path, Links links, int flags) {
@@ -144,6 +158,6 @@ bool IsRegularFile(const VFile& file) {
   struct stat status;
   if (!file.GetStatus(&status)) return false;
   if (S_ISREG(status.st_mode)) return true;
-  VSetLastError(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+  VSetLastError(GetErrorForKind(status));
   return false;
 }

@@ -21,6 +21,8 @@ enum class Links {
 inline constexpr int kMostLinks = 40;  // in one path, as for the kernel
 
 VFile::Opener GetOpener(Links links);
+// For regular files alone; others fail with EISDIR or EINVAL.
+VFile::Opener GetRegularFileOpener(Links links);
 
 // An O_PATH descriptor of a file of any type.
 class HeldFile {

@@ -275,11 +275,10 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   std::string nativeFrom, nativeTo;
   VFile source, target;
-  source.SetOpener(GetOpener(GetLinkRule(files_)));
+  source.SetOpener(GetRegularFileOpener(GetLinkRule(files_)));
   target.SetOpener(GetOpener(GetLinkRule(files_)));
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
-      !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
-      !IsRegularFile(source)) {
+      !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting)) {
     return done(Status::FromSystemResult(false));
   }
   if (attributes.Has(SSH2::sftp_attr::kPermissions)) {

@@ -19,6 +19,7 @@ struct Groups {
 };
 
 std::optional<Groups> users;  // in force in place of the own
+bool worksAsSelf = true;
 
 // The first to ask has them.
 const Groups& GetOwn() {
@@ -32,6 +33,13 @@ const Groups& GetOwn() {
 
 }  // namespace
 
+bool Become(uid_t user) {
+  static const uid_t own = getuid();
+  if (seteuid(user) != 0) return false;
+  worksAsSelf = user == own;
+  return true;
+}
+
 bool Set(gid_t group, const std::vector<gid_t>& groups) {
   if (users && users->group == group && users->others == groups) return true;
   RestoreOwn();
@@ -44,8 +52,7 @@ bool Set(gid_t group, const std::vector<gid_t>& groups) {
 }
 
 void RestoreOwn() {
-  static const uid_t root = getuid();
-  if (!users || geteuid() != root) return;
+  if (!users || !worksAsSelf) return;
   const int error = errno;
   const Groups& own = GetOwn();
   if (setegid(own.group) != 0 || setgroups(own.others.size(), own.others.data()) != 0) abort();

@@ -12,6 +12,10 @@
 // everything that the daemon creates or starts for itself; VFile and VCreateDirectory call it.
 namespace process_groups {
 
+// Changes the effective user. All changes go through here, so that nobody has to ask the system who
+// is in force. False with the cause in errno.
+bool Become(uid_t user);
+
 // Before the process becomes a user. False with the cause in errno, and with the own groups in
 // force.
 bool Set(gid_t group, const std::vector<gid_t>& groups);
