@@ -16,7 +16,10 @@ CompletionWaiter::CompletionWaiter(std::chrono::seconds longestWait) : longestWa
 
 StatusCompletion CompletionWaiter::GetCompletion() {
   return [state = std::weak_ptr(state_)](const Status& status) {
-    if (const auto held = state.lock()) *held = {true, status};
+    const auto held = state.lock();
+    if (!held) return;  // nobody waits any more
+    assert(!held->isDone);
+    *held = {true, status};
   };
 }
 

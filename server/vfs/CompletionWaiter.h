@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <chrono>
 #include <memory>
 
@@ -47,6 +48,7 @@ Completion<T> CompletionWaiter::GetCompletion(std::optional<T>& out) {
   return [state = std::weak_ptr(state_), &out](const Status& status, std::optional<T> value) {
     const auto held = state.lock();
     if (!held) return;  // nobody waits any more
+    assert(!held->isDone);
     *held = {true, status};
     out = std::move(value);
   };
