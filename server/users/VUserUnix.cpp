@@ -9,6 +9,7 @@
 
 #include "CommonCrypto/AccountNames.h"
 #include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/RunAs.h"
@@ -256,7 +257,7 @@ uint32_t VUserUnix::TakeOnIdentity() {
   // The files under the new root are the user's own: nothing may run as root among them.
   const auto& [home, isConfined] = *who_->place;
   if (isConfined && (chroot(home.c_str()) != 0 || chdir("/") != 0)) return msg::RootNotChanged;
-  if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
+  if (isOther && !process_groups::BecomeForGood(account.uid)) return msg::BecomeUserFailed;
   if (who_->rc.HasUmask()) umask(who_->rc.GetUmask());
   return 0;
 }

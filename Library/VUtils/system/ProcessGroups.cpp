@@ -40,6 +40,12 @@ bool Become(uid_t user) {
   return true;
 }
 
+bool BecomeForGood(uid_t user) {
+  if (setuid(user) != 0) return false;
+  worksAsSelf = false;
+  return true;
+}
+
 bool Set(gid_t group, const std::vector<gid_t>& groups) {
   if (users && users->group == group && users->others == groups) return true;
   RestoreOwn();
