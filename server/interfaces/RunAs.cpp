@@ -1,7 +1,5 @@
 #include "server/interfaces/RunAs.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 #include <system_error>
 
@@ -74,25 +72,20 @@ void RunAsSelf(const std::function<void()>& function) {
 }
 
 void RunAsWriter(IUser& user, const std::function<void()>& function) {
-  static const uid_t own = getuid();
   const uid_t writer = user.GetUid();
   if (impersonated) return RunAsUser(user, function);
-  if (writer == own && userFileSizeLimit == RLIM_INFINITY) return function();
+  if (writer == process_groups::GetOwnUser() && userFileSizeLimit == RLIM_INFINITY)
+    return function();
 
   class Scope {
    public:
     explicit Scope(uid_t uid) {
-      Become(uid);
+      if (!process_groups::Become(uid)) std::abort();
       ApplyFileSizeLimit(/*forUser=*/true);
     }
     ~Scope() {
-      Become(own);
+      if (!process_groups::BecomeSelf()) std::abort();
       ApplyFileSizeLimit(/*forUser=*/false);
-    }
-
-   private:
-    static void Become(uid_t uid) {
-      if (!process_groups::Become(uid)) std::abort();
     }
   };
   const Scope scope(writer);

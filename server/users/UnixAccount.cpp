@@ -50,28 +50,17 @@ bool UnixAccount::IsMemberOf(gid_t group) const {
   return group == gid || std::ranges::find(groups, group) != groups.end();
 }
 
-// Asked once, as it never changes.
-static uid_t GetOwnUid() {
-  static const uid_t own = getuid();
-  return own;
-}
-
-static bool isSwitched = false;  // an account's identity is in force
-
 bool UnixAccount::Impersonate() const {
-  if (uid == GetOwnUid()) {
+  if (uid == process_groups::GetOwnUser()) {
     process_groups::RestoreOwn();
     return true;
   }
   if (!process_groups::Set(gid, groups)) return false;
-  if (process_groups::Become(uid)) return isSwitched = true;
+  if (process_groups::Become(uid)) return true;
   process_groups::RestoreOwn();
   return false;
 }
 
 bool UnixAccount::Revert() {
-  if (!isSwitched) return true;
-  if (!process_groups::Become(GetOwnUid())) return false;
-  isSwitched = false;
-  return true;
+  return process_groups::BecomeSelf();
 }

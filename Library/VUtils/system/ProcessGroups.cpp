@@ -33,11 +33,20 @@ const Groups& GetOwn() {
 
 }  // namespace
 
-bool Become(uid_t user) {
+uid_t GetOwnUser() {
   static const uid_t own = getuid();
+  return own;
+}
+
+bool Become(uid_t user) {
+  const uid_t own = GetOwnUser();
   if (seteuid(user) != 0) return false;
   worksAsSelf = user == own;
   return true;
+}
+
+bool BecomeSelf() {
+  return worksAsSelf || Become(GetOwnUser());
 }
 
 bool BecomeForGood(uid_t user) {

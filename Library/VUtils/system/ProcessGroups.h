@@ -15,6 +15,8 @@ namespace process_groups {
 // Changes the effective user. All changes go through here, so that nobody has to ask the system who
 // is in force. False with the cause in errno.
 bool Become(uid_t user);
+bool BecomeSelf();               // does nothing while that is so
+uid_t GetOwnUser();              // asked of the system once
 bool BecomeForGood(uid_t user);  // the real user too, with the groups that are in force
 
 // Before the process becomes a user. False with the cause in errno, and with the own groups in
