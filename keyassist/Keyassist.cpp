@@ -40,7 +40,7 @@ static uint32_t Run(int argc, char** argv, bool hasLocale) {
 }
 
 int main(int argc, char** argv) {
-  const bool hasLocale = UseConsoleLocale();
+  const bool hasLocale = UseProgramLocale();
   CarryMessages({kSystemMessages, kNetMessages, kCryptoMessages, kAlgorithmMessages, kSshMessages,
                  kSshAgentMessages, kSshClientMessages, kSshHostKeyMessages, kProxyMessages,
                  kKeyFileMessages, kPkcs11Messages, kGssapiMessages, kKeyassistMessages,

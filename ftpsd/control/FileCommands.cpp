@@ -5,6 +5,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/FolderWait.h"
 
 using namespace SSH2;
 
@@ -44,6 +45,15 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 
 void FtpCommandProcessor::ProcessMkd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
+  control_->Pause();
+  AwaitFolderOf(GetFiles(), argument_, [this, control = control_] {
+    if (control->IsClosing()) return;  // and this object may be gone
+    MakeDirectory();
+    control->Resume();
+  });
+}
+
+void FtpCommandProcessor::MakeDirectory() {
   const SftpAttrib attributes(kAttributeVersion);
   ReplyOutcome(file_calls::CreateDirectory(GetFiles(), argument_, attributes),
                msg::FtpDirectoryMade, msg::FtpDirectoryNotMade);

@@ -115,6 +115,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ProcessCdup();
   void ChangeDirectory(const VString& given);
   void ProcessMkd();
+  void MakeDirectory();
   void ProcessRmd();
   void ProcessDele();
   void ProcessRnfr();

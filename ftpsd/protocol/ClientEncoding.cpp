@@ -15,15 +15,15 @@ VUnicodeString ToWide(std::string_view text) {
 }
 
 VString ClientEncoding::Decode(const VString& text) const {
-  return isUtf8_ ? text : FromSystemPath(text);
+  return isUtf8_ ? FromPeerPath(text) : FromSystemPath(text);
 }
 
 VString ClientEncoding::TakePath(const VString& decoded) const {
-  return isUtf8_ ? PathFromClient(decoded) : decoded;
+  return isUtf8_ ? PathFromUserLocale(decoded) : decoded;
 }
 
 VString ClientEncoding::ShowPath(const VString& path) const {
-  return isUtf8_ ? PathToClient(path) : path;
+  return isUtf8_ ? PathToUserLocale(path) : path;
 }
 
 VString ClientEncoding::SecretToLocale(const VString& secret) const {
@@ -38,7 +38,7 @@ VString ClientEncoding::SecretToLocale(const VString& secret) const {
 std::string ClientEncoding::EncodeLine(const VString& text, char lineBreak) const {
   std::string line;
   if (isUtf8_) {
-    line = std::string_view(text);
+    line = std::string_view(ToPeerPath(text));
   } else if (!ToSystemPath(text, line)) {
     line = VWideToLocale(ToWide(text));
   }

@@ -31,5 +31,5 @@ class ClientEncoding {
   bool isUtf8_ = false;
 };
 
-// For messages. Bytes that are no UTF-8 are the characters of their values, as they are in paths.
+// For messages. Bytes that are no UTF-8 are the characters of their values.
 VUnicodeString ToWide(std::string_view text);

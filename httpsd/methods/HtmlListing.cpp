@@ -1,5 +1,5 @@
+#include "Library/VUtils/text/Encoding.h"
 #include "httpsd/methods/DirectoryListing.h"
-#include "httpsd/text/AsciiText.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/UrlText.h"
 #include "httpsd/text/XmlWriter.h"
@@ -9,11 +9,13 @@
 // takes a backslash for "/", and drops a blank at the end.
 static std::string MakeLinkTarget(std::string_view path) {
   std::string target;
-  const std::wstring text = Str::ToText(path);
+  const VUnicodeString name = VFileNameFromPeer(path);
+  const std::wstring_view text = name;
   for (const wchar_t& ch : text) {
     const bool isEncoded = ch < ' ' || !IsAllowedInXml(ch) || (ch == ' ' && &ch == &text.back()) ||
                            std::wstring_view(L"%?#\\").find(ch) != std::wstring_view::npos;
-    const std::string bytes = Str::ToUtf8({&ch, 1});
+    std::string bytes;
+    VFileNameToPeer({&ch, 1}, bytes);
     target += isEncoded ? PercentEncode(bytes) : bytes;
   }
   return EscapeXml(target);

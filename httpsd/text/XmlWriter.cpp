@@ -21,7 +21,8 @@ std::string EscapeXml(std::string_view text) {
 
   std::string escaped;
   escaped.reserve(text.size());
-  for (wchar_t ch : Str::ToText(text)) {
+  const VUnicodeString characters = VFileNameFromPeer(text);  // names come here with their bytes
+  for (wchar_t ch : std::wstring_view(characters)) {
     if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
     if (const size_t special = kSpecial.find(ch); special != kSpecial.npos) {
       escaped += kEntities[special];

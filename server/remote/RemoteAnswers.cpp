@@ -17,13 +17,17 @@ SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
 }
 
 bool ToServerPath(const SftpChannel& channel, VString& path) {
-  if (channel.UsesUtf8Names()) return true;
   std::string native;
-  if (!ToSystemPath(path, native)) return false;
-  path = VString(native);
+  if (channel.UsesUtf8Names()) {
+    path = ToPeerPath(path);
+  } else if (ToSystemPath(path, native)) {
+    path = VString(native);
+  } else {
+    return false;
+  }
   return true;
 }
 
 VString FromServerPath(const SftpChannel& channel, const VString& path) {
-  return channel.UsesUtf8Names() ? path : FromSystemPath(path);
+  return channel.UsesUtf8Names() ? FromPeerPath(path) : FromSystemPath(path);
 }

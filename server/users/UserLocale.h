@@ -8,7 +8,8 @@
 // are encoded, and serves only to translate names from and to his client. The process keeps the
 // daemon's locale, so that no rule and no configured text depends on the user's choice.
 
-void SetUserLocale(const VUnicodeString& name);  // empty or not installed: none
+void SetUserLocale(
+    const VUnicodeString& name);  // none when it is empty, not installed, or has no encoding
 bool HasUserLocale();
 
 // Makes this thread convert text in the user's locale. Only where HasUserLocale.

@@ -3,14 +3,22 @@
 #include "server/users/UserLocale.h"
 #include "server/vfs/SystemPath.h"
 
-VString PathFromClient(const VString& path) {
+VString PathFromClient(std::string_view bytes) {
+  return PathFromUserLocale(FromPeerPath(bytes));
+}
+
+VString PathToClient(const VString& path) {
+  return ToPeerPath(PathToUserLocale(path));
+}
+
+VString PathFromUserLocale(const VString& path) {
   if (!HasUserLocale()) return path;
   std::string native;
   if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path;
   return FromSystemPath(native);
 }
 
-VString PathToClient(const VString& path) {
+VString PathToUserLocale(const VString& path) {
   std::string native;
   if (!HasUserLocale() || !ToSystemPath(path, native)) return path;
   const UserLocaleScope scope;

@@ -12,7 +12,7 @@ static constexpr uint32_t kWantedAttributes =
     SSH2::sftp_attr::kModifyTime;
 
 std::string FromClient(std::string_view path) {
-  return std::string(PathFromClient(NormalizePath(path)));
+  return std::string(NormalizePath(PathFromClient(path)));
 }
 
 std::string ToClient(std::string_view path) {

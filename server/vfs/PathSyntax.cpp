@@ -3,25 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "Library/VUtils/text/Encoding.h"
-
-static bool IsAscii(std::string_view text) {
-  return std::ranges::all_of(text, [](char ch) { return static_cast<unsigned char>(ch) < 0x80; });
-}
-
-VString RepairPath(std::string_view path) {
-  if (IsAscii(path)) return VString(path);
-  std::wstring characters;
-  VUTF8ToWString(path.data(), path.size(), characters, BadUTF8::KeepAsCharacters);
-  VUnicodeString repaired(characters.data(), characters.size());
-  VReplaceHalfPairs(repaired);  // which have no UTF-8: the whole path would be lost
-  return VUnicodeToUTF8(repaired);
-}
-
 VString NormalizePath(std::string_view path) {
-  VString repaired;
-  if (!IsAscii(path)) path = repaired = RepairPath(path);
-
   const bool isAbsolute = path.starts_with('/');
   std::vector<std::string_view> parts;
   for (std::string_view rest = path; !rest.empty();) {

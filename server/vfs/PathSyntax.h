@@ -6,11 +6,7 @@
 
 // Clients' paths as text, in UTF-8: nothing here looks at files. "/" separates.
 
-// Bytes that are no UTF-8 become the characters of their values, as from a client that sends
-// Latin-1.
-VString RepairPath(std::string_view path);
-
-// Repaired, and without empty parts, "." and "..", which takes the part before it. An absolute path
+// Without empty parts, "." and "..", which takes the part before it. An absolute path
 // never climbs above "/"; a relative one may begin with "..", and become empty. A "/" at the end
 // stays.
 VString NormalizePath(std::string_view path);

@@ -27,6 +27,16 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
+// What only the locale of a user can have made goes as it is.
+VString ToPeerPath(const VString& path) {
+  std::string bytes;
+  return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);
+}
+
+VString FromPeerPath(std::string_view bytes) {
+  return IsPlain(bytes) ? VString(bytes) : VUnicodeToUTF8(VFileNameFromPeer(bytes));
+}
+
 VUnicodeString PathToText(const VString& path) {
   VUnicodeString text;
   VUTF8ToUnicode(text, path.c_str(), path.length());

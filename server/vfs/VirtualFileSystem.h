@@ -129,7 +129,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   using Volumes = std::vector<VVolumeIterator::VolumeInformation>;
   void GetVolumeInformation(const VString& path, Completion<Volumes> done);
 
-  // Waits up to six seconds for a missing parent, which another connection may be creating.
+  // Whether a new name has no folder to lie in. That of a remote root counts as there.
+  bool IsFolderMissing(const VString& path) const;
   void CreateDirectory(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // For EACCES, `reason` says whether the root's or the file system's permissions refused.
   void DeleteFile(const VString& path,
@@ -249,8 +250,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   void ListVolumes(const Completion<Volumes>& done) const;
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
-  void WaitForFolder(const VString& path) const;
-  bool IsFolderMissing(const VString& path) const;
   bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
   bool LeadsARootAway(const RealPath& name, bool isDirectory) const;
 

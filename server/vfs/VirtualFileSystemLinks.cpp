@@ -27,7 +27,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
         if (!found) return done(found);
         GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, done);
       };
-      return FindLinkText(name, file, RepairPath(target), make);
+      return FindLinkText(name, file, target, make);
     }
     // A second name in another root would pass by the rights of the first one.
     constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
-#include <thread>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -22,7 +20,6 @@
 
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
-  WaitForFolder(path);
   DropClientTimestamps(attributes);
   WorkOn(path, Place::NameItself, root_right::kCreateDirectory,
          [&](const Status& found, const RealPath& at) {
@@ -38,14 +35,6 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!allowed) return finish(allowed);
            GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });
-}
-
-void VirtualFileSystem::WaitForFolder(const VString& path) const {
-  using namespace std::chrono_literals;
-  for (auto delay = 100ms; delay <= 3200ms && IsFolderMissing(path); delay *= 2) {
-    if (session_.IsEnding()) return;
-    std::this_thread::sleep_for(delay);
-  }
 }
 
 bool VirtualFileSystem::IsFolderMissing(const VString& path) const {

@@ -69,7 +69,16 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.write(os.fsdecode(b"caf\xe9"), b"data")
         client = self.log_in()
         self.assertEqual(client.get("NLST caf*"), b"caf\xe9\r\n")
-        self.check_replies(client, ("SIZE caf\udce9", "213 4"))
+        self.check_replies(client, ("SIZE caf\udce9", "213 4"), ("OPTS UTF8 ON", "200"),
+                           ("SIZE caf\udce9", "213 4"), ("SIZE café", "550"))
+        self.assertEqual(client.get("NLST caf*"), b"caf\xe9\r\n")
+
+    def test_folder_that_another_connection_makes(self):
+        self.serve()
+        early, late = self.log_in(), self.log_in()
+        early.sock.sendall(b"MKD late/new\r\nCWD late/new\r\n")
+        self.check_replies(late, ("NOOP", "200"), ("MKD late", "257"))
+        self.assertEqual([early.getmultiline()[:3] for _ in range(2)], ["257", "250"])
 
     def test_locale_of_the_user_changes_only_names(self):
         tervox.install_latin_locale()

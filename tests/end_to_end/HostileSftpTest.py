@@ -120,9 +120,9 @@ class HostileSftpTest(tervox.DaemonTest):
     def test_sigterm_during_slow_requests(self):
         self.serve()
         channel = self.open_channel()
-        # Each of them waits six seconds for the missing folder.
+        # Each of them waits for the missing folder, and holds up nothing else.
         channel.sendall(request(MKDIR, string(b"missing/new"), bytes(4)) * 100)
-        channel.recv(1)
+        self.assertIn(b"/home-", self.ask(channel, request(REALPATH, string(b"."))))
         os.kill(self.daemon.sessions()[0], signal.SIGTERM)
         wait_for(lambda: not self.daemon.sessions(), "the end of the session", 60)
 

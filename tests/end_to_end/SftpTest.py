@@ -49,17 +49,22 @@ class SftpTest(tervox.DaemonTest):
         self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
         self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
 
-    def test_names_that_are_no_utf8(self):
+    def test_names_keep_their_bytes(self):
+        """Also where they are no UTF-8: two names never become one, and none a stranger."""
         self.serve()
-        name = "caf\udce9"
-        with open(f"{self.home}/{name}", "w") as file:
-            file.write("old")
-        run(f"chown {self.user.name} {self.home}/caf*")
-        self.assertIn("caf", self.sftp("ls -l\n"))
-        listed = os.fsdecode(name.encode("utf-8", "surrogatepass"))
-        self.sftp(f"get {listed} file\nrename {listed} new\nrename new {listed}\nrm {listed}\n")
-        self.assertEqual(run("cat file", cwd=self.here), "old")
-        self.assertFalse(os.path.exists(os.fsencode(f"{self.home}/{name}")))
+        names = [os.fsencode(name) for name in ("café", "caf\udce9", "caf\udced\udcb3\udca9", "\udcff")]
+        os.mkdir(f"{self.here}/odd")
+        for name in names:
+            with open(os.fsencode(f"{self.here}/odd/") + name, "wb") as file:
+                file.write(name)
+        self.sftp("put -pR odd\nget -pR odd back\n")
+        for copy in f"{self.home}/odd", f"{self.here}/back":
+            run(f"diff -r odd {copy}", cwd=self.here, errors="surrogateescape")
+        self.sftp("cd odd\nrm caf\udce9\nrename café caf\udce9\nrename caf\udce9 'caf\udce9 new'\n"
+                  "ln -s caf\udce9 link\n")
+        self.assertCountEqual(os.listdir(os.fsencode(f"{self.home}/odd")),
+                              [*names[2:], b"caf\xe9 new", b"link"])
+        self.assertEqual(os.readlink(f"{self.home}/odd/link"), "caf\udce9")
 
     def test_resumes_beyond_4_gib(self):
         self.serve()
@@ -142,6 +147,10 @@ class SftpTest(tervox.DaemonTest):
         self.assertEqual(files.stat("file").st_mtime, 981_173_106)
         self.assertRaises(FileNotFoundError, files.stat, "missing")
         files.mkdir("folder")
+        # The folder of a new one may be made last.
+        files._async_request(type(None), paramiko.sftp.CMD_MKDIR, "late/new", 0)
+        files.mkdir("late")
+        wait_for(lambda: os.path.isdir(f"{self.home}/late/new"), "the folder in the late one")
         self.assertRaises(PermissionError, files.remove, "/etc/passwd")
         self.assertEqual(sorted(set(files.listdir()) & {"file", "folder"}), ["file", "folder"])
 

@@ -2,6 +2,7 @@
 
 import os
 import re
+import time
 import urllib.parse
 import xml.etree.ElementTree as xml
 
@@ -10,7 +11,7 @@ import tervox
 import webdav
 from tervox import FOLDER, run
 
-ODD_NAMES = [b"a b&<c>'\".txt", b"100%41?#", "é日本".encode(), b"line\nend\x01", b"\xff\xfe",
+ODD_NAMES = [b"a b&<c>'\".txt", b"100%41?#", "é日本".encode(), "é日本".encode()[1:], b"\xe9", b"line\nend\x01", b"\xff\xfe",
              b"back\\slash", b"end "]
 DATE = "Sun, 06 Nov 1994 08:49:37 GMT"
 
@@ -186,6 +187,13 @@ class TreesTest(webdav.WebDavTest):
         for path in ("/tree", "/copy/", "/two", "/three"):
             self.expect(200, "DELETE", path)
         self.assertEqual(self.shell("find; cat kept/file"), ".\n./kept\n./kept/file\ntext\n")
+
+    def test_folder_without_a_parent(self):
+        """Clients make the missing ones as soon as they are told."""
+        self.serve()
+        start = time.monotonic()
+        self.expect(409, "MKCOL", "/a/b")
+        self.assertLess(time.monotonic() - start, 6)
 
     def test_refusals_destroy_nothing(self):
         for options in ("RestrictSFTPToHome yes", ""):

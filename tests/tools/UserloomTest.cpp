@@ -107,6 +107,14 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetMembers(*database.GetGroup(L"staff")).size(), 1u);
 }
 
+// As scripts run it.
+TEST_F(UserloomTest, KeepsNamesInTheLocaleC) {
+  setenv("LC_ALL", "C", 1);
+  EXPECT_EQ(Run("add -u jürgen -p grün").output, "");
+  unsetenv("LC_ALL");
+  EXPECT_TRUE(Read().CheckPassword(L"jürgen", L"grün"));
+}
+
 // An administrator edits the file by hand, too, and may keep it elsewhere.
 TEST_F(UserloomTest, KeepsWhatItCannotRead) {
   const std::string file = folder_ / "elsewhere";
@@ -164,14 +172,19 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
       {"\nadd -u ann  -p one\n", "Syntax error on line 2: Invalid command line argument ''.\n"},
       {"add -u ann -p one\n\nadd -g Ann\n",
        "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
-      {"add -u ann -p one -n Ann\r\n\nADD -g staff", ""},
+      {"add -u ann -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
+      {"add -u ann -p \"o'ne two\" -n 'Ann Lee'\r\n\nADD -g staff -d O'Neil", ""},
   };
   for (const auto& [lines, error] : cases) {
     EXPECT_FALSE(std::filesystem::exists(path_));
     WriteTestFile(lines_, lines);
     EXPECT_EQ(Run("args -f '" + lines_ + "'").output, error) << lines;
   }
-  EXPECT_EQ(Read().GetEntities().size(), 3u);
+  const UserDatabaseFile database = Read();
+  EXPECT_EQ(database.GetEntities().size(), 3u);
+  EXPECT_TRUE(database.CheckPassword(L"ann", L"o'ne two"));
+  EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
+  EXPECT_EQ(database.GetGroup(L"staff")->GetDescription(), L"O'Neil");
 
   const std::string failure = "Unable to open args file '";
   EXPECT_EQ(Run("args -f /none").output, failure + "/none': No such file or directory\n");

@@ -5,6 +5,7 @@
 
 #include "CommonCrypto/CryptoMessages.h"
 #include "Library/VUtils/system/Prompt.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/system/SystemMessages.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 #include "ssh/keys/KeyFileMessages.h"
@@ -21,7 +22,7 @@ static void HandleInterrupt(int number, const char* name) {
 }
 
 int main(int argc, char** argv) {
-  UseConsoleLocale();
+  UseProgramLocale();
   CarryMessages({kKeyloomMessages, kKeyFileMessages, kSshMessages, kAlgorithmMessages,
                  kCryptoMessages, kSystemMessages});
   HandleInterrupt(SIGINT, "SIGINT");

@@ -6,7 +6,6 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/system/VTextFile.h"
-#include "Library/VUtils/text/Tokenize.h"
 #include "tools/userloom/UserloomMessages.h"
 
 namespace {
@@ -78,6 +77,22 @@ Command ParseAdd(Arguments& arguments) {
   };
 }
 
+// At each blank. Quotes around a whole word keep its blanks, and come off as in a shell; within a
+// word they stand for themselves. False when one is left open.
+bool SplitLine(std::wstring_view line, VArray<VUnicodeString>& words) {
+  const std::wstring text = std::wstring(line) + L' ';
+  for (size_t at = 0; at < text.size();) {
+    const bool isQuoted = text[at] == L'"' || text[at] == L'\'';
+    const std::wstring end = isQuoted ? std::wstring{text[at], L' '} : L" ";
+    at += isQuoted;
+    const size_t length = text.find(end, at) - at;
+    if (length > text.size()) return false;
+    words.Add(VUnicodeString(text.data() + at, length));
+    at += length + end.size();
+  }
+  return true;
+}
+
 // One line of a file: only users and groups can be added there.
 bool RunLine(const VUnicodeString& line, uint32_t number, UserDatabaseFile& database,
              IReportMessageParams& error) {
@@ -88,12 +103,13 @@ bool RunLine(const VUnicodeString& line, uint32_t number, UserDatabaseFile& data
     error.CopyFrom(&message);
     return false;
   };
-  if (wcslen(line.c_str()) != line.length()) {
-    return fail(msg::ArgsLineNotValid,
-                VReportMessageParams(msg::ArgsLineHasNul).GetSingleLineTextTrimmed());
-  }
   VArray<VUnicodeString> words;
-  VSplitString(line.c_str(), words, L' ');
+  const uint32_t flaw = wcslen(line.c_str()) != line.length() ? msg::ArgsLineHasNul
+                        : SplitLine(line, words)              ? 0
+                                                              : msg::ArgsQuoteOpen;
+  if (flaw != 0) {
+    return fail(msg::ArgsLineNotValid, VReportMessageParams(flaw).GetSingleLineTextTrimmed());
+  }
   if (words[0].CompareNoCase(L"add") != 0) return fail(msg::ArgsCommandNotValid, words[0].c_str());
 
   VReportMessageParams cause;

@@ -1,25 +1,17 @@
 #include "Library/VUtils/system/Prompt.h"
 
-#include <langinfo.h>
 #include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
-#include <clocale>
 #include <csignal>
 #include <cstring>
 #include <cwchar>
 #include <cwctype>
 
 #include "Library/VUtils/text/Encoding.h"
-
-bool UseConsoleLocale() {
-  const bool isInstalled = UseProgramLocale();
-  if (strcmp(nl_langinfo(CODESET), "ANSI_X3.4-1968") == 0) setlocale(LC_CTYPE, "C.UTF-8");
-  return isInstalled;
-}
 
 // One that the locale can't decode keeps its bytes: an empty passphrase would leave a key in clear.
 VUnicodeString TakeSecretArgument(char* argument) {

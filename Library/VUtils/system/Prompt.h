@@ -6,10 +6,6 @@
 // Prompts on the controlling terminal, even when the standard streams are redirected; on stdin and
 // stdout when the process has no terminal. Not thread-safe.
 
-// UseProgramLocale for programs that take secrets. The locale "C" can't decode what goes beyond
-// ASCII, so there it counts as UTF-8: a passphrase is the same from a script as at a terminal.
-bool UseConsoleLocale();
-
 // A secret from the command line, which is overwritten where the process list shows it.
 VUnicodeString TakeSecretArgument(char* argument);
 

@@ -1,8 +1,9 @@
 #include "Library/VUtils/text/Encoding.h"
 
+#include <langinfo.h>
+
 #include <climits>
 #include <clocale>
-#include <cstdlib>
 #include <cstring>
 #include <cwchar>
 #include <stdexcept>
@@ -11,14 +12,8 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 
 bool UseProgramLocale() {
-  const bool adopted = setlocale(LC_ALL, "") != nullptr;
-  // The variables that decide the encoding, strongest first.
-  bool named = false;
-  for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"}) {
-    const char* value = getenv(variable);
-    named = named || (value && *value);
-  }
-  if (!named || !setlocale(LC_CTYPE, "")) setlocale(LC_CTYPE, "C.UTF-8");
+  const bool adopted = setlocale(LC_CTYPE, "") != nullptr;
+  if (!adopted || nl_langinfo(CODESET) == kNoEncoding) setlocale(LC_CTYPE, "C.UTF-8");
   return adopted;
 }
 
@@ -176,6 +171,33 @@ bool VFileNameToNative(std::wstring_view name, std::string& native) {
   }
   native = std::move(bytes);
   return true;
+}
+
+// Makes this thread's locale C.UTF-8.
+class Utf8Scope {
+ public:
+  Utf8Scope() : previous_(uselocale(GetLocale())) {}
+  ~Utf8Scope() { uselocale(previous_); }
+  Utf8Scope(const Utf8Scope&) = delete;
+  Utf8Scope& operator=(const Utf8Scope&) = delete;
+
+ private:
+  static locale_t GetLocale() {
+    static const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return utf8;
+  }
+
+  const locale_t previous_;
+};
+
+VUnicodeString VFileNameFromPeer(std::string_view bytes) {
+  const Utf8Scope scope;
+  return VFileNameFromNative(bytes);
+}
+
+bool VFileNameToPeer(std::wstring_view name, std::string& bytes) {
+  const Utf8Scope scope;
+  return VFileNameToNative(name, bytes);
 }
 
 // ---- UTF-8 ----

@@ -14,6 +14,8 @@
 //
 //   file name  wide       VFileNameFromNative    is kept reversibly
 //   wide       file name  VFileNameToNative      false
+//   peer's     wide       VFileNameFromPeer      is kept reversibly
+//   wide       peer's     VFileNameToPeer        false
 //
 //   locale     wide       VUnicodeString(text)   makes the whole text ""
 //                         VLocaleToWString       the same; the text ends at its first NUL
@@ -39,8 +41,12 @@ inline constexpr uint32_t kLastCodePoint = 0x10FFFF;
 // Thrown for UTF-8 that can't be converted.
 class IllegalSequence : public std::exception {};
 
-// Sets the process locale from the environment, and C.UTF-8 where the environment names none. Every
-// program calls it first. False when the locale that it names is not installed: C.UTF-8 serves.
+// What nl_langinfo(CODESET) answers for "C" and "POSIX". They name no encoding: UTF-8 serves there.
+inline constexpr std::string_view kNoEncoding = "ANSI_X3.4-1968";
+
+// Takes the encoding from the environment's locale, and UTF-8 where that names none. Nothing else
+// of the locale: clients read dates and the system's error texts, in English. Every program calls
+// it first. False when the locale that it names is not installed: C.UTF-8 serves.
 bool UseProgramLocale();
 
 // ---- File names: bytes that happen to be text. ----
@@ -51,6 +57,10 @@ bool UseProgramLocale();
 // last error msg::NoUnicodeMapping.
 VUnicodeString VFileNameFromNative(std::string_view native);
 bool VFileNameToNative(std::wstring_view name, std::string& native);
+// The same for the names that clients and other servers send: bytes as well, but text among them is
+// in UTF-8, whatever the locale.
+VUnicodeString VFileNameFromPeer(std::string_view bytes);
+bool VFileNameToPeer(std::wstring_view name, std::string& bytes);
 
 // ---- The locale's encoding. ----
 

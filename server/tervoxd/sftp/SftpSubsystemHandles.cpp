@@ -289,11 +289,11 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
   const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id, entries.size() * kUsualEntrySize);
   reply->PutUInt32(static_cast<uint32_t>(entries.size()));
   for (const DirectoryEntry& entry : entries) {
-    const VString name = PathToClient(entry.name);
-    reply->PutString(name);
+    const VString name = PathToUserLocale(entry.name);
+    reply->PutString(ToPeerPath(name));
     if (version_ <= 3) {
       const VUnicodeString line = FormatSftpLongName(PathToText(name), entry.attributes, columns);
-      reply->PutUTF8String(line.c_str());
+      reply->PutString(ToPeerPath(VUnicodeToUTF8(line)));
     }
     PutAttributes(*reply, entry.attributes);
   }

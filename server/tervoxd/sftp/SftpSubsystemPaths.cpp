@@ -8,6 +8,7 @@
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FolderWait.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "ssh/sftp/SftpNames.h"
 
@@ -107,11 +108,14 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
   };
   SftpAttrib attributes(version_);
   if (const Status read = ReadAttributes(id, request, attributes); !read) return log(read);
-  files_->CreateDirectory(path, std::move(attributes),
-                          [=, this, turn = Turn(*this)](const Status& status) {
-                            log(status);
-                            SendStatus(id, status);
-                          });
+  packets_->DeferReply();
+  AwaitFolderOf(*files_, path, [=, this, self = VUnknownPointer<SftpSubsystem>::Retain(this)] {
+    files_->CreateDirectory(path, attributes, [=, this, turn = Turn(*this)](const Status& status) {
+      log(status);
+      SendStatus(id, status);
+    });
+    packets_->EndDeferral();
+  });
 }
 
 void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {

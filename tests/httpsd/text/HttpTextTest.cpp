@@ -75,6 +75,6 @@ TEST(XmlDocument, NoMarkupHidesItsDepth) {
 }
 
 TEST(XmlWriter, AnyBytesGiveXml) {
-  EXPECT_EQ(MakeXmlResponseBody({{"a", "<&>\"'é\x01\xED\xB3\xBF\xFF"}, {"b", ""}}),
-            "<Marvoss-Tervox><a>&lt;&amp;&gt;&quot;&apos;é\uFFFD\uFFFDÿ</a><b/></Marvoss-Tervox>");
+  EXPECT_EQ(MakeXmlResponseBody({{"a", "<&>\"'é\x01\xFF"}, {"b", ""}}),
+            "<Marvoss-Tervox><a>&lt;&amp;&gt;&quot;&apos;é\uFFFD\uFFFD</a><b/></Marvoss-Tervox>");
 }

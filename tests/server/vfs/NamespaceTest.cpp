@@ -1,10 +1,11 @@
 #include <sys/stat.h>
 
-#include <thread>
-
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/vfs/FolderWait.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/vfs/RootsFixture.h"
+#include "tests/support/TestClock.h"
 
 using Protocol = VirtualFileSystem::Protocol;
 
@@ -105,7 +106,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   } cases[] = {
       {"/docs/a/1", "../file", "../file", "../file"},
       {"/docs/a/2", "b/.././b/", "b/.././b/", "b/.././b/"},
-      {"/docs/a/latin", "caf\xE9", "caf\xC3\xA9", "caf\xC3\xA9"},
+      {"/docs/a/latin", "caf\xED\xB3\xA9", "caf\xE9", "caf\xED\xB3\xA9"},
       {"/docs/a/3", "/docs/file", top + "/docs/file", "/docs/file"},
       {"/docs/a/4", "/other/file", top + "/far/file", "/other/file"},
       // From where the link really lies, these would lead elsewhere.
@@ -240,15 +241,38 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   EXPECT_EQ(Describe("docs"), before);
 }
 
-TEST_F(NamespaceTest, WaitsForAFolderThatIsBeingCreated) {
+// Its loop runs on meanwhile.
+TEST_F(NamespaceTest, ASessionWaitsForTheFolderOfANewOne) {
   AddRoot("docs");
   Begin();
-  std::thread other([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    std::filesystem::create_directories(folder / "docs/a/b");
-  });
-  EXPECT_EQ(MakeDirectory("/docs/a/b/c"), 0u);
-  other.join();
+  const auto timers = MakeObject<VTimerQueue>();
+  SetProcessLoop(nullptr, timers.Get());
+  int ended = 0;
+  const auto await = [&] { AwaitFolderOf(*files, "/docs/a/b/c", [&ended] { ++ended; }); };
+  VFileTime now = VGetMonotonicTime();
+  TestClock clock(now);
+  const auto runFor = [&](int64_t milliseconds) {
+    clock.Set(now += milliseconds * kFileTimeMillisecond);
+    timers->RunDueTimers();
+  };
+  await();
+  EXPECT_EQ(MakeDirectory("/docs/a/b/c"), static_cast<uint32_t>(ENOENT));
+  runFor(150);
+  EXPECT_EQ(ended, 0);
+  std::filesystem::create_directories(folder / "docs/a/b");
+  runFor(600);
+  EXPECT_EQ(ended, 1);
+  await();
+  EXPECT_EQ(ended, 2);
+
+  std::filesystem::remove(folder / "docs/a/b");
+  await();
+  for (int looks = 0; looks < 6; ++looks) {
+    EXPECT_EQ(ended, 2);
+    runFor(60'000);
+  }
+  EXPECT_EQ(ended, 3);
+  SetProcessLoop(nullptr, nullptr);
 }
 
 TEST_F(NamespaceTest, SaysWhosePermissionsAreMissing) {

@@ -69,14 +69,20 @@ TEST(Locale, ProgramsUseUTF8WhenTheEnvironmentNamesNone) {
   EXPECT_TRUE(UseProgramLocale());
   EXPECT_STREQ(nl_langinfo(CODESET), "UTF-8");
 
-  setenv("LANG", "C", 1);
-  EXPECT_TRUE(UseProgramLocale());
-  EXPECT_STRNE(nl_langinfo(CODESET), "UTF-8");
+  setlocale(LC_ALL, "C");
   EXPECT_EQ(VWideToLocale(L"a\u4E2Dz"), "a?z");
-
-  setenv("LANG", "xx_XX.none", 1);
-  EXPECT_FALSE(UseProgramLocale());
-  EXPECT_STREQ(nl_langinfo(CODESET), "UTF-8");
+  std::string bytes;
+  EXPECT_EQ(VFileNameFromPeer("caf\xC3\xA9\xE9"), L"caf\u00E9\xDCE9");
+  EXPECT_TRUE(VFileNameToPeer(L"caf\u00E9\xDCE9", bytes));
+  EXPECT_EQ(bytes, "caf\xC3\xA9\xE9");
+  const std::pair<const char*, bool> unsuited[] = {
+      {"C", true}, {"POSIX", true}, {"xx_XX.none", false}};
+  for (const auto& [locale, isInstalled] : unsuited) {
+    setlocale(LC_ALL, "C");
+    setenv("LANG", locale, 1);
+    EXPECT_EQ(UseProgramLocale(), isInstalled) << locale;
+    EXPECT_STREQ(nl_langinfo(CODESET), "UTF-8") << locale;
+  }
 
   for (size_t i = 0; i < saved.size(); ++i) {
     if (saved[i]) {

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "server/vfs/VirtualFileSystem.h"
+
+// Clients with several connections make a tree with all of them at once, so the folder of a new one
+// may still be on its way. Calls `then` as soon as it is there, or when six seconds have passed.
+// Until then the session's loop serves other requests; it calls at once when there is nothing to
+// wait for.
+void AwaitFolderOf(VirtualFileSystem& files, const VString& path, std::function<void()> then);
