@@ -1,5 +1,7 @@
 #include "server/vfs/RootListHandle.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 
@@ -66,7 +68,8 @@ void RootListHandle::GetNextEntries(
 
 SSH2::SftpAttrib RootListHandle::MakeDirectoryAttributes() const {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-  attributes.SetType(SSH2::SftpFileType::Directory);
+  // Clients that check the mode themselves, such as mounts, show nothing of a folder without one.
+  attributes.SetPermissions(S_IFDIR | 0555);
   return attributes;
 }
 

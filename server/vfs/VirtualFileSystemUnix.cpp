@@ -130,7 +130,7 @@ void VirtualFileSystemUnix::GetSpaceAvailable(const VString& path, Completion<SS
 void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
                                             StatusCompletion done) {
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
-  const mode_t mode = hasMode ? attributes.permissions & 0777 : 0777;
+  const mode_t mode = hasMode ? attributes.permissions & (S_ISVTX | ACCESSPERMS) : ACCESSPERMS;
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
 }
 
@@ -275,15 +275,18 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   std::string nativeFrom, nativeTo;
   VFile source, target;
+  struct stat original;
   source.SetOpener(GetRegularFileOpener(GetLinkRule(files_)));
   target.SetOpener(GetOpener(GetLinkRule(files_)));
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
-      !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting)) {
+      !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
+      !source.GetStatus(&original)) {
     return done(Status::FromSystemResult(false));
   }
-  if (attributes.Has(SSH2::sftp_attr::kPermissions)) {
-    target.SetSecurityAttributes(VSecurityAttributes(attributes.permissions & 0777));
-  }
+  // As cp does it, unless the client has said more.
+  const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
+  const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
+  target.SetSecurityAttributes(VSecurityAttributes(mode & ACCESSPERMS));
   done(Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, source) &&
                                 CopyData(source, target, files_.GetSession()) &&
                                 attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));

@@ -27,6 +27,9 @@ enum class Capability : uint32_t {
   NewerX509Signatures = 1 << 21,  // a client tries these before the oldest form
   X509RsaSha256 = 1 << 23,
   ServerSigAlgs = 1 << 25,
+  // An SFTP client whose SYMLINK names the new link first, as the drafts have it. OpenSSH's server
+  // takes the target first, and most clients send that to every server.
+  SymlinkInDraftOrder = 1 << 27,
 };
 
 // The word that has these bits set.
@@ -40,7 +43,8 @@ constexpr uint32_t CapabilityWord(Bits... bits) {
 class IRemoteCapabilities {
  public:
   // The word before the peer's identification has arrived, and for unknown software: everything but
-  // CertificateAlgorithms and InvalidStatAttributes, and some bits that nothing reads.
+  // CertificateAlgorithms, InvalidStatAttributes and SymlinkInDraftOrder, and some bits that
+  // nothing reads.
   static constexpr uint32_t kDefault = 0x06F2FF7F;
 
   virtual ~IRemoteCapabilities() = default;

@@ -25,6 +25,11 @@ static constexpr struct {
     {L"2.1.0*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.2.0*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.3.0*", CapabilityWord(LongSha1MacKeys), 0},
+    // These send OpenSSH's order to a server of that name only.
+    {L"AsyncSSH_*", 0, CapabilityWord(SymlinkInDraftOrder)},
+    {L"libssh[-_]*", 0, CapabilityWord(SymlinkInDraftOrder)},
+    {L"phpseclib_*", 0, CapabilityWord(SymlinkInDraftOrder)},
+    {L"ssh2js*", 0, CapabilityWord(SymlinkInDraftOrder)},
 };
 
 static constexpr struct {
@@ -47,6 +52,7 @@ static constexpr struct {
     {Sha1InX509RsaSignatures, L"CAP  : Remote uses SHA1 hash in RSA signatures for x.509v3"},
     {InvalidStatAttributes, L"CAP  : Remote does not send valid stat attributes"},
     {ServerSigAlgs, L"CAP  : Remote correctly reports server-sig-algs"},
+    {SymlinkInDraftOrder, L"CAP  : Remote sends the new link before its target"},
 };
 
 static uint32_t FindCapabilities(const VString& software) {

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/Retry.h"
 #include "ssh/sftp/SftpAttrib.h"
@@ -66,11 +68,25 @@ struct Target {
   int SetTimes(const timespec (&times)[2]) const {
     return path ? utimensat(AT_FDCWD, path, times, 0) : futimens(fd, times);
   }
-  int SetMode(mode_t mode) const { return path ? chmod(path, mode) : fchmod(fd, mode); }
+  int SetMode(mode_t mode) const;
   int SetOwner(uid_t owner, gid_t group) const {
     return path ? chown(path, owner, group) : fchown(fd, owner, group);
   }
 };
+
+// A folder may have all bits: sticky keeps its users from deleting each other's files, and setgid
+// hands on its group. With them a program would run as its owner or group, so a file goes without,
+// and the answer says so.
+int Target::SetMode(mode_t mode) const {
+  const auto change = [&](mode_t bits) { return path ? chmod(path, bits) : fchmod(fd, bits); };
+  if ((mode & ALLPERMS) == (mode & ACCESSPERMS)) return change(mode & ACCESSPERMS);
+  struct stat status;
+  if ((path ? stat(path, &status) : fstat(fd, &status)) != 0) return -1;
+  if (S_ISDIR(status.st_mode)) return change(mode & ALLPERMS);
+  if (change(mode & ACCESSPERMS) != 0) return -1;
+  errno = EPERM;
+  return -1;
+}
 
 // Runs one step after the other, and remembers the first failure.
 class Steps {
@@ -116,7 +132,7 @@ bool Apply(const SftpAttrib& record, const Target& file) {
     steps.Run([&] { return file.SetTimes(times); });
   }
   if (has(sftp_attr::kPermissions)) {
-    steps.Run([&] { return file.SetMode(record.permissions & 0777); });
+    steps.Run([&] { return file.SetMode(record.permissions); });
   }
   const bool byName = has(sftp_attr::kOwnerGroup);
   const bool byNumber = !byName && has(sftp_attr::kUidGid);

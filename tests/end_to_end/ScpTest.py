@@ -49,7 +49,7 @@ class ScpTest(tervox.DaemonTest):
         self.assertNotIn(subprocess.run(curl, shell=True, capture_output=True).returncode, (0, 28))
 
     def test_command_lines_and_ends_of_other_clients(self):
-        self.run_as_user("echo a > a; truncate -s 5M big")
+        self.run_as_user("echo a > a; truncate -s 5M big; echo 1 > data1")
         for command, said, status, heard in (
                 ("scp -t  new ", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
                 ("scp -vt ''", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
@@ -59,6 +59,13 @@ class ScpTest(tervox.DaemonTest):
                 ("scp -t ~", b"C0644 1 in-home\nx\0", 0, b"\0\0\0"),
                 ("scp -t '~'", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
                 ("scp -f ~/a ./~ two\\ words", bytes(7), 0, b"C0644 1 two words\nx\0"),
+                # As for a shell, nothing in quotes or behind a backslash is a pattern.
+                ("scp -t 'data[1]'", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
+                ("scp -t data\\[2\\]", b"C0644 1 x\ny\0", 0, b"\0\0\0"),
+                ("scp -f \"data[1]\" 'data[2'*", bytes(7), 0,
+                 b"C0644 1 data[1]\nx\0C0644 1 data[2]\ny\0"),
+                ("scp -f 'data'?", bytes(3), 0, b"C0644 2 data1\n1\n\0"),
+                ("scp -f 'data?'", bytes(3), 255, b"No such file or directory \n"),
                 ("scp -f a", b"\0", 255, b"C0644 2 a\n"),
                 ("scp -f a a", b"\0\0", 255, b"C0644 2 a\na\n\0"),
                 ("scp -fx a", b"\0", 255, b"invalid \n")):
@@ -66,7 +73,7 @@ class ScpTest(tervox.DaemonTest):
                 answer = self.speak(command, said)
                 self.assertEqual((answer[0], answer[1].endswith(heard)), (status, True),
                                  answer[1][-99:])
-        self.assertEqual(run("cat new x 'two words' in-home ./~", cwd=self.home), "xxxxx")
+        self.assertEqual(run("cat new x 'two words' in-home ./~ data*", cwd=self.home), "xxxxx1\nxy")
 
     def test_trees_with_times(self):
         run(f"""mkdir -p tree/empty tree/locked; cd tree
@@ -94,11 +101,14 @@ class ScpTest(tervox.DaemonTest):
     def test_the_rest_arrives(self):
         self.run_as_user("""mkdir -p there/sub there/closed; cd there
             for i in $(seq 20); do echo $i > $i; done; echo x > sub/x; mkfifo pipe
-            chmod 000 7 closed; echo evil > "$(printf "a\\nC0644 5 injected")" """)
+            chmod 000 7 closed; ln -s 1 link; ln -s sub linked; ln -s .. sub/round; ln -s no dangling
+            echo evil > "$(printf "a\\nC0644 5 injected")" """)
         complaints = self.copy("-r", "127.0.0.1:there", ".", status=1)
         self.assertEqual(run("ls there", cwd=self.here).split(),
-                         sorted({*map(str, range(1, 21)), "sub"} - {"7"}))
+                         sorted({*map(str, range(1, 21)), "sub", "link", "linked"} - {"7"}))
+        self.assertEqual(run("cat there/link there/linked/x", cwd=self.here), "1\nx\n")
         for part in ("there/7': Permission denied", "there/closed': Permission denied",
+                     "there/sub/round': Too many levels", "there/dangling': No such file",
                      "special file: 'there/pipe'", "Skipping 'there/a C0644 5 injected'"):
             self.assertIn(part, complaints)
 

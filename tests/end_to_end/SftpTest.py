@@ -1,11 +1,16 @@
 """Files over SFTP, with the clients that people use."""
 
+import asyncio
 import os
 import shutil
 import subprocess
 import unittest
+import warnings
 
 import paramiko
+
+with warnings.catch_warnings(action="ignore"):  # about old ciphers that it imports
+    import asyncssh
 
 import tervox
 from tervox import FOLDER, run, wait_for
@@ -153,6 +158,19 @@ class SftpTest(tervox.DaemonTest):
         wait_for(lambda: os.path.isdir(f"{self.home}/late/new"), "the folder in the late one")
         self.assertRaises(PermissionError, files.remove, "/etc/passwd")
         self.assertEqual(sorted(set(files.listdir()) & {"file", "folder"}), ["file", "folder"])
+
+    def test_links_by_clients_that_name_them_in_either_order(self):
+        self.serve()
+        self.sftp("ln -s target openssh\n")
+
+        async def link():
+            async with asyncssh.connect("127.0.0.1", self.daemon.port, username=self.user.name,
+                                        client_keys=[self.key], known_hosts=None) as client:
+                async with client.start_sftp_client() as files:
+                    await files.symlink("target", "asyncssh")
+
+        asyncio.run(link())
+        self.assertEqual(run("readlink openssh asyncssh", cwd=self.home), "target\ntarget\n")
 
     def test_what_is_refused_stays_as_it_was(self):
         for name in ("read", "write"):

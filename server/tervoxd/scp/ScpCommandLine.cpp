@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Wildcard.h"
 
 static bool IsBlank(wchar_t ch) {
   return ch == L' ' || ch == L'\t';
@@ -13,14 +15,14 @@ static std::wstring ExpandHome(const std::wstring& word) {
   return word == L"~" || word.starts_with(L"~/") ? L"." + word.substr(1) : word;
 }
 
-// Some clients put a backslash before each character that a shell would take for its own. It stays
-// before those that patterns give a meaning, too.
-static bool IsEscape(std::wstring_view text) {
-  constexpr std::wstring_view kOfPatterns = L"*?[]\\";
-  return text[0] == L'\\' && text.size() > 1 && kOfPatterns.find(text[1]) == text.npos;
+// Whether it is a backslash that makes the next character an ordinary one, as shells have it.
+static bool IsEscape(std::wstring_view text, wchar_t quote) {
+  if (text[0] != L'\\' || text.size() == 1 || quote == L'\'') return false;
+  return quote == 0 || std::wstring_view(L"\"\\$`").find(text[1]) != text.npos;
 }
 
-// Blanks in quotes or behind a backslash belong to the word.
+// Characters in quotes or behind a backslash belong to the word, and mean nothing else. Those that
+// patterns give a meaning get a backslash for VMatchWildcard.
 static std::wstring TakeWord(std::wstring_view& text) {
   const bool isPlainTilde = text[0] == L'~';
   std::wstring word;
@@ -31,10 +33,22 @@ static std::wstring TakeWord(std::wstring_view& text) {
       quote = quote != 0 ? 0 : ch;
       continue;
     }
-    if (quote == 0 && IsEscape(text)) text.remove_prefix(1);
+    const bool isEscaped = IsEscape(text, quote);
+    if (isEscaped) text.remove_prefix(1);
+    const bool isPlain = isEscaped || quote != 0 || ch == L'\\';
+    if (isPlain && std::wstring_view(L"*?[\\").find(text[0]) != text.npos) word += L'\\';
     word += text[0];
   }
   return isPlainTilde ? ExpandHome(word) : word;
+}
+
+static ScpPath MakePath(const std::wstring& word) {
+  if (word.empty()) return {".", {}};
+  VUnicodeString name;
+  VSplitPath(word, name);
+  const bool isPattern = VFindWildcardChar(name) != std::wstring_view::npos;
+  return {VUnicodeToUTF8(VRemoveWildcardEscapes(VUnicodeString(word))),
+          isPattern ? name : VUnicodeString()};
 }
 
 // However many blanks are between them. Only quotes make an empty word.
@@ -64,7 +78,7 @@ std::optional<ScpCommandLine> ScpCommandLine::Parse(const VUnicodeString& text) 
   for (size_t i = 1; i < words.size(); ++i) {
     const std::wstring& word = words[i];
     if (!takesOptions || !word.starts_with(L'-')) {
-      command.paths.push_back(word.empty() ? VString(".") : VUnicodeToUTF8(word));
+      command.paths.push_back(MakePath(word));
     } else if (word == L"--") {
       takesOptions = false;
     } else if (word.size() == 1 || !std::all_of(word.begin() + 1, word.end(), takeOption)) {

@@ -36,17 +36,16 @@ Status ScpDirectory::ReadEntries() {
   return status.GetId() == msg::NoMoreFiles ? Status() : status;
 }
 
-std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& pattern, Case letters) {
-  VString name;
-  const VString folder = VSplitPath(pattern, name);
+std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, Case letters) {
+  const VString folder = VGetDirectoryPart(path.text);
   std::vector<VString> matches;
   ScpDirectory directory;
-  if (name.find_first_of("?*[") == name.npos || !directory.Open(files, folder)) return matches;
+  if (path.pattern.IsEmpty() || !directory.Open(files, folder)) return matches;
 
-  const VUnicodeString wanted = PathToText(name);
   Status failure;
   while (const DirectoryEntry* const entry = directory.Next(failure)) {
-    if (!VMatchWildcard(wanted, PathToText(entry->name), letters == Case::Matters)) continue;
+    const VUnicodeString name = PathToText(entry->name);
+    if (!VMatchWildcard(path.pattern, name, letters == Case::Matters)) continue;
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
   if (!failure) matches.clear();  // it broke off: a part must not pass for all

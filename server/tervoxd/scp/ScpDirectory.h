@@ -1,5 +1,6 @@
 #pragma once
 
+#include "server/tervoxd/scp/ScpCommandLine.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // The entries of a directory, one after the other; "." and ".." aren't among them.
@@ -22,6 +23,6 @@ class ScpDirectory {
   bool isLast_ = false;                  // no others come
 };
 
-// The paths that a pattern stands for: its last name may hold "*", "?" and "[a-z]".
+// The files that a pattern stands for; none for a path without one.
 enum class Case { Matters, IsIgnored };
-std::vector<VString> FindMatches(VirtualFileSystem& files, const VString& pattern, Case letters);
+std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, Case letters);

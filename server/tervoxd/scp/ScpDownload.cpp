@@ -1,6 +1,7 @@
 #include "server/tervoxd/scp/ScpDownload.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/tervoxd/scp/ScpMessages.h"
@@ -92,12 +93,12 @@ void ScpDownload::Abandon() {
 
 // Finds the next argument's matches once those of the last one are sent.
 void ScpDownload::ExpandNextPath() {
-  const VString& path = command_.paths[nextPath_++];
+  const ScpPath& path = command_.paths[nextPath_++];
   // Clients check the names that they are sent: one that matches only when case is ignored may end
   // the transfer, so it must be all there is.
   matches_ = FindMatches(files_, path, Case::Matters);
   if (matches_.empty()) matches_ = FindMatches(files_, path, Case::IsIgnored);
-  if (matches_.empty()) matches_ = {path};
+  if (matches_.empty()) matches_ = {path.text};
   nextMatch_ = 0;
 }
 
@@ -118,10 +119,32 @@ void ScpDownload::ChooseFromDirectory() {
   Status failure;
   const DirectoryEntry* const entry = directory.Next(failure);
   if (!failure) client_.Warn(msg::ScpNotTransmitted, directory.GetPath(), failure);
-  if (entry) return Offer(VCombinePath(directory.GetPath(), entry->name), entry->attributes);
+  if (entry) return OfferEntry(VCombinePath(directory.GetPath(), entry->name), entry->attributes);
   directories_.pop_back();
   client_.Send("E\n");
   step_ = Step::AnswerToEnd;
+}
+
+// What a link leads to is sent under the link's name.
+void ScpDownload::OfferEntry(const VString& path, SftpAttrib attributes) {
+  if (attributes.type == SSH2::SftpFileType::SymbolicLink) {
+    Status found = file_calls::Stat(files_, path, attributes);
+    if (found && IsDirectory(attributes) && LeadsBack(path)) found = Status(ELOOP);
+    if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);
+  }
+  Offer(path, std::move(attributes));
+}
+
+// To a folder that is being sent: that would go on for ever.
+bool ScpDownload::LeadsBack(const VString& link) const {
+  const auto find = [this](const VString& path) {
+    VirtualFileSystem::RealPath at;
+    return files_.VirtualToRealPath(path, at) ? file_calls::FindTarget(files_, at) : path;
+  };
+  const VString target = find(link);
+  return std::ranges::any_of(directories_, [&](const ScpDirectory& directory) {
+    return find(directory.GetPath()) == target;
+  });
 }
 
 void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {

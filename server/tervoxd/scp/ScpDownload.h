@@ -39,6 +39,8 @@ class ScpDownload final : public ScpTransfer {
   void ExpandNextPath();
   void ChooseItem();
   void ChooseFromDirectory();
+  void OfferEntry(const VString& path, SSH2::SftpAttrib attributes);
+  bool LeadsBack(const VString& link) const;
   void Offer(const VString& path, SSH2::SftpAttrib attributes);
   Status Open(Item& item, SSH2::SftpAttrib& attributes);
   void Announce();

@@ -13,13 +13,13 @@
 using SSH2::SftpAttrib;
 
 ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command)
-    : ScpTransfer(client, files), command_(command), target_(command.paths[0]) {}
+    : ScpTransfer(client, files), command_(command), target_(command.paths[0].text) {}
 
 void ScpUpload::Start() {
   SftpAttrib attributes(6);
   isDirectory_ = file_calls::Stat(files_, target_, attributes);
   if (!isDirectory_) {
-    const std::vector<VString> matches = FindMatches(files_, target_, Case::Matters);
+    const std::vector<VString> matches = FindMatches(files_, command_.paths[0], Case::Matters);
     if (matches.size() > 1) return client_.Fail(msg::ScpArgumentsInvalid);
     if (matches.size() == 1)
       isDirectory_ = file_calls::Stat(files_, target_ = matches[0], attributes);
@@ -98,7 +98,8 @@ VString ScpUpload::GetPath(const ScpItem& item) const {
 void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
   const VString path = GetPath(item);
-  OpenRequest request{open_flag::kCreateTruncate, file_access::kWrite};
+  // Some servers behind a remote root refuse whoever asks for more.
+  OpenRequest request{open_flag::kCreateTruncate, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // from the start, as it may hold a secret
   VUnknownPointer<IFileHandle> handle;
   const Status status = OpenFile(path, request, handle);
@@ -121,7 +122,7 @@ void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
 void ScpUpload::FinishFile(Answer answer) {
   const File file = *std::exchange(file_, {});
   SftpAttrib attributes(6);
-  attributes.SetPermissions(file.mode);
+  attributes.SetPermissions(command_.preserves ? file.mode : file.mode & ACCESSPERMS);
   PutTimes(attributes, file.times);
   const Status preserved = file_calls::SetStat(*file.handle, attributes);
 

@@ -13,8 +13,8 @@ class ReplyBuffers {
   ReplyBuffers(const ReplyBuffers&) = delete;
   ReplyBuffers& operator=(const ReplyBuffers&) = delete;
 
-  // An empty packet with room for `size` bytes, at most the capacity. It is free for reuse once the
-  // caller's references are gone.
+  // An empty packet with room for `size` bytes. It is free for reuse once the caller's references
+  // are gone, unless it had to be larger than the capacity.
   SSH2::SSHPacketPointer Take(size_t size);
   void Trim();  // frees all but a few, for a session that goes idle
 

@@ -57,7 +57,9 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
       SSH2::sftp_attr::kModifyTime | SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kExtended;
   static constexpr uint32_t kSupportedOpenFlags = open_flag::kDispositionMask | open_flag::kAppend |
                                                   open_flag::kAppendAtomic | open_flag::kTextMode;
-  static constexpr uint32_t kLongestRead = 0x20000;
+  // Of data, in one request. Some clients ask for more than is offered, and take a short answer for
+  // the file's end.
+  static constexpr uint32_t kOfferedLength = 128 * 1024, kLongestRead = 255 * 1024;
   static constexpr size_t kDataHeadSize = 13;  // of a DATA reply: length, type, id and data length
   static constexpr int32_t kLevelOfTraces =
       5;  // the lowest "Log Topic Debug Level" that shows them
@@ -206,6 +208,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   const VUnknownPointer<VirtualFileSystem> files_;
   const bool takesPlainVersions_;
+  const bool sendsLinkFirst_;  // in SYMLINK
 
   int turns_ = 0;
   bool isInitialized_ = false;
@@ -215,7 +218,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Vendor clientVendor_;
 
   std::vector<HandlePointer> handles_;  // a client's handle is the index; free slots are null
-  ReplyBuffers dataReplies_{kDataHeadSize + kLongestRead};
+  ReplyBuffers dataReplies_{kDataHeadSize + kOfferedLength};
   struct Write {
     uint32_t id;
     VUnknownPointer<IFileHandle> file;

@@ -51,10 +51,10 @@ void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
   // All that it asks ahead must fit into the send queue.
   const uint64_t fitting = GetServerConfig()->SFTPSendQueueByteLimit / kReadsAhead;
   const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
-  reply->PutUInt64(kLongestRead + kRoomForHead);  // a packet
-  reply->PutUInt64(fitting > kLongestRead ? kLongestRead : kUsualRead);
-  reply->PutUInt64(kLongestRead);  // a write
-  reply->PutUInt64(0);             // open handles: no number is promised
+  reply->PutUInt64(kOfferedLength + kRoomForHead);  // a packet
+  reply->PutUInt64(fitting > kOfferedLength ? kOfferedLength : kUsualRead);
+  reply->PutUInt64(kOfferedLength);  // a write
+  reply->PutUInt64(0);               // open handles: no number is promised
   Send(reply);
 }
 
@@ -123,7 +123,8 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   ReadPath(request, to);
   request.GetBoolean(&overwrites);
   SftpAttrib attributes(version_);
-  if (!ReadAttributes(id, request, attributes)) return;
+  // The draft ends here; some clients say which attributes the copy is to have.
+  if (request.GetRemaining() > 0 && !ReadAttributes(id, request, attributes)) return;
   files_->CopyFile(from, to, overwrites, std::move(attributes),
                    [=, this, turn = Turn(*this)](const Status& status) {
                      if (!status) Log(msg::SftpNotCopied, from, to, status);

@@ -173,8 +173,8 @@ void SftpSubsystem::AnswerReadLink(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::AnswerSymlink(uint32_t id, SSHPacket& request) {
   VString link, target;
-  ReadPath(request, target);
-  ReadPath(request, link);
+  ReadPath(request, sendsLinkFirst_ ? link : target);
+  ReadPath(request, sendsLinkFirst_ ? target : link);
   CreateLink(id, link, target, /*symbolic=*/true);
 }
 

@@ -155,7 +155,7 @@ SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
   list.PutUInt32(0);  // attribute bits
   list.PutUInt32(kSupportedOpenFlags);
   list.PutUInt32(isSecondForm ? 0 : uint32_t{file_access::kAll});
-  list.PutUInt32(kLongestRead);
+  list.PutUInt32(kOfferedLength);
   if (isSecondForm) {
     list.PutUInt16(0);  // ways to block others from an open file
     list.PutUInt16(0);  // and to lock parts of it

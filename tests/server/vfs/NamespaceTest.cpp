@@ -48,6 +48,7 @@ TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
   files->LStat("/", 0, [](const Status& status, auto attributes) {
     ASSERT_TRUE(status);
     EXPECT_EQ(attributes->type, SSH2::SftpFileType::Directory);
+    EXPECT_EQ(attributes->permissions & 07777, 0555u);
     EXPECT_EQ(attributes->bits & attributes->validBits, 0x201u);
   });
   files->GetSpaceAvailable(

@@ -10,6 +10,7 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
   using enum Capability;
   constexpr uint32_t kCertificates = CapabilityWord(CertificateAlgorithms);
   constexpr uint32_t kNewKex = CapabilityWord(Rekey, NewGroupExchange);
+  constexpr uint32_t kLinkFirst = CapabilityWord(SymlinkInDraftOrder);
   constexpr uint32_t kDefault = IRemoteCapabilities::kDefault;
   const struct {
     const char* line;
@@ -25,6 +26,12 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
       {"SSH-2.0-OpenSSH_2.5.2p2", 0, "OpenSSH", "2.5.2p2", "", kDefault & ~kNewKex},
       {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", kDefault | kCertificates},
       {"SSH-2.0-2.1.0_7 old", 0, "", "2.1.0.7", "old", kDefault & ~CapabilityWord(LongSha1MacKeys)},
+      {"SSH-2.0-AsyncSSH_2.10.1", 0, "AsyncSSH", "2.10.1", "", kDefault | kLinkFirst},
+      {"SSH-2.0-libssh_0.10.6", 0, "libssh", "0.10.6", "", kDefault | kLinkFirst},
+      {"SSH-2.0-libssh-0.5.2", 0, "libssh-", "0.5.2", "", kDefault | kLinkFirst},
+      {"SSH-2.0-libssh2_1.10.0", 0, "libssh", "2.1.10.0", ""},
+      {"SSH-2.0-phpseclib_3.0 (gmp)", 0, "phpseclib", "3.0", "(gmp)", kDefault | kLinkFirst},
+      {"SSH-2.0-ssh2js1.17.0", 0, "ssh", "2js1.17.0", "", kDefault | kLinkFirst},
       {"SSH-2.0-Plain", 0, "Plain", "", ""},
       {"SSH-2.0-evil\x1b[2J\xFF_1 ", 0, "evil.[", "2J..1", ""},
       {"SSH-1.5-Cisco-1.25", msg::ProtocolVersionMismatch, "Cisco-", "1.25", ""},

@@ -81,7 +81,7 @@ TEST(SftpAttribFileTest, ChangesFilesByDescriptorAndByName) {
     SftpAttrib record(6);
     record.SetSize(4);
     record.SetModifyTime({1'000'000'000});
-    record.SetPermissions(04755);
+    record.SetPermissions(0755);
     record.flags |= sftp_attr::kOwnerGroup;
     record.owner = L"7@{UID}";
     ASSERT_TRUE(record.ToSecurityAttributes());
@@ -100,6 +100,34 @@ TEST(SftpAttribFileTest, ChangesFilesByDescriptorAndByName) {
     EXPECT_EQ(after.owner, SftpNameFromId(7, false));
     EXPECT_EQ(after.group, L"root@localhost");
     EXPECT_EQ(after.linkCount, 1u);
+  }
+}
+
+// On a folder they mean who may delete, and whose group is handed on; on a file, whose identity a
+// program gets.
+TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
+  const TemporaryFolder folder;
+  WriteTestFile(folder / "file", "");
+  std::filesystem::create_directory(folder / "folder");
+  for (const bool byName : {false, true}) {
+    for (const uint32_t version : {3, 6}) {
+      for (const auto& [name, asked, expected, error] :
+           std::initializer_list<std::tuple<const char*, uint32_t, uint32_t, int>>{
+               {"folder", 0043775, 03775, 0},
+               {"folder", 0040750, 0750, 0},
+               {"file", 0104755, 0755, EPERM},
+               {"file", 0100640, 0640, 0}}) {
+        SCOPED_TRACE(name);
+        const std::string path = folder / name;
+        SftpAttrib record(version);
+        record.SetPermissions(asked);
+        const int fd = open(path.c_str(), O_RDONLY);
+        const bool isApplied = byName ? record.ApplyToFile(path.c_str()) : record.ApplyToFile(fd);
+        close(fd);
+        EXPECT_EQ(isApplied ? 0 : VGetLastError(), error);
+        EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(expected));
+      }
+    }
   }
 }
 

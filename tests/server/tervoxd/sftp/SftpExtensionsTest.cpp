@@ -91,7 +91,12 @@ TEST_F(SftpExtensionsTest, CopiesOnTheServer) {
   EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", false, attributes), "status 0");
   EXPECT_EQ(ReadTestFile(folder / "copy"), "text");
   EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", false, attributes), "status 11");
-  EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", true), "status 5");
+  EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", true, 0), "status 5");
+  // Without attributes, as the draft has it, a program stays one.
+  std::filesystem::permissions(folder / "file", std::filesystem::perms(0700));
+  EXPECT_EQ(client.AskExtended("copy-file", "file", "program", false), "status 0");
+  EXPECT_EQ(std::filesystem::status(folder / "program").permissions(),
+            std::filesystem::perms(0700));
 }
 
 TEST_F(SftpExtensionsTest, MakesTemporaryFolders) {

@@ -46,7 +46,7 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(Read(0, 11, 1), "status 1");
   const std::string large(300'000, 'x');
   EXPECT_EQ(Write(0, 11, large), "status 0");
-  EXPECT_EQ(Read(0, 11, 1 << 20).size(), std::string("data ").size() + 131'072);
+  EXPECT_EQ(Read(0, 11, 1 << 20).size(), std::string("data ").size() + 255 * 1024);
   EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 1, uint64_t{7}), "status 0");
   EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 2, getuid(), getgid()), "status 0");
   EXPECT_EQ(client.Ask(SSH_FXP_FSTAT, MakeHandle(0)), "attributes");

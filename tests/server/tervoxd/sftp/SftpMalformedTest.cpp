@@ -33,7 +33,7 @@ TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
       {SSH_FXP_EXTENDED, SftpClient::Pack("space-available", "file")},
       {SSH_FXP_EXTENDED, SftpClient::Pack("statvfs@openssh.com", "file")},
       {SSH_FXP_EXTENDED, SftpClient::Pack("home-directory", "root")},
-      {SSH_FXP_EXTENDED, SftpClient::Pack("copy-file", "file", "new", false, attributes)},
+      {SSH_FXP_EXTENDED, SftpClient::Pack("copy-file", "file", "new", false)},
       {SSH_FXP_EXTENDED, SftpClient::Pack("make-temp-folder", attributes)},
       {SSH_FXP_EXTENDED,
        SftpClient::Pack("check-file-name", "file", "md5", uint64_t{0}, uint64_t{0}, 0)},

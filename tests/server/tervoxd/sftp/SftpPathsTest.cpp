@@ -16,7 +16,8 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
       {SSH_FXP_STAT, "missing", {"status 2", "status 2", "status 2", "status 2"}},
       {SSH_FXP_MKDIR, "full", {"status 4", "status 11", "status 11", "status 11"}},
       {SSH_FXP_RMDIR, "full", {"status 4", "status 4", "status 18", "status 18"}},
-      {SSH_FXP_RMDIR, "file", {"status 4", "status 4", "status 19", "status 19"}},
+      {SSH_FXP_STAT, "file/missing", {"status 2", "status 2", "status 19", "status 19"}},
+      {SSH_FXP_RMDIR, "file", {"status 2", "status 2", "status 19", "status 19"}},
       {SSH_FXP_REMOVE, "full", {"status 4", "status 4", "status 4", "status 24"}},
       {SSH_FXP_STAT, "loop", {"status 4", "status 4", "status 21", "status 21"}},
   };
