@@ -17,8 +17,7 @@ bool IsPathWithinIgnoringCase(std::string_view path, std::string_view directory)
 
 // Replaces the prefix `from` of an absolute path with `to`. `path` must lie within `from`.
 VString MovePath(std::string_view path, std::string_view from, std::string_view to);
-// The same for a remote root, whose server may take a backslash as a separator: each becomes "/".
-// The result never leaves `to`.
+// The same where backslashes separate too: each becomes "/". The result never leaves `to`.
 VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to);
 // The path has a part ".." when backslashes separate too.
 bool ClimbsByBackslash(std::string_view path);

@@ -187,9 +187,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GiveDirectory(const VString& directory, VString& out) const;
   Status TryToList(const RealPath& at) const;
 
-  // What an operation works on. All but NameItself follow a link that is the last name. New allows
-  // that name to be missing; of the Target of a symbolic link, any part may be.
-  enum class Place { Existing, New, Target, NameItself };
+  // What an operation works on. Any may be missing, and New may be made; of the Target of a
+  // symbolic link, any part may be missing. Only the names themselves aren't followed when they are
+  // links.
+  enum class Place { Existing, Any, New, Target, NameItself, NewName };
 
   // ---- Paths. ----
   Status MakeVirtualPath(VString& clientPath, const VString& base) const;

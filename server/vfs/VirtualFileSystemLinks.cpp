@@ -45,7 +45,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   WorkOn(start, symbolic ? Place::Target : Place::Existing, 0,
          [&](const Status& found, const RealPath& file) {
            if (!found) return done(found);
-           WorkOn(link, Place::NameItself, root_right::kCreateLink,
+           WorkOn(link, Place::NewName, root_right::kCreateLink,
                   [&](const Status& reached, const RealPath& name) {
                     reached ? create(name, file) : done(reached);
                   });

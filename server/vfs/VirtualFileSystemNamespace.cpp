@@ -21,7 +21,7 @@
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
   DropClientTimestamps(attributes);
-  WorkOn(path, Place::NameItself, root_right::kCreateDirectory,
+  WorkOn(path, Place::NewName, root_right::kCreateDirectory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -44,7 +44,7 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   bool isMissing = false;
   (void)RunAsAccountOf(at, [&] {
     // Without roots nobody has looked yet.
-    const Status found = at.root ? FollowLinks(at, Place::New) : Canonicalize(at.path, at.target);
+    const Status found = at.root ? FollowLinks(at, Place::Any) : Canonicalize(at.path, at.target);
     // What lies beyond the roots looks missing, and must not show in the time either.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
@@ -136,7 +136,7 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   if (IsRootItself(move.from) || !HasRights(move.from, deleting)) return Status(EACCES);
 
   Status status;
-  WorkOn(to, Place::NameItself, creating, [&](const Status& found, const RealPath& at) {
+  WorkOn(to, Place::NewName, creating, [&](const Status& found, const RealPath& at) {
     status = found;
     move.to = at;
   });

@@ -9,6 +9,7 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
+#include "server/vfs/ServerNames.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -80,7 +81,7 @@ Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VS
     status = found;
     if (found) out = at;
   };
-  WorkOn(path, Place::New, rights, keep, policy);
+  WorkOn(path, Place::Any, rights, keep, policy);
   return status;
 }
 
@@ -99,8 +100,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   if (root != roots_.end()) {
     if (!root->isLocal && ClimbsByBackslash(absolute)) return Status(EACCES);
     out.root = root - roots_.begin();
-    out.path = root->isLocal ? MovePath(absolute, root->virtualPath, root->directory)
-                             : MovePathToServer(absolute, root->virtualPath, root->directory);
+    out.path = MovePath(absolute, root->virtualPath, root->directory);
     return {};
   }
   out.path = absolute;
@@ -110,10 +110,14 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   assert(isServing_);  // else the daemon would find what the user may not see
-  if (!at.root || !IsLocal(at)) return {};
+  if (!at.root) return {};
+  if (!IsLocal(at)) {
+    const bool isForNewFile = place == Place::New || place == Place::NewName;
+    return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, isForNewFile, at.path);
+  }
 
   // A root's own name lies outside of it.
-  const bool isName = place == Place::NameItself && !IsRootItself(at);
+  const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);
   Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
   if (status.GetId() == ENOENT) {
     at.isNew = !isName;

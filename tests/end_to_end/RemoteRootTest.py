@@ -3,6 +3,7 @@
 import errno
 import os
 import subprocess
+import urllib.parse
 
 import paramiko
 
@@ -106,6 +107,10 @@ class BehindSshdTest(remote.RemoteTest):
                                         {"Destination": "/far/large"}).status, 403)
         self.assertEqual(client.post("delete", path="/far/link").status, 200)
         self.assertEqual(self.get_far("large"), b"onetwo")
+        for name in "é", "\udce9":
+            address = "/far/new/" + urllib.parse.quote(os.fsencode(name))
+            self.assertEqual(client.request("PUT", address, os.fsencode(name)).status, 204)
+            self.assertEqual(self.get_far(f"new/{name}"), client.request("GET", address).body)
         self.put_far("new/c", b"")
         self.assertEqual(client.post("delete", path="/far/new").status, 200)
         self.assertEqual(client.request("GET", "/far/new").status, 404)
@@ -211,7 +216,7 @@ class BehindSshdTest(remote.RemoteTest):
         for operation, *arguments in (
                 (client.open, "/fixed/file", "a"), (client.remove, "/fixed/file"),
                 (client.mkdir, "/fixed/new"), (client.open, "/blind/file"),
-                (client.open, "/far/a.exe", "w"), (client.open, "/far/a.exe\\.", "w"),
+                (client.open, "/far/a.exe", "w"),
                 (client.rename, "/far/file", "/far/a.exe"), (client.symlink, "a.exe", "/far/a"),
                 (client.open, "/far/..\\secret"), (client.listdir, "/far/a\\..\\.."),
                 (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\")):
@@ -226,6 +231,31 @@ class BehindSshdTest(remote.RemoteTest):
                 operation(*arguments)
         self.assertEqual(os.listdir(self.far), ["file"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
+
+    def test_names_with_a_backslash(self):
+        """As an archive from Windows leaves them."""
+        run(f"""su {self.owner.name} -c 'mkdir docs "odd\\dir"'""", cwd=self.far)
+        self.put_far("docs/plan.txt", b"good")
+        self.put_far("docs\\plan.txt", b"odd")
+        self.front()
+        client = self.open_sftp()
+
+        def read(path):
+            with client.open(path) as file:
+                return file.read()
+
+        self.assertEqual(read("/far/docs\\plan.txt"), b"odd")
+        for name in "docs\\plan.txt", "docs\\new.txt", "odd\\dir/a\\b", "odd\\dir/c":
+            with client.open(f"/far/{name}", "w") as file:
+                file.write(name)
+            self.assertEqual(self.get_far(name), name.encode())
+        client.rename("/far/docs\\plan.txt", "/far/docs\\old.txt")
+        self.assertCountEqual(client.listdir("/far"),
+                              ["docs", "docs\\new.txt", "docs\\old.txt", "odd\\dir"])
+        # What has no such name was written by a client for which it separates.
+        self.assertEqual(read("/far/docs\\plan.txt"), b"good")
+        client.remove("/far/docs\\old.txt")
+        self.assertEqual(os.listdir(f"{self.far}/docs"), ["plan.txt"])
 
     def test_a_root_within_another(self):
         """Nothing gets under the rights of the inner one by its name alone."""
@@ -274,7 +304,7 @@ class BehindSshdTest(remote.RemoteTest):
         for operation, *arguments in (
                 (client.open, "/far/up/out/file"), (client.open, "/far/b/up/out/file"),
                 (client.open, "/far/own"), (client.open, "/far/dangling", "w"),
-                (client.open, "/far/folder\\new", "w"), (client.open, "/far/old", "w"),
+                (client.open, "/far/folder\\file"), (client.open, "/far/old", "w"),
                 (client.listdir, "/far/folder"), (client.lstat, "/far/folder/"),
                 (client.stat, "/far/secret"), (client.truncate, "/far/secret", 0),
                 (client.remove, "/far/folder/file"), (client.mkdir, "/far/folder/new"),

@@ -57,7 +57,7 @@ class SftpTest(tervox.DaemonTest):
     def test_names_keep_their_bytes(self):
         """Also where they are no UTF-8: two names never become one, and none a stranger."""
         self.serve()
-        names = [os.fsencode(name) for name in ("café", "caf\udce9", "caf\udced\udcb3\udca9", "\udcff")]
+        names = ["café".encode(), b"caf\xe9", b"caf\xed\xb3\xa9", b"\xff"]
         os.mkdir(f"{self.here}/odd")
         for name in names:
             with open(os.fsencode(f"{self.here}/odd/") + name, "wb") as file:

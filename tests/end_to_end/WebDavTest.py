@@ -11,8 +11,8 @@ import tervox
 import webdav
 from tervox import FOLDER, run
 
-ODD_NAMES = [b"a b&<c>'\".txt", b"100%41?#", "é日本".encode(), "é日本".encode()[1:], b"\xe9", b"line\nend\x01", b"\xff\xfe",
-             b"back\\slash", b"end "]
+ODD_NAMES = [b"a b&<c>'\".txt", b"100%41?#", "é日本".encode(), "é日本".encode()[1:], "é".encode(),
+             b"\xe9", b"line\nend\x01", b"\xff\xfe", b"back\\slash", b"end "]
 DATE = "Sun, 06 Nov 1994 08:49:37 GMT"
 
 
@@ -170,6 +170,11 @@ class TreesTest(webdav.WebDavTest):
                              {f"/copy/{count}/{name}" for name in names})
             listing = self.expect(200, "GET", f"/copy/{count}?data", **https.BROWSER).body
             self.assertEqual({entry.get("name") for entry in xml.fromstring(listing)} - {".."}, names)
+
+        self.expect(201, "MKCOL", "/copy/put")
+        for name in ODD_NAMES:
+            self.expect(204, "PUT", "/copy/put/" + urllib.parse.quote(name), name)
+        run("diff -r put odd", cwd=f"{self.home}/copy", errors="surrogateescape")
 
         # Both kinds of listing lead to each file.
         page = self.expect(200, "GET", "/copy/odd/").body.decode()

@@ -123,7 +123,7 @@ class RemoteTest(ftps.FtpsTest):
     def put_far(self, name, contents):
         with open(f"{self.far}/{name}", "wb") as file:
             file.write(contents)
-        run(f"chown {self.owner.name} {file.name}")
+        run(f"chown {self.owner.name} '{file.name}'")
 
     def get_far(self, name):
         with open(f"{self.far}/{name}", "rb") as file:

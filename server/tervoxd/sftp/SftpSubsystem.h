@@ -17,9 +17,9 @@ void RegisterSftpSubsystem();
 // session's user may see.
 //
 // One request is in progress at a time: the channel's input is paused until its answer is sent. So
-// answers keep the order of their requests, and what a client asks ahead waits in its window. Two may
-// be answered after later requests: a write to another server, which has to confirm it, and a new
-// folder whose parent is still missing.
+// answers keep the order of their requests, and what a client asks ahead waits in its window. Two
+// may be answered after later requests: a write to another server, which has to confirm it, and a
+// new folder whose parent is still missing.
 class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);

@@ -1,0 +1,56 @@
+#include "server/vfs/ServerNames.h"
+
+#include <cerrno>
+
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
+
+static bool HasBackslash(std::string_view path, const VString& directory = {}) {
+  return path.find('\\', directory.length()) != path.npos;
+}
+
+static Status Look(IVirtualRootBackEnd& server, const VString& path, bool& exists) {
+  SSH2::SftpAttrib attributes(6);
+  const Status found = WaitFor(attributes, [&](auto done) { server.LStat(path, 0, done); });
+  exists = found.Succeeded();
+  return found.GetId() == ENOENT ? Status() : found;
+}
+
+static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& directory,
+                            bool isForNewFile, VString& path) {
+  if (!HasBackslash(path, directory)) return {};
+  bool exists;
+  if (const Status known = Look(server, path, exists); !known || exists) return known;
+
+  // The folder may be there, and may have such a name itself.
+  VString name, folder = VSplitPath(path, name);
+  if (const Status found = FindAsWritten(server, directory, false, folder); !found) return found;
+  const VString other = VCombinePath(folder, name);
+  const bool isMoved = other != path;
+  path = other;
+  if (isForNewFile || !HasBackslash(name)) return {};
+  if (isMoved) {
+    if (const Status known = Look(server, path, exists); !known || exists) return known;
+  }
+  path = MovePathToServer(path, directory, directory);
+  return {};
+}
+
+Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
+                        VString& path) {
+  if (!HasBackslash(path, directory)) return {};
+  bool separates;  // «.\.» is the directory itself, or else a name that nobody gives
+  if (const Status known = Look(server, VCombinePath(directory, ".\\."), separates); !known) {
+    return known;
+  }
+  if (separates) {
+    path = MovePathToServer(path, directory, directory);
+    return {};
+  }
+  const bool isDirectory = std::string_view(path).ends_with('/');
+  if (isDirectory) path.SetLength(path.length() - 1);
+  const Status found = FindAsWritten(server, directory, isForNewFile, path);
+  if (isDirectory && !std::string_view(path).ends_with('/')) path += "/";
+  return found;
+}
