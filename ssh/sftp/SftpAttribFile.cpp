@@ -75,17 +75,19 @@ struct Target {
 };
 
 // A folder may have all bits: sticky keeps its users from deleting each other's files, and setgid
-// hands on its group. With them a program would run as its owner or group, so a file goes without,
-// and the answer says so.
+// hands on its group. With them a program would run as its owner or group, so a file is refused
+// them.
 int Target::SetMode(mode_t mode) const {
-  const auto change = [&](mode_t bits) { return path ? chmod(path, bits) : fchmod(fd, bits); };
-  if ((mode & ALLPERMS) == (mode & ACCESSPERMS)) return change(mode & ACCESSPERMS);
-  struct stat status;
-  if ((path ? stat(path, &status) : fstat(fd, &status)) != 0) return -1;
-  if (S_ISDIR(status.st_mode)) return change(mode & ALLPERMS);
-  if (change(mode & ACCESSPERMS) != 0) return -1;
-  errno = EPERM;
-  return -1;
+  mode &= ALLPERMS;
+  if (mode & ~ACCESSPERMS) {
+    struct stat status;
+    if ((path ? stat(path, &status) : fstat(fd, &status)) != 0) return -1;
+    if (!S_ISDIR(status.st_mode)) {
+      errno = EPERM;
+      return -1;
+    }
+  }
+  return path ? chmod(path, mode) : fchmod(fd, mode);
 }
 
 // Runs one step after the other, and remembers the first failure.

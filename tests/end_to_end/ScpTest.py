@@ -81,7 +81,7 @@ class ScpTest(tervox.DaemonTest):
             echo a > 'with blanks'; echo b > locked/bäh; echo c > "$(printf 'latin-\\351')"
             for i in $(seq 100); do echo $i > many-$i; done
             find . -exec touch -d '2001-02-03 04:05:06' {{}} +; chmod 555 locked
-            """, cwd=self.here)
+            chmod 2775 empty""", cwd=self.here)
         tree = self.list_tree(f"{self.here}/tree")
         self.copy("-rp", "tree", "127.0.0.1:")
         self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)

@@ -172,7 +172,8 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
   if (!opened) return client_.Warn(msg::ScpNotTransmitted, path, opened);
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const uint32_t usualMode = isDirectory ? 0777 : 0666;
-  item.announcement.mode = hasMode ? attributes.permissions & 0777 : usualMode;
+  const uint32_t keptBits = isDirectory ? ALLPERMS : ACCESSPERMS;
+  item.announcement.mode = hasMode ? attributes.permissions & keptBits : usualMode;
   if (!isDirectory) item.announcement.size = attributes.size;
   item_ = std::move(item);
 

@@ -50,6 +50,6 @@ std::string FormatScpTimes(const ScpTimes& times) {
 
 std::string FormatScpItem(char type, const ScpItem& item) {
   char start[40];
-  snprintf(start, sizeof start, "%c0%03o %" PRIu64 " ", type, item.mode, item.size);
+  snprintf(start, sizeof start, "%c%04o %" PRIu64 " ", type, item.mode, item.size);
   return start + item.name + "\n";
 }

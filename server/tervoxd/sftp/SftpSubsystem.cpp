@@ -39,7 +39,7 @@ const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
     {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
 };
 
-const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[14] = {
+const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[15] = {
     {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
     {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
     {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
@@ -54,6 +54,7 @@ const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[14] = {
     {"check-file-name", &SftpSubsystem::AnswerCheckFileName},
     {"get-volume-information@" VENDOR_DOMAIN, &SftpSubsystem::AnswerVolumeInformation},
     {"limits@openssh.com", &SftpSubsystem::AnswerLimits},
+    {"hardlink@openssh.com", &SftpSubsystem::AnswerHardLink},
 };
 
 // ---- The beginning. ----

@@ -49,12 +49,15 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     Answer answer;
   };
   static const RequestType kRequests[];
-  static const ExtensionType kExtensions[14];
+  static const ExtensionType kExtensions[15];
 
   // What is announced, and what clients may rely on.
   static constexpr uint32_t kSupportedAttributes =
       SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kAccessTime |
       SSH2::sftp_attr::kModifyTime | SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kExtended;
+  // Times may come with nanoseconds, which are dropped.
+  static constexpr uint32_t kAcceptedAttributes =
+      kSupportedAttributes | SSH2::sftp_attr::kSubsecondTimes;
   static constexpr uint32_t kSupportedOpenFlags = open_flag::kDispositionMask | open_flag::kAppend |
                                                   open_flag::kAppendAtomic | open_flag::kTextMode;
   // Of data, in one request. Some clients ask for more than is offered, and take a short answer for
@@ -122,6 +125,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerReadLink(uint32_t id, SSHPacket& request);
   void AnswerSymlink(uint32_t id, SSHPacket& request);
   void AnswerLink(uint32_t id, SSHPacket& request);
+  void AnswerHardLink(uint32_t id, SSHPacket& request);
   void AnswerRealpath(uint32_t id, SSHPacket& request);
   uint32_t ReadWantedAttributes(SSHPacket& request) const;
   AttribCompletion MakeStatAnswer(uint32_t id, const VString& path);

@@ -117,7 +117,7 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
   Status refused;
   if (disposition > open_flag::kTruncateExisting || open.flags & ~defined) {
     refused = Status(msg::SftpParameterInvalid);
-  } else if (open.attributes.flags & ~kSupportedAttributes || open.flags & ~kSupportedOpenFlags) {
+  } else if (open.attributes.flags & ~kAcceptedAttributes || open.flags & ~kSupportedOpenFlags) {
     refused = Status(EOPNOTSUPP);
   }
   if (!refused) SendStatus(id, SSH_FX_OP_UNSUPPORTED, refused.GetReport());
@@ -254,7 +254,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
   // Numbers are how version 3 names owner and group.
-  const uint32_t supported = kSupportedAttributes | (version_ <= 3 ? sftp_attr::kUidGid : 0u);
+  const uint32_t supported = kAcceptedAttributes | (version_ <= 3 ? sftp_attr::kUidGid : 0u);
   if (status && attributes.flags & ~supported) {
     status = Status(msg::SftpNotSupported);
     SendStatus(id, status);

@@ -74,7 +74,7 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
     return Log(msg::SftpNotChanged, path, read);
   }
   // Before version 5 a client is not told which attributes are supported.
-  if (version_ >= 5 && attributes.flags & ~kSupportedAttributes) {
+  if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }
   files_->SetStat(path, attributes, MakeChangeAnswer(id, path, attributes));
@@ -185,6 +185,14 @@ void SftpSubsystem::AnswerLink(uint32_t id, SSHPacket& request) {
   ReadPath(request, target);
   request.GetBoolean(&symbolic);
   CreateLink(id, link, target, symbolic);
+}
+
+// How clients of version 3 make what LINK makes, mounts among them.
+void SftpSubsystem::AnswerHardLink(uint32_t id, SSHPacket& request) {
+  VString link, target;
+  ReadPath(request, target);
+  ReadPath(request, link);
+  CreateLink(id, link, target, /*symbolic=*/false);
 }
 
 void SftpSubsystem::CreateLink(uint32_t id, const VString& link, const VString& target,

@@ -145,8 +145,10 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   }
   version.PutString("statvfs@openssh.com");
   version.PutString("2");
-  version.PutString("limits@openssh.com");
-  version.PutString("1");
+  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com"}) {
+    version.PutString(name);
+    version.PutString("1");
+  }
 }
 
 SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {

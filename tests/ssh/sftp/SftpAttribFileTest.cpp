@@ -115,12 +115,13 @@ TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
            std::initializer_list<std::tuple<const char*, uint32_t, uint32_t, int>>{
                {"folder", 0043775, 03775, 0},
                {"folder", 0040750, 0750, 0},
-               {"file", 0104755, 0755, EPERM},
+               {"file", 0104755, 0600, EPERM},
                {"file", 0100640, 0640, 0}}) {
         SCOPED_TRACE(name);
         const std::string path = folder / name;
         SftpAttrib record(version);
         record.SetPermissions(asked);
+        chmod(path.c_str(), 0600);
         const int fd = open(path.c_str(), O_RDONLY);
         const bool isApplied = byName ? record.ApplyToFile(path.c_str()) : record.ApplyToFile(fd);
         close(fd);

@@ -19,7 +19,7 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
       {SSH_FXP_STAT, "file/missing", {"status 2", "status 2", "status 19", "status 19"}},
       {SSH_FXP_RMDIR, "file", {"status 2", "status 2", "status 19", "status 19"}},
       {SSH_FXP_REMOVE, "full", {"status 4", "status 4", "status 4", "status 24"}},
-      {SSH_FXP_STAT, "loop", {"status 4", "status 4", "status 21", "status 21"}},
+      {SSH_FXP_STAT, "loop", {"status 2", "status 2", "status 21", "status 21"}},
   };
   for (uint32_t version = 3; version <= 6; ++version) {
     SftpClient client(*session);
@@ -57,6 +57,9 @@ TEST_F(SftpPathsTest, NamesAreMadeMovedAndRemoved) {
   EXPECT_EQ(client.Ask(SSH_FXP_LSTAT, "link"), "attributes");
   EXPECT_EQ(client.Ask(SSH_FXP_STAT, "link"), "status 2");
   ask(SSH_FXP_REMOVE, "link");
+  EXPECT_EQ(client.AskExtended("hardlink@openssh.com", "b", "hard"), "status 0");
+  EXPECT_EQ(std::filesystem::hard_link_count(folder / "b"), 2u);
+  ask(SSH_FXP_REMOVE, "hard");
   ask(SSH_FXP_REMOVE, "b");
   ask(SSH_FXP_RMDIR, "folder");
   EXPECT_TRUE(std::filesystem::is_empty(folder.GetPath()));
@@ -151,6 +154,8 @@ TEST_F(SftpPathsTest, OwnersThatNobodyKnowsAreNamed) {
   client.reply.GetString(name);
   EXPECT_EQ(name, "stranger@localhost");
   EXPECT_EQ(client.Ask(SSH_FXP_SETSTAT, ".", 0x10, uint8_t{2}, uint64_t{0}), "status 4");
+  // A time with its nanoseconds.
+  EXPECT_EQ(client.Ask(SSH_FXP_SETSTAT, ".", 0x120, uint8_t{2}, uint64_t{7}, 5), "status 0");
 
   client.Begin(4);
   EXPECT_EQ(client.Ask(SSH_FXP_MKDIR, stranger), "status 0");
