@@ -20,7 +20,7 @@ bool HttpProcessor_Redirect::OnRequest(const RequestLine& request, HttpData&) {
   packet.SetContent(R"(<!DOCTYPE HTML PUBLIC "-//IETF//DTD HTML 2.0//EN">)"
                     "<html><head><title>302 Found</title></head><body><h1>Found</h1>"
                     R"(<p>The Tervox server is located <a href=")" +
-                        EscapeXml(location) + R"(">here</a>.</p></body></html>)",
+                        EscapeHtml(location) + R"(">here</a>.</p></body></html>)",
                     IsBodyAllowed());
   SendResponse(std::move(packet));
   ResponseComplete();

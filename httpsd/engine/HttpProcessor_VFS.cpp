@@ -159,10 +159,10 @@ void HttpProcessor_VFS::SetUpRoots(Done done) {
   });
 }
 
-// Nobody may read or change the browser client's files as files of his own.
+// Nobody may read or change the browser client's files as files of his own. In a folder the name is
+// that of his own ones.
 void HttpProcessor_VFS::ReserveConfigRoot() {
-  const auto& roots = files_->GetRoots();
-  if (!roots.empty() && roots.front().virtualPath == "/") return;  // it leaves no place for another
+  if (!files_->IsTopDirectory("/")) return;
   VirtualRoot root;
   root.alias = AnonymousFileSystem::kConfigFolder;
   root.directory = AnonymousFileSystem::kConfigDirectory;

@@ -90,14 +90,16 @@ void HttpData::Skip(size_t count) {
 
 std::optional<std::string> HttpData::ReadRequestLine() {
   const std::string_view input = Peek();
-  const size_t length = input.find(kLineEnd);
-  if (std::min(length, input.size()) > kLargestHead) {
+  // Some clients end a body with an empty line that its length doesn't count.
+  const size_t start = input.starts_with(kLineEnd) ? kLineEnd.size() : 0;
+  const size_t end = input.find(kLineEnd, start);
+  if (std::min(end, input.size()) > kLargestHead) {
     Refuse(MakeMessage(msg::RequestHeadTooLarge), kMalformedTitle);
     return std::nullopt;
   }
-  if (length == input.npos) return std::nullopt;
-  Skip(length + kLineEnd.size());
-  return std::string(input.substr(0, length));
+  if (end == input.npos) return std::nullopt;
+  Skip(end + kLineEnd.size());
+  return std::string(input.substr(start, end - start));
 }
 
 bool HttpData::Refuse(const IReportMessageParams& message, std::string_view title) {

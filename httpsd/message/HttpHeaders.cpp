@@ -146,19 +146,18 @@ static std::optional<HttpByteRange> ParseRange(std::string_view from, std::strin
   return HttpByteRange{*first, *last, false};
 }
 
-std::optional<std::vector<HttpByteRange>> HttpHeaders::GetRanges() const {
+std::vector<HttpByteRange> HttpHeaders::GetRanges() const {
   constexpr std::string_view kUnit = "bytes=";
-  std::vector<HttpByteRange> ranges;
   const std::string* const value = Find("Range");
-  if (!value) return ranges;
-  if (!value->starts_with(kUnit)) return std::nullopt;
+  if (!value || !Str::StartsWithNoCase(*value, kUnit)) return {};
 
+  std::vector<HttpByteRange> ranges;
   for (const auto element : Str::Split(std::string_view(*value).substr(kUnit.size()), ',')) {
     const auto [from, to] = Str::Cut(Str::Trim(element), '-');
-    if (!to) return std::nullopt;
-    if (const auto range = ParseRange(from, *to)) ranges.push_back(*range);
+    const auto range = to ? ParseRange(from, *to) : std::nullopt;
+    if (!range) return {};
+    ranges.push_back(*range);
   }
-  if (ranges.empty()) return std::nullopt;
   return ranges;
 }
 

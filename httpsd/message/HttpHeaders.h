@@ -41,8 +41,8 @@ class HttpHeaders {
   const std::string* Find(std::string_view name) const;  // null when it is absent
 
   bool IsBrowser() const;
-  // Empty without the field; nothing for one that is invalid.
-  std::optional<std::vector<HttpByteRange>> GetRanges() const;
+  // None for a field that can't be read, or counts other things than bytes: that has no effect.
+  std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;
   // Such as the boundary of "Content-Type", without quotes.
   std::optional<std::string> GetHeaderParameter(std::string_view field,

@@ -9,8 +9,8 @@ using namespace http_status;
 
 static constexpr HttpStatus kConflict = {409, "Conflict"};
 static constexpr HttpStatus kUnsupportedMedia = {415, "Unsupported Media Type"};
-static constexpr HttpStatus kRangeNotSatisfiable = {416, "Requested Range Not Satisfiable"};
 static constexpr HttpStatus kNotImplemented = {501, "Not implemented"};
+static constexpr HttpStatus kInsufficientStorage = {507, "Insufficient Storage"};
 
 static constexpr struct {
   uint32_t messageId;
@@ -66,13 +66,13 @@ static constexpr struct {
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},
     {msg::MkcolHasBody, kUnsupportedMedia},
     {msg::ContentEncodingUnsupported, kUnsupportedMedia},
-    {msg::RangeInvalid, kRangeNotSatisfiable},
-    {msg::RangesOutsideFile, kRangeNotSatisfiable},
+    {msg::RangesOutsideFile, {416, "Requested Range Not Satisfiable"}},
     {msg::ExpectUnsupported, {417, "Expectation Failed"}},
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
-    {msg::SeveralRanges, {501, "Not Implemented"}},
     {msg::HttpServiceUnavailable, {503, "Service Unavailable"}},
+    {ENOSPC, kInsufficientStorage},
+    {EDQUOT, kInsufficientStorage},
     {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},
 };
 

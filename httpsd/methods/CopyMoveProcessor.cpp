@@ -9,14 +9,6 @@
 
 // ---- Headers and paths. ----
 
-// Host and port aren't compared: behind a proxy the client knows others than the server.
-static std::string_view RemoveOrigin(std::string_view url, bool isSecure) {
-  const std::string_view scheme = isSecure ? "https://" : "http://";
-  if (!Str::StartsWithNoCase(url, scheme)) return url;
-  const size_t end = url.find_first_of("/?#", scheme.size());
-  return end != url.npos && url[end] == '/' ? url.substr(end) : "/";
-}
-
 bool CopyMoveProcessor::ReadHeaders() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const std::string* const destination = headers.Find("Destination");
@@ -25,7 +17,7 @@ bool CopyMoveProcessor::ReadHeaders() {
                                "No Destination", AfterError::Close);
     return false;
   }
-  destination_ = SplitRequestTarget(RemoveOrigin(*destination, sink_.IsSecure())).path;
+  destination_ = SplitRequestTarget(*destination).path;
 
   const std::string* const overwrite = headers.Find("Overwrite");
   overwrite_ = !overwrite || *overwrite == "T";

@@ -11,6 +11,7 @@ struct DirectoryListing {
   std::string (*header)(std::string_view path, bool isListOfRoots);
   std::string (*entry)(std::string_view path, const DirectoryEntry& entry);
   const char* footer;
+  bool showsAllTypes;  // of links too; else only what can be fetched
 };
 
 extern const DirectoryListing kHtmlListing;  // for people

@@ -10,7 +10,7 @@ DirectoryReader::DirectoryReader(const VirtualFileSystem& files, HandlePointer d
                                  std::string_view path, Parent parent)
     : session_(files.GetSession()),
       directory_(std::move(directory)),
-      isTop_(path == "/"),
+      isListOfRoots_(path == "/" && files.IsTopDirectory("/")),
       parent_(parent) {}
 
 DirectoryReader::~DirectoryReader() {
@@ -45,5 +45,5 @@ Status DirectoryReader::GetEndStatus() const {
 
 bool DirectoryReader::IsHidden(std::string_view name) const {
   return name == "." || (name == ".." && parent_ == Parent::Hidden) ||
-         (isTop_ && name == AnonymousFileSystem::kConfigFolder);
+         (isListOfRoots_ && name == AnonymousFileSystem::kConfigFolder);
 }

@@ -4,8 +4,9 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// The entries of an open directory, one by one, without "." and the name of the browser client's
-// folder in "/". It closes the handle. Trees may take hours: with the session the reading ends.
+// The entries of an open directory, one by one, without "." and, among the user's roots, the
+// browser client's folder. It closes the handle. Trees may take hours: with the session the reading
+// ends.
 class DirectoryReader {
  public:
   enum class Parent { Hidden, Shown };  // the entry ".."
@@ -28,7 +29,7 @@ class DirectoryReader {
 
   const IClientSession& session_;
   const HandlePointer directory_;
-  const bool isTop_;
+  const bool isListOfRoots_;
   const Parent parent_;
   std::vector<DirectoryEntry> batch_;
   size_t next_ = 0;

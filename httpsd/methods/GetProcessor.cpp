@@ -17,16 +17,23 @@ bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }
 
+bool GetProcessor::HasCredentials() const {
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  return headers.Find("Authorization") || !headers.GetCookies()[kTokenCookie].empty();
+}
+
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
+  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   if (Str::EqualsNoCase(path, "/robots.txt")) {
-    page_ = "/.config/robots.txt";
+    // Search engines have no log-in. A user's client would obey it too, and copy nothing.
+    if (!HasCredentials()) page_ = "/.config/robots.txt";
   } else if (WantsPage() && path == "/") {
     page_ = AnonymousFileSystem::kIndexPage;
   } else if (WantsPage() && path == "/favicon.ico") {
     page_ = "/.config/favicon.ico";
   } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
     page_ = kSpeedTestPage;
-  } else if (sink_.GetAnonymousFileSystem().IsAnonymousPath(path, sink_.IsBrowser())) {
+  } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
     page_ = path;
     isCached_ = AnonymousFileSystem::IsConfigPath(path);
   }

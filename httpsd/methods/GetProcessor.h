@@ -21,7 +21,8 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   bool WantsPage() const;
-  bool OpenPage();  // false was answered, by these and by ChooseRange
+  bool HasCredentials() const;  // whatever they are worth
+  bool OpenPage();              // false was answered, by these and by ChooseRange
   bool OpenFile();
   Status OpenSpeedTest();
   void SendNotFound(const Status& failure);
@@ -31,7 +32,7 @@ class GetProcessor final : public RequestProcessor {
   // ---- Files. ----
   void BeginFile();
   bool ChooseRange();
-  void SendRangeNotSatisfiable(const IReportMessageParams& message);
+  void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
   void ReadWhole(IFileHandle& file);      // if it is small, and wanted as a whole
   IBuffer* ReadBlock(IFileHandle& file);  // at next_; null for a failure
@@ -40,6 +41,7 @@ class GetProcessor final : public RequestProcessor {
   // ---- Directories. ----
   void BeginListing();
   void SendEntries();
+  void AddEntry(const DirectoryEntry& entry);
   void SendChunk();
 
   std::optional<std::string> page_;  // the anonymous file that answers, by its path

@@ -72,25 +72,22 @@ bool GetProcessor::ChooseRange() {
   const std::string* const lastKnown = headers.Find("If-Range");
   if (lastKnown && *lastKnown != FormatHttpDate(attributes_.modifyTime.seconds)) return true;
   const auto ranges = headers.GetRanges();
-  if (ranges && ranges->empty()) return true;
+  if (ranges.empty() || attributes_.size == 0) return true;
 
-  const auto stretches = ranges ? FitToFile(*ranges, attributes_.size) : std::vector<Stretch>();
-  if (stretches.size() == 1) {
-    std::tie(next_, end_) = stretches.front();
-    return isPartial_ = true;
+  const auto stretches = FitToFile(ranges, attributes_.size);
+  if (stretches.empty()) {
+    SendRangeNotSatisfiable();
+    return false;
   }
-  handle_->SuppressAccessLog();
-  if (!ranges) {
-    SendRangeNotSatisfiable(MakeMessage(msg::RangeInvalid, *headers.Find("Range")));
-  } else if (stretches.empty()) {
-    SendRangeNotSatisfiable(MakeMessage(msg::RangesOutsideFile));
-  } else {
-    sink_.LogSendErrorResponse(MakeMessage(msg::SeveralRanges), "Unsupported Range Request");
-  }
-  return false;
+  // Whoever asks for several can do with the whole.
+  if (stretches.size() > 1) return true;
+  std::tie(next_, end_) = stretches.front();
+  return isPartial_ = true;
 }
 
-void GetProcessor::SendRangeNotSatisfiable(const IReportMessageParams& message) {
+void GetProcessor::SendRangeNotSatisfiable() {
+  handle_->SuppressAccessLog();
+  const auto message = MakeMessage(msg::RangesOutsideFile);
   sink_.Log(topic::kHttps, msg::HttpError, message);
   ErrorResponse response(message, "Invalid Range Request");
   response.AddHeader(Group::Response, "Accept-Ranges", "bytes");

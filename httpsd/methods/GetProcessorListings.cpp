@@ -3,10 +3,10 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/GetProcessor.h"
+#include "httpsd/methods/ListedAttributes.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // Sending the listing of a directory, in chunks.
@@ -21,20 +21,16 @@ void GetProcessor::BeginListing() {
   if (IsHead()) return AnswerHead(std::move(packet));
 
   directory_.emplace(GetFiles(), std::move(handle_), path_, DirectoryReader::Parent::Shown);
-  VirtualFileSystem::RealPath at;
-  const bool isListOfRoots =
-      GetFiles().VirtualToRealPath(VString(path_), at).GetId() == msg::NoRealPath;
-  chunk_ = listing_->header(file_calls::ToClient(path_), isListOfRoots);
+  chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
   sink_.SendResponseHeader(std::move(packet));
   SendEntries();
 }
 
 void GetProcessor::SendEntries() {
   const size_t threshold = GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold;
-  const std::string shownPath = file_calls::ToClient(path_);
   while (directory_ && sink_.CanSend()) {
     if (const DirectoryEntry* entry = directory_->Next()) {
-      chunk_ += listing_->entry(shownPath, {PathToClient(entry->name), entry->attributes});
+      AddEntry(*entry);
       if (chunk_.size() >= threshold) SendChunk();
       continue;
     }
@@ -50,6 +46,16 @@ void GetProcessor::SendEntries() {
     sink_.Log(topic::kHttps, msg::ListingProvided, path_);
     Finish();
   }
+}
+
+void GetProcessor::AddEntry(const DirectoryEntry& entry) {
+  SSH2::SftpAttrib target(6);
+  const SSH2::SftpAttrib* const shown =
+      listing_->showsAllTypes
+          ? &entry.attributes
+          : FindListedAttributes(GetFiles(), JoinPath(path_, entry.name), entry.attributes, target);
+  if (!shown) return;
+  chunk_ += listing_->entry(file_calls::ToClient(path_), {PathToClient(entry.name), *shown});
 }
 
 void GetProcessor::SendChunk() {

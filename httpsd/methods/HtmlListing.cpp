@@ -18,11 +18,11 @@ static std::string MakeLinkTarget(std::string_view path) {
     VFileNameToPeer({&ch, 1}, bytes);
     target += isEncoded ? PercentEncode(bytes) : bytes;
   }
-  return EscapeXml(target);
+  return EscapeHtml(target);
 }
 
 static std::string WriteHtmlHeader(std::string_view path, bool) {
-  const std::string title = EscapeXml(path);
+  const std::string title = EscapeHtml(path);
   return "<html><head><title>" + title + "</title></head>\r\n<body><h2>" + title + "</h2><pre><br>";
 }
 
@@ -32,8 +32,8 @@ static std::string WriteHtmlEntry(std::string_view path, const DirectoryEntry& e
   if (!isDirectory) snprintf(size, sizeof size, "%12ju", uintmax_t{entry.attributes.size});
   const std::string link = JoinPath(path, entry.name) + (isDirectory ? "/" : "");
   return "  " + FormatUtcTime(entry.attributes.modifyTime.seconds, "%m/%d/%Y %I:%M %p") + "  " +
-         size + "  <a href=\"" + MakeLinkTarget(link) + "\">" + EscapeXml(entry.name) + "</a><br>";
+         size + "  <a href=\"" + MakeLinkTarget(link) + "\">" + EscapeHtml(entry.name) + "</a><br>";
 }
 
 const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHtmlHeader, WriteHtmlEntry,
-                                       "</pre></body></html>"};
+                                       "</pre></body></html>", false};

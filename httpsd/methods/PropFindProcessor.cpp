@@ -4,6 +4,7 @@
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/DirectoryReader.h"
+#include "httpsd/methods/ListedAttributes.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 
@@ -35,7 +36,11 @@ Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string&
   if (depth > 0 && sink_.HasClientLeft()) return Status(ECANCELED);
   while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
     const std::string member = JoinPath(path, entry->name);
-    request_->AddResponse(answer_, file_calls::ToClient(member), entry->attributes);
+    SSH2::SftpAttrib target(6);
+    const SSH2::SftpAttrib* const shown =
+        FindListedAttributes(GetFiles(), member, entry->attributes, target);
+    if (shown) request_->AddResponse(answer_, file_calls::ToClient(member), *shown);
+    // Below a linked folder the tree might begin anew.
     if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;
 
     VUnknownPointer<IDirectoryHandle> below;

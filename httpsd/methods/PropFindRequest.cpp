@@ -18,41 +18,33 @@ struct Resource {
 
 struct Property {
   std::string name;
-  std::string (*getText)(const Resource&) = nullptr;  // null where it has none
-  bool showsKind = false;
-  uint32_t source = 0;  // the attribute that a file may lack
+  std::string (*getText)(const Resource&);  // null for the kind, which is an element
 };
 
 const Property kProperties[] = {
     {"creationdate",
      [](const Resource& of) {
        return FormatUtcTime(of.attributes.createTime.seconds, "%Y-%m-%dT%H:%M:%SZ");
-     },
-     false, SSH2::sftp_attr::kCreateTime},
+     }},
     {"displayname", [](const Resource& of) { return std::string(GetLastComponent(of.path)); }},
-    {"getcontentlanguage"},
     {"getcontentlength",
      [](const Resource& of) { return std::to_string(of.path == "/" ? 0 : of.attributes.size); }},
     {"getcontenttype",
      [](const Resource& of) {
        return std::string(IsDirectory(of.attributes) ? "" : GetMimeTypeForPath(of.path));
      }},
-    {"getetag"},
     {"getlastmodified",
      [](const Resource& of) { return FormatHttpDate(of.attributes.modifyTime.seconds); }},
-    {"resourcetype", nullptr, true},
+    {"resourcetype", nullptr},
 };
 constexpr uint32_t kAllProperties = (1 << std::size(kProperties)) - 1;
-
-bool Has(const SSH2::SftpAttrib& attributes, const Property& property) {
-  return property.source == 0 || attributes.Has(property.source);
-}
+constexpr uint32_t kCreationDate = 1 << 0;  // the only one that a file may lack
 
 void AddValue(XmlWriter& answer, const Property& property, const Resource& resource) {
   const std::string name = "D:" + property.name;
   if (property.getText) return answer.AddElement(name, property.getText(resource));
   answer.Open(name);
-  if (property.showsKind && IsDirectory(resource.attributes)) answer.AddElement("D:collection");
+  if (IsDirectory(resource.attributes)) answer.AddElement("D:collection");
   answer.Close();
 }
 
@@ -68,7 +60,7 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
   for (const XmlNode& choice : root->children) {
     if (!request.ParseChoice(choice)) return std::nullopt;
   }
-  if (request.wanted_ == 0 && !request.wantsNamesOnly_) return std::nullopt;
+  if (request.wantsValues_ == request.wantsNames_) return std::nullopt;
 
   std::vector<const XmlNode*>& named = request.unknown_;
   request.missing_ = request.missingWithDate_ = NamedProperties(named);
@@ -80,10 +72,11 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
 }
 
 bool PropFindRequest::ParseChoice(const XmlNode& choice) {
-  if (choice.Is("DAV:prop")) return !wantsNamesOnly_ && ParsePropList(choice);
-  if (choice.Is("DAV:allprop")) wanted_ = kAllProperties;
-  if (choice.Is("DAV:propname")) wantsNamesOnly_ = true;
-  return wanted_ == 0 || !wantsNamesOnly_;
+  const bool isList = choice.Is("DAV:prop"), isForAll = choice.Is("DAV:allprop");
+  if (isForAll) wanted_ = kAllProperties;
+  wantsValues_ |= isList || isForAll;
+  wantsNames_ |= choice.Is("DAV:propname");
+  return !isList || ParsePropList(choice);
 }
 
 bool PropFindRequest::ParsePropList(const XmlNode& list) {
@@ -94,8 +87,9 @@ bool PropFindRequest::ParsePropList(const XmlNode& list) {
     if (known == std::end(kProperties)) {
       unknown_.push_back(&element);
     } else {
-      wanted_ |= 1 << (known - kProperties);
-      if (known->source != 0) creationDate_ = &element;
+      const uint32_t property = 1 << (known - kProperties);
+      wanted_ |= property;
+      if (property == kCreationDate) creationDate_ = &element;
     }
   }
   return true;
@@ -106,16 +100,16 @@ void PropFindRequest::AddResponse(MultiStatus& answer, std::string_view path,
   const bool hasDate = attributes.Has(SSH2::sftp_attr::kCreateTime);
   const NamedProperties& missing = hasDate ? missing_ : missingWithDate_;
   answer.OpenResponse(path, IsDirectory(attributes), missing.GetNamespaces());
-  answer.OpenPropStat(http_status::kOk, [&] {
-    for (size_t i = 0; i < std::size(kProperties); ++i) {
-      if (wantsNamesOnly_) answer.AddElement("D:" + kProperties[i].name);
-      if ((wanted_ >> i & 1) && Has(attributes, kProperties[i])) {
-        AddValue(answer, kProperties[i], {path, attributes});
+  const uint32_t found = hasDate ? wanted_ : wanted_ & ~kCreationDate;
+  if (found != 0 || missing.GetElements().empty()) {
+    answer.OpenPropStat(http_status::kOk, [&] {
+      for (size_t i = 0; i < std::size(kProperties); ++i) {
+        if (wantsNames_) answer.AddElement("D:" + kProperties[i].name);
+        if (found >> i & 1) AddValue(answer, kProperties[i], {path, attributes});
       }
-    }
-  });
-  answer.Close();
-
+    });
+    answer.Close();
+  }
   if (!missing.GetElements().empty()) {
     answer.OpenPropStat(http_status::kNotFound, missing);
     answer.AddElement("D:responsedescription",

@@ -47,9 +47,18 @@ std::string PercentEncode(std::string_view text) {
   return encoded;
 }
 
+static std::string_view RemoveOrigin(std::string_view path) {
+  for (const std::string_view scheme : {"http://", "https://"}) {
+    if (!Str::StartsWithNoCase(path, scheme)) continue;
+    const size_t end = path.find('/', scheme.size());
+    return end == path.npos ? "/" : path.substr(end);
+  }
+  return path;
+}
+
 RequestTarget SplitRequestTarget(std::string_view target) {
   const auto [path, query] = Str::Cut(Str::Cut(target, '#').before, '?');
-  return {PercentDecode(path), PercentDecode(query.value_or(""))};
+  return {PercentDecode(RemoveOrigin(path)), PercentDecode(query.value_or(""))};
 }
 
 std::string JoinPath(std::string_view base, std::string_view name) {

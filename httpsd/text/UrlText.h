@@ -9,7 +9,8 @@ std::string PercentDecode(std::string_view text);
 // All but letters, digits and ! ' ( ) - . / _ ~
 std::string PercentEncode(std::string_view text);
 
-// Each part is decoded after the split. A fragment is dropped.
+// Each part is decoded after the split. A fragment is dropped, and so is the server that an address
+// begins with: behind a proxy the client knows another name, port and scheme than this server.
 struct RequestTarget {
   std::string path, query;
 };

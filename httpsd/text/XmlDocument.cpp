@@ -108,18 +108,19 @@ class TreeReader {
     return node;
   }
 
+  bool AllHadNamespaces() const { return !lacksNamespace_; }  // those with a prefix
+
  private:
-  void Name(XmlNode& node, std::string_view name) const {
+  void Name(XmlNode& node, std::string_view name) {
     const auto [first, second] = Str::Cut(name, ':');
-    const std::string_view prefix = second ? first : "";
-    const auto scope = scopes_.find(prefix);
-    node.localName = name;
-    if (scope == scopes_.end() || scope->second.empty()) return;
-    node.prefix = prefix;
+    node.prefix = second ? first : "";
     node.localName = second.value_or(name);
-    node.uri = scope->second.back();
+    const auto scope = scopes_.find(node.prefix);
+    if (scope != scopes_.end() && !scope->second.empty()) node.uri = scope->second.back();
+    if (second && node.uri.value_or("").empty()) lacksNamespace_ = true;
   }
 
+  bool lacksNamespace_ = false;
   std::map<std::string_view, std::vector<std::string_view>> scopes_;  // the innermost last
 };
 
@@ -136,6 +137,7 @@ bool XmlDocument::Load(std::string source) {
   } catch (const rapidxml::parse_error&) {
     return false;
   }
-  if (const auto* root = parsed->first_node()) root_ = TreeReader().Read(*root);
-  return true;
+  TreeReader reader;
+  if (const auto* root = parsed->first_node()) root_ = reader.Read(*root);
+  return reader.AllHadNamespaces();
 }

@@ -25,7 +25,8 @@ class XmlDocument {
   XmlDocument(const XmlDocument&) = delete;
   XmlDocument& operator=(const XmlDocument&) = delete;
 
-  // False for what is no XML, or is nested deeper than any request needs.
+  // False for what is no XML, has a prefix without a namespace, or is nested deeper than any
+  // request needs.
   bool Load(std::string source);
   const XmlNode* GetRootElement() const { return root_ ? &*root_ : nullptr; }
 

@@ -11,8 +11,8 @@ bool IsAllowedInXml(wchar_t ch) {
          static_cast<uint32_t>(ch) <= kLastCodePoint;
 }
 
-std::string EscapeXml(std::string_view text) {
-  static constexpr std::wstring_view kSpecial = L"&<>\"'";
+// The first ones of these entities, for the characters that are special.
+static std::string Escape(std::string_view text, std::wstring_view special) {
   static constexpr const char* kEntities[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
   const auto isPlain = [](unsigned char ch) {
     return ch >= ' ' && ch < 0x80 && ch != '&' && ch != '<' && ch != '>' && ch != '"' && ch != '\'';
@@ -24,8 +24,8 @@ std::string EscapeXml(std::string_view text) {
   const VUnicodeString characters = VFileNameFromPeer(text);  // names come here with their bytes
   for (wchar_t ch : std::wstring_view(characters)) {
     if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
-    if (const size_t special = kSpecial.find(ch); special != kSpecial.npos) {
-      escaped += kEntities[special];
+    if (const size_t which = special.find(ch); which != special.npos) {
+      escaped += kEntities[which];
     } else if (ch < 0x80) {
       escaped += static_cast<char>(ch);
     } else {
@@ -33,6 +33,14 @@ std::string EscapeXml(std::string_view text) {
     }
   }
   return escaped;
+}
+
+std::string EscapeXml(std::string_view text) {
+  return Escape(text, L"&<>\"'");
+}
+
+std::string EscapeHtml(std::string_view text) {
+  return Escape(text, L"&<>\"");
 }
 
 void XmlWriter::AddDeclaration() {

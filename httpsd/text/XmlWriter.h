@@ -6,8 +6,10 @@
 #include <vector>
 
 bool IsAllowedInXml(wchar_t ch);
-// UTF-8 for XML or HTML: & < > " ' as entities, and U+FFFD for whatever XML can't hold.
+// UTF-8 for XML: & < > " ' as entities, and U+FFFD for whatever XML can't hold.
 std::string EscapeXml(std::string_view text);
+// For HTML, within double quotes: some clients read no entity for the apostrophe.
+std::string EscapeHtml(std::string_view text);
 
 // Writes a document from its first element to its last, in one line.
 class XmlWriter {

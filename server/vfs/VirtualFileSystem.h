@@ -92,6 +92,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                            uint32_t rights = 0) const;
   bool VirtualToRealPathWithAccess(const VString& path, uint32_t rights) const;
   bool IsRootItself(const RealPath& at) const;
+  bool IsTopDirectory(const VString& path) const;  // "/" above the roots: their list
   struct CanonicalPath {
     VString path;
     std::optional<SSH2::SftpAttrib> attributes;
@@ -197,7 +198,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VString ToClientPath(VString virtualPath) const;
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  bool IsTopDirectory(const VString& path) const;  // "/" above the roots
   Status MapToRoot(const VString& path, RealPath& out) const;
   // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
   Status FollowLinks(RealPath& at, Place place) const;

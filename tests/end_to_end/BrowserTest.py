@@ -379,12 +379,13 @@ class BrowserTest(PagesTest):
 
     def test_user_who_is_kept_in_his_home(self):
         self.use_daemon("RestrictSFTPToHome yes\nHTTPSEnableHEAD no")
-        self.provide({"a": b"a"})
+        self.provide({"a": b"a", "empty": b""})
         write(self.files.parent, {"robots.txt": b"his own"})
         self.enter(text="items")
         self.assertEqual(self.download("robots.txt").read_bytes(), b"his own")
         self.page.click("files, folder")
         self.assertEqual(self.download("a").read_bytes(), b"a")
+        self.assertEqual(self.download("empty").read_bytes(), b"")
         self.assertEqual(self.page.texts("#path a"), ["Files"])
 
         self.page.click("Delete a")

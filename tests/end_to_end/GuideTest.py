@@ -6,6 +6,7 @@ import os
 import re
 import ssl
 
+import browser
 import guide
 import kerberos
 import tervox
@@ -46,6 +47,41 @@ class GuideTest(guide.RecipesTest):
             self.assertEqual(read(path), "new" if recipes else "")
             ann.curl(ann.url("https", path), "-X", "DELETE")
             self.assertEqual(os.path.exists(path), not recipes)
+
+    def start_nginx(self):
+        """With Debian's folders, but for those of its own package."""
+        temporary = "".join(f"{kind}_temp_path /run/nginx-{kind};"
+                            for kind in ("client_body", "proxy", "fastcgi", "uwsgi", "scgi"))
+        write("/etc/nginx/nginx.conf", f"""
+            user www-data; pid /run/nginx.pid; events {{}}
+            http {{ {temporary} access_log off; include /etc/nginx/conf.d/*.conf; }}""")
+        run(f"{tervox.borrowed('nginx')}/usr/sbin/nginx -e /run/nginx.log -c /etc/nginx/nginx.conf")
+        self.addCleanup(run, "kill $(cat /run/nginx.pid)")
+
+    def test_behind_nginx(self):
+        os.makedirs("/etc/nginx/conf.d", exist_ok=True)
+        self.serve("WebDAV that can write", "Behind nginx")
+        self.start_nginx()
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
+
+        run("mkdir tree; seq 500000 >tree/large; for i in $(seq 50); do echo $i >tree/$i; done")
+        remote = (f"--config /dev/null --ca-cert root.pem --webdav-url https://{HOST}/home/ann "
+                  f"--webdav-user ann --webdav-pass $(rclone obscure {ann.password}) :webdav:")
+        run(f"rclone sync tree {remote}tree && rclone moveto {remote}tree {remote}moved && "
+            f"rclone sync {remote}moved back && diff -r tree back && diff -r tree /home/ann/moved",
+            timeout=120)
+
+        page = browser.Browser()
+        self.addCleanup(page.quit)
+        page.get(f"https://{HOST}/home/ann/moved/")
+        page.log_in(ann)
+        page.see("large")
+        write("upload", "from the page")
+        page.choose(os.path.abspath("upload"))
+        page.see("1 done")
+        self.assertEqual(read("/home/ann/moved/upload"), "from the page")
+        self.assertEqual({cookie["secure"] for cookie in page.get_cookies()}, {True})
+        self.assertEqual(page.complaints(), [])
 
     def test_script_on_upload(self):
         self.serve("WebDAV that can write", "A script on upload")

@@ -49,6 +49,8 @@ class HttpsConnectionTest(https.HttpsTest):
         for line, rest, status, closes in (
                 ("GET  /a\tHTTP/1.2", "\r\n", 200, False),
                 ("GET /a HTTP/1.1", "Connection: TE, Close\r\n\r\n", 200, True),
+                ("GET HTTPS://elsewhere:1/a HTTP/1.1", "\r\n", 200, False),
+                ("\r\nGET /a HTTP/1.1", "\r\n", 200, False),
                 ("GET /a HTTP/1.0", "\r\n", 400, True),
                 ("GET /a http/1.1", "\r\n", 400, True),
                 ("GET /a HTTP/1.y", "\r\n", 400, True),
@@ -59,7 +61,7 @@ class HttpsConnectionTest(https.HttpsTest):
                 ("get /a HTTP/1.1", "\r\n", 501, True),
                 ("DELETE /a%00b HTTP/1.1", "\r\n", 400, False),
                 ("GET /.config/..%5C..%5Cpasswd HTTP/1.1", "User-Agent: Mozilla/5\r\n\r\n",
-                 401, None),
+                 404, False),
                 ("GET /..%5C..%5C..%5C..%5Cetc%5Cpasswd HTTP/1.1", "\r\n", 404, False),
                 ("PUT /b HTTP/1.1", "Content-Length: 1\r\nContent-Length: 2\r\n\r\nxy", 400, True),
                 ("PUT /b HTTP/1.1",

@@ -172,7 +172,7 @@ class HttpsFormsTest(https.HttpsTest):
                  {}, 400),
                 (form(docs, part("upload", b"x", "short")), {"Content-Range": "bytes 0-1/2"}, 400),
                 (form(part("targetdirectory", b"/docs/small"),
-                      part("upload", bytes(1 << 20), "full")), {}, 500),
+                      part("upload", bytes(1 << 20), "full")), {}, 507),
                 (form(part("targetdirectory", b"/fixed"), part("upload", b"x", "denied")), {}, 403),
                 (form(part("targetdirectory", b"/no/root"), part("upload", b"x", "lost")), {}, 403),
                 (form(part("targetdirectory", b"/docs/fixed/../../fixed/new"),

@@ -30,13 +30,37 @@ class ClientsTest(webdav.WebDavTest):
 
     def test_litmus(self):
         failed = self.litmus("basic copymove props", self.daemon.url)
-        self.assertEqual([(name, int(re.search(r"(\d+) [A-Za-z ]+$", why)[1])) for name, why in failed], [
+        self.assertEqual([(name, re.search(r"403|No value|$", why)[0]) for name, why in failed], [
             # A file never replaces a directory, nor a directory a file.
-            ("copy_overwrite", 403), ("move", 403), ("move_coll", 403),
-            # No property is stored, and a request must name one that the server has.
-            ("propset", 403), ("propmanyns", 403), ("propget", 400)])
+            ("copy_overwrite", "403"), ("move", "403"), ("move_coll", "403"),
+            # No property is stored.
+            ("propset", "403"), ("propmanyns", "403"), ("propget", "No value")])
         # With TLS it would skip the test of "100 Continue".
         self.assertEqual(self.litmus("http", f"http://127.0.0.1:{self.daemon.plain_port}/"), [])
+
+    def test_mirrors(self):
+        """What the user has is there for them, too, and stays when they delete what he hasn't."""
+        self.shell(MAKE_TREE + r"""
+            cd ..; echo plan > "Ann's plan.txt"; mkdir -p .config/app; echo 1 > .config/app/file
+            ln -s tree/3 folder; ln -s tree/3/1 file; ln -s nowhere dead; mkfifo tree/pipe""")
+        name, password = self.user.name, self.user.password
+        remote = (f"--config /dev/null --retries 1 --webdav-url {self.daemon.url} --webdav-user {name} "
+                  f"--webdav-pass $(rclone obscure {password})")
+        for command in (
+                f"rclone sync {remote} --create-empty-src-dirs :webdav:/ .",
+                f"lftp -c 'open -u {name},{password} {self.daemon.url}; mirror -e . .'",
+                f"wget -q -m -nH --restrict-file-names=nocontrol --user {name} --password {password} "
+                f"{self.daemon.url} || [ $? = 8 ]"):  # there is no robots.txt
+            copy = tempfile.mkdtemp(dir=self.here)
+            for _ in range(2):
+                run(command, cwd=copy, timeout=200, env=os.environ | {"LC_ALL": "C.UTF-8"})
+                run(f"diff -r -x dead -x pipe -x index.html {self.home} .", cwd=copy)
+
+        run("echo new > new; rm -r tree/50 folder", cwd=copy)
+        for _ in range(2):
+            run(f"rclone sync {remote} -L --exclude index.html . :webdav:/", cwd=copy, timeout=200)
+        self.shell("rm dead tree/pipe")
+        run(f"diff -r -x index.html {self.home} .", cwd=copy)
 
     def test_cadaver(self):
         run(MAKE_TREE, cwd=self.here)

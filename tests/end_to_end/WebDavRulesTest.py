@@ -49,7 +49,6 @@ class RulesTest(webdav.WebDavTest):
         self.expect(200, "HEAD", "/d/b")
         self.expect(207, "PROPFIND", "/d/b")
         self.expect(416, "GET", "/d/b", Range="bytes=9-")
-        self.expect(501, "GET", "/d/b", Range="bytes=0-0,2-2")
         self.expect(200, "DELETE", "/d")
         self.assert_triggers("FolderCreate d 0", "Upload a 0", "FileRename b 0", "Download b 0",
                              "DownloadFailed a 2", "UploadFailed d 21", "FileDelete b 0",
@@ -158,8 +157,8 @@ class RulesTest(webdav.WebDavTest):
         self.serve_with_triggers()
         run(f"mkdir {self.home}/small; mount -t tmpfs -o size=1M none {self.home}/small")
         smuggled = self.client.format("MKCOL", "/smuggled")
-        self.expect(500, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
-        self.expect(500, "COPY", "/small/a", Destination="/small/b")
+        self.expect(507, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
+        self.expect(507, "COPY", "/small/a", Destination="/small/b")
         self.assertEqual(self.shell("ls"), "small\n")
         self.assert_triggers("UploadFailed a 28")
 
@@ -167,9 +166,9 @@ class RulesTest(webdav.WebDavTest):
         self.serve_with_triggers()
         self.shell("echo text > a; touch b c")
         with self.failing("close", "error=EDQUOT", "b"):
-            self.expect(500, "PUT", "/b", b"text")
+            self.expect(507, "PUT", "/b", b"text")
         with self.failing("close", "error=EDQUOT", "c"):
-            self.expect(500, "COPY", "/a", Destination="/c")
+            self.expect(507, "COPY", "/a", Destination="/c")
         self.assert_triggers("UploadFailed b 122")
 
     def test_listing_that_breaks_off(self):

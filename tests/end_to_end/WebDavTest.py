@@ -33,15 +33,16 @@ class FilesTest(webdav.WebDavTest):
         for ranges, status, expected in [
                 ("0-", 206, "0123456789"), ("2-18446744073709551615", 206, "23456789"),
                 ("-3", 206, "789"), ("-20", 206, "0123456789"), ("4-5, 0-3", 206, "012345"),
-                ("0-8,1-2,x-1,30-", 206, "012345678"), ("0-3,5-6", 501, None), ("-0", 416, None),
-                ("10-", 416, None), ("5-3", 416, None), ("1-2,x", 416, None)]:
+                ("0-8,1-2,30-", 206, "012345678"), ("-0", 416, None), ("10-", 416, None),
+                # What can't be one range has no effect.
+                *((other, 200, "0123456789") for other in ("0-3,5-6", "5-3", "1-2,x", "5", ""))]:
             response = self.expect(status, "GET", "/a%20b.txt", Range=f"bytes={ranges}")
+            shown = f"{expected[0]}-{expected[-1]}" if expected else "*"
+            self.assertEqual(response.headers["Content-Range"],
+                             None if status == 200 else f"bytes {shown}/10")
             if expected:
                 self.assertEqual(response.body.decode(), expected)
-                self.assertEqual(response.headers["Content-Range"],
-                                 f"bytes {expected[0]}-{expected[-1]}/10")
-            elif status == 416:
-                self.assertEqual(response.headers["Content-Range"], "bytes */10")
+        self.expect(200, "GET", "/a%20b.txt", Range="lines=1-2")
 
         head = self.expect(200, "HEAD", "/a%20b.txt").headers
         self.assertEqual([head[name] for name in ("Content-Length", "Content-Type", "Cache-Control",
@@ -50,7 +51,7 @@ class FilesTest(webdav.WebDavTest):
                           "attachment; filename*=UTF-8''a%20b.txt"])
         self.expect(204, "PUT", "/a%20b.txt")
         self.assertEqual(self.expect(200, "GET", "/a%20b.txt").body, b"")
-        self.expect(416, "GET", "/a%20b.txt", Range="bytes=-1")
+        self.expect(200, "GET", "/a%20b.txt", Range="bytes=0-")
 
     def test_a_broken_download_is_resumed_only_from_the_same_file(self):
         self.serve()
@@ -136,6 +137,14 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(robot.request("GET", "/Robots.txt").body, b"rules\n")
         self.assertEqual(robot.request("GET", "/.config/index.html").status, 401)
 
+        # What a user has of these names is his own.
+        self.expect(404, "GET", "/robots.txt")
+        self.shell("mkdir -p .config/app; echo mine | tee robots.txt > .config/app/file")
+        self.assertIn("/.config/", self.find("/"))
+        for path in ("/robots.txt", "/.config/app/file"):
+            for agent in ({}, https.BROWSER):
+                self.assertEqual(self.expect(200, "GET", path, **agent).body, b"mine\n")
+
         self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
         self.assertEqual(self.expect(404, "GET", "/missing", **https.BROWSER).body, page)
         pattern = b"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvXxYyZz0123456789"
@@ -157,10 +166,11 @@ class TreesTest(webdav.WebDavTest):
             with open(f"{self.home}/tree/odd/".encode() + name, "wb") as file:
                 file.write(name)
         self.shell("ln -s ../../kept tree/0/link; ln -s nowhere tree/0/dead; mkfifo tree/0/pipe")
-        self.assertEqual(len(self.find("/tree", "infinity")), 6 + 3 + 173 + len(ODD_NAMES))
+        self.assertEqual(len(self.find("/tree", "infinity")), 6 + 1 + 173 + len(ODD_NAMES))
         self.assertEqual(self.find("/tree", "0"), ["/tree/"])
         self.expect(201, "COPY", "/tree/", Destination="HTTPS://elsewhere:1/new%20copy/?a#b")
-        self.expect(201, "MOVE", "/new%20copy", Destination="/copy")
+        # A proxy may have ended TLS.
+        self.expect(201, "MOVE", "/new%20copy", Destination="http://elsewhere/copy")
         self.assertEqual(self.snapshot("copy"), self.snapshot("tree"))
         self.assertEqual(self.daemon.log().count("was not copied"), 3)
 
@@ -200,6 +210,19 @@ class TreesTest(webdav.WebDavTest):
         self.expect(409, "MKCOL", "/a/b")
         self.assertLess(time.monotonic() - start, 6)
 
+    def test_listings_show_what_can_be_fetched(self):
+        self.serve()
+        self.shell("""mkdir -p top/real; cd top; echo text > real/file; ln -s real folder; ln -s .. up
+            ln -s real/file "Ann's plan"; ln -s nowhere dead; ln -s self self; ln -s /etc out
+            mkfifo pipe""")
+        for depth, below in ("1", []), ("infinity", ["/top/real/file"]):
+            self.assertCountEqual(self.find("/top", depth), below + [
+                "/top/", "/top/real/", "/top/folder/", "/top/up/", "/top/Ann's%20plan"])
+        page = self.expect(200, "GET", "/top").body.decode()
+        self.assertCountEqual(re.findall('(\\S+)  <a href="(.*?)">', page), [
+            *(("&lt;DIR&gt;", f"/top/{name}/") for name in ("..", "real", "folder", "up")),
+            ("5", "/top/Ann's plan")])
+
     def test_refusals_destroy_nothing(self):
         for options in ("RestrictSFTPToHome yes", ""):
             self.serve(options)
@@ -221,8 +244,8 @@ class TreesTest(webdav.WebDavTest):
                     (400, "COPY", "/g", "/a/b/f%00x", "T")]:
                 self.expect(status, method, top + source, Destination=top + destination,
                             Overwrite=overwrite)
-            for status, destination in [(403, "https://host"), (403, "https://host?/x"),
-                                        (403, "/a/.."), (400, "x"), (400, "http://host/x")]:
+            for status, destination in [(403, "https://host"), (403, "http://host?/x"),
+                                        (403, "/a/.."), (400, "x"), (400, "ftp://host/x")]:
                 for method in ("COPY", "MOVE"):
                     self.expect(status, method, top + "/a", Destination=destination)
             for status, path in [(403, "/"), (403, "//"), (403, "/a/../.."), (400, "g"), (400, "*"),
@@ -294,14 +317,17 @@ class PropertiesTest(webdav.WebDavTest):
             return self.expect(status, "PROPFIND", "/a.txt",
                                f'<x:propfind xmlns:x="DAV:">{content}</x:propfind>'.encode())
 
-        self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 8)
+        self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 6)
         rivals = '<x:allprop/><x:prop><D:a xmlns:D="1"/><b xmlns="2"/><c/><d xmlns="3"/></x:prop>'
         self.assertEqual(statuses(ask(207, rivals))["404"], ["{1}a", "{2}b", "c", "{3}d"])
         # The file system doesn't tell when a file was created.
-        self.assertEqual(len(statuses(ask(207, "<x:allprop/>"))["200"]), 7)
-        self.assertEqual(statuses(ask(207, "<x:prop><x:creationdate/><x:getetag/><a/></x:prop>")),
-                         {"200": ["{DAV:}getetag"], "404": ["a", "{DAV:}creationdate"]})
-        for content in ("", "<", "<x:prop><a/></x:prop>", "<x:allprop/><x:propname/>",
+        self.assertEqual(len(statuses(ask(207, "<x:allprop/>"))["200"]), 5)
+        for content, expected in [
+                ("<x:creationdate/><x:displayname/><x:getetag/>",
+                 {"200": ["{DAV:}displayname"], "404": ["{DAV:}getetag", "{DAV:}creationdate"]}),
+                ("<x:quota-used-bytes/>", {"404": ["{DAV:}quota-used-bytes"]}), ("", {"200": []})]:
+            self.assertEqual(statuses(ask(207, f"<x:prop>{content}</x:prop>")), expected)
+        for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>",
                         "<x:prop><x:getetag>1</x:getetag></x:prop>"):
             ask(400, content)
 

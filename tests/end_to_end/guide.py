@@ -42,6 +42,7 @@ done
 CERTBOT = """#!/bin/bash -e
 export RENEWED_LINEAGE=/etc/letsencrypt/live/$4 && shift 4
 install -D -t $RENEWED_LINEAGE privkey.pem cert.pem chain.pem
+cat cert.pem chain.pem >$RENEWED_LINEAGE/fullchain.pem
 declare -A hooks
 while [ "$1" ]; do hooks[$1]=$2 && shift 2; done
 for hook in pre deploy post; do ${hooks[--$hook-hook]}; done

@@ -28,10 +28,8 @@ export const fromAddress = (address) =>
   ROOT + split(address).map((name) => encodeBytes(toBytes(name))).join("/");
 
 export const folderAddress = (path) => join(path, "");
-// Without the query the server answers a browser with this page wherever it can. It has a
-// "/robots.txt" of its own, so the user's is asked for with a second slash.
-export const dataAddress = (path) =>
-  `${path.toLowerCase() === "/robots.txt" ? `${location.origin}/` : ""}${path}?data`;
+// Without the query the server answers a browser with this page wherever it can.
+export const dataAddress = (path) => `${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 // The server spells a byte that is no text as a lone surrogate.

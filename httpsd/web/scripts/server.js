@@ -92,8 +92,9 @@ export async function isFile(path) {
     // HEAD may be turned off, and its refusals have no words. No file has this range.
   }
   try {
-    await (await request(dataAddress(path), { headers: { Range: "bytes=-0" } })).body.cancel();
-    return false;
+    const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
+    await response.body?.cancel();
+    return holdsFile(response);  // an empty one comes as it is
   } catch (error) {
     if (error.status === Status.emptyRange) return true;
     throw error;

@@ -14,6 +14,9 @@ TEST(UrlText, TargetsAreSplitBeforeTheyAreDecoded) {
       {"/a%3Fb%23c", "/a?b#c", ""},
       {"/%%41%4", "/%41%4", ""},
       {"/%zz%z1%1z", "/\xFF\xF1\xFF", ""},
+      {"HTTP://host:1/a%2F?x", "/a/", "x"},
+      {"https://host?x/y", "/", "x/y"},
+      {"/http://host/a", "/http://host/a", ""},
   };
   for (const auto& [target, path, query] : cases) {
     EXPECT_EQ(SplitRequestTarget(target).path, path);
@@ -52,14 +55,17 @@ TEST(XmlDocument, NamespacesHoldWithinTheirElement) {
   XmlDocument document;
   ASSERT_TRUE(
       document.Load("\xEF\xBB\xBF<?xml version='1.0'?><find xmlns='DAV:' xmlns:a='one:'>"
-                    "<a:x xmlns:a='two:'>&lt;</a:x><a:y/><b:z/></find>"));
+                    "<a:x xmlns:a='two:'>&lt;</a:x><a:y/><z xmlns=''/></find>"));
   const XmlNode& root = *document.GetRootElement();
   EXPECT_TRUE(root.Is("DAV:find"));
   ASSERT_EQ(root.children.size(), 3u);
   EXPECT_TRUE(root.children[0].Is("two:x"));
   EXPECT_EQ(root.children[0].text, "<");
   EXPECT_TRUE(root.children[1].Is("one:y"));
-  EXPECT_FALSE(root.children[2].uri);
+  EXPECT_TRUE(root.children[2].Is("z"));
+  for (const char* text : {"<a:x/>", "<x><a:y xmlns:a=''/></x>", "<x><y xmlns:a='1'/><a:z/></x>"}) {
+    EXPECT_FALSE(document.Load(text)) << text;
+  }
 }
 
 TEST(XmlDocument, NoMarkupHidesItsDepth) {
