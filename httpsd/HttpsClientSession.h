@@ -20,6 +20,7 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void Terminate(const VReportMessageParams& reason) override;
   void Shutdown() override;
 
+  bool IsEnding() const override;
   void SetLogEventInfo(VLogEvent& event) const override;
   uint64_t GetBytesSent() const override { return processor_->GetBytesSent(); }
   uint64_t GetBytesReceived() const override { return processor_->GetBytesReceived(); }

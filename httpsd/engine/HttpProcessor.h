@@ -24,6 +24,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
+  bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
@@ -62,7 +63,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
-  bool HasClientLeft() const { return connection_->HasClientLeft(); }
   void ResponseComplete();
   void BeginAsync() { ++holds_; }
   void EndAsync();

@@ -10,11 +10,6 @@ class CopyProcessor final : public CopyMoveProcessor {
 
  private:
   void ProcessData(HttpData& data) override;
-  Status CopyFile(const std::string& from, const std::string& to,
-                  const SSH2::SftpAttrib& attributes);
-  Status CopyDirectory(const std::string& from, const std::string& to, int depth);
-  Status CopyMember(const std::string& from, const std::string& to, SSH2::SftpAttrib attributes,
-                    int depth);
-
-  Status firstFailure_;  // within the tree
+  void CopyFile();
+  void CopyDirectory();
 };

@@ -12,7 +12,9 @@ static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
   return deletion;
 }
 
-static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth);
+// ---- On another server, where there are only paths. ----
+
+static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth);
 
 static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
   if (depth > kDeepestTree) return {Status(ELOOP), path};
@@ -21,25 +23,34 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
     return {opened, path};
   }
   DirectoryReader reader(files, directory, path);
-  const auto deleteFiles = [&](auto entries) { return files.DeleteFiles(VString(path), entries); };
-  while (const DirectoryEntry* entry = reader.Next(deleteFiles)) {
+  while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);
     const Deletion deletion = IsDirectory(entry->attributes)
-                                  ? DeleteTree(files, member, depth + 1)
+                                  ? DeleteByPaths(files, member, depth + 1)
                                   : Deletion{DeleteFile(files, member).status, member};
-    if (!deletion.status) return deletion;
+    // Somebody else may have deleted it meanwhile.
+    if (!deletion.status && deletion.status.GetId() != ENOENT) return deletion;
   }
   return {reader.GetEndStatus(), path};
 }
 
-static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path, int depth) {
+static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth) {
   if (Deletion members = DeleteMembers(files, path, depth); !members.status) return members;
   return {file_calls::DeleteDirectory(files, path), path};
+}
+
+// ---- Anywhere. ----
+
+static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path) {
+  if (file_calls::IsOnOtherServer(files, path)) return DeleteByPaths(files, path, 0);
+  VString failed;
+  const Status status = files.DeleteTree(VString(path), failed);
+  return {status, path + std::string(failed)};
 }
 
 Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
   const std::string name(StripTrailingSlashes(path));
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
-  return IsDirectory(attributes) ? DeleteTree(files, name, 0) : DeleteFile(files, name);
+  return IsDirectory(attributes) ? DeleteTree(files, name) : DeleteFile(files, name);
 }

@@ -17,26 +17,15 @@ DirectoryReader::~DirectoryReader() {
   (void)directory_->Close(0);
 }
 
-bool DirectoryReader::HasMore() {
-  if (session_.IsEnding()) {
-    status_ = Status(ECANCELED);
-    return false;
-  }
+const DirectoryEntry* DirectoryReader::Next() {
   while (next_ == batch_.size()) {
-    if (!status_) return false;
+    if (status_ && session_.IsEnding()) status_ = Status(ECANCELED);
+    if (!status_) return nullptr;
     status_ = file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batch_);
     std::erase_if(batch_, [this](const DirectoryEntry& entry) { return IsHidden(entry.name); });
     next_ = 0;
   }
-  return true;
-}
-
-const DirectoryEntry* DirectoryReader::Next(const Dealer& deal) {
-  while (HasMore()) {
-    if (deal) next_ += deal(std::span(batch_).subspan(next_));
-    if (next_ < batch_.size()) return &batch_[next_++];
-  }
-  return nullptr;
+  return &batch_[next_++];
 }
 
 Status DirectoryReader::GetEndStatus() const {

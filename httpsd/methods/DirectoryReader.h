@@ -16,16 +16,11 @@ class DirectoryReader {
   DirectoryReader(const DirectoryReader&) = delete;
   DirectoryReader& operator=(const DirectoryReader&) = delete;
 
-  // Is given the next entries, as far as they have been read, and returns how many of them it has
-  // dealt with.
-  using Dealer = std::function<size_t(std::span<const DirectoryEntry>)>;
-  // The next one that `deal` leaves. It is there until the next call; null at the end.
-  const DirectoryEntry* Next(const Dealer& deal = {});
-  Status GetEndStatus() const;  // a failure when that end was not the directory's
+  const DirectoryEntry* Next();  // it is there until the next call; null at the end
+  Status GetEndStatus() const;   // a failure when that end was not the directory's
 
  private:
   bool IsHidden(std::string_view name) const;
-  bool HasMore();  // and has read it
 
   const IClientSession& session_;
   const HandlePointer directory_;

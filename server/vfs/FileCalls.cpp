@@ -124,6 +124,11 @@ bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
   return path == "/" || (files.VirtualToRealPath(VString(path), at) && files.IsRootItself(at));
 }
 
+bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path) {
+  VirtualFileSystem::RealPath at;
+  return files.VirtualToRealPath(VString(path), at) && files.IsRemoteRoot(at.root);
+}
+
 // ---- What is open. ----
 
 Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes) {

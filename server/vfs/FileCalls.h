@@ -40,6 +40,7 @@ Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring&
 VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at);
 // "/", or the top of a root.
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
+bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path);
 
 // ---- What is open, whatever has its name by now. ----
 

@@ -99,18 +99,29 @@ int Open(const char* path, int flags, mode_t mode, Links links) {
   return links == Links::Follow ? open(path, flags, mode) : OpenNameByName(path, flags, mode);
 }
 
-template <Links kLinks, Kind kKind>
-int OpenChecked(const char* path, int flags, mode_t mode) {
-  const int descriptor =
-      Open(path, flags & O_PATH ? flags : flags | O_NONBLOCK | O_NOCTTY, mode, kLinks);
+// The result of an open(2), unless the file is kept from clients.
+int Check(int descriptor, int flags, Kind kind) {
   // A file that this call has made is a regular one, and lies nowhere in /proc.
   const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
   if (descriptor == -1 || isNew) return descriptor;
-  const int refusal = FindRefusal(descriptor, flags, kKind);
+  const int refusal = FindRefusal(descriptor, flags, kind);
   if (refusal == 0) return descriptor;
   close(descriptor);
   errno = refusal;
   return -1;
+}
+
+constexpr int kWithoutWaiting = O_NONBLOCK | O_NOCTTY;
+
+template <Links kLinks, Kind kKind>
+int OpenChecked(const char* path, int flags, mode_t mode) {
+  return Check(Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks), flags,
+               kKind);
+}
+
+int OpenCheckedMember(int folder, const char* name, int flags, Kind kind) {
+  const int all = flags | O_NOFOLLOW | O_CLOEXEC | kWithoutWaiting;
+  return Check(Retry([&] { return openat(folder, name, all); }), flags, kind);
 }
 
 // Where the last name begins; it may end in "/".
@@ -128,6 +139,14 @@ VFile::Opener GetOpener(Links links) {
 VFile::Opener GetRegularFileOpener(Links links) {
   return links == Links::Follow ? OpenChecked<Links::Follow, Kind::Regular>
                                 : OpenChecked<Links::Refuse, Kind::Regular>;
+}
+
+int OpenMember(int folder, const char* name, int flags) {
+  return OpenCheckedMember(folder, name, flags, Kind::Any);
+}
+
+int OpenRegularMember(int folder, const char* name, int flags) {
+  return OpenCheckedMember(folder, name, flags, Kind::Regular);
 }
 
 HeldFile::HeldFile(const VString& path, Links links, int flags) {

@@ -24,6 +24,10 @@ VFile::Opener GetOpener(Links links);
 // For regular files alone; others fail with EISDIR or EINVAL.
 VFile::Opener GetRegularFileOpener(Links links);
 
+// The same for a name in a directory that is open. It follows no link.
+int OpenMember(int folder, const char* name, int flags);
+int OpenRegularMember(int folder, const char* name, int flags);
+
 // An O_PATH descriptor of a file of any type.
 class HeldFile {
  public:

@@ -19,6 +19,7 @@ static VString GetPlaceOnServer(const VString& path) {
 RootReach::RootReach(const IClientSession& session, const VirtualDirectory& served,
                      const std::vector<VirtualDirectory>& opened)
     : isLocal_(served.isLocal) {
+  if (isLocal_) mounts_.emplace();
   for (const VirtualDirectory& root : opened) {
     if (isLocal_ && root.isLocal) roots_.push_back({root.directory});
   }
@@ -37,6 +38,10 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
   }
 }
 
+bool RootReach::Shows(const VString& directory, const VString& path) const {
+  return mounts_ ? mounts_->Reaches(path, directory) : IsPathWithin(path, directory);
+}
+
 bool RootReach::IsKept(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
   const VString source = isLocal_ ? from : GetPlaceOnServer(from);
@@ -45,14 +50,15 @@ bool RootReach::IsKept(const VString& from, const VString& to) const {
     const VString& directory = places.back();
     // Nobody here knows where on another server the home lies.
     const bool isComparable = directory[0] == target[0];
-    return IsPathWithin(source, directory) || (isComparable && !IsPathWithin(target, directory));
+    return Shows(directory, source) || (isComparable && !Shows(directory, target));
   });
 }
 
 bool RootReach::GetsLink(const VString& from, const VString& to) const {
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
-      return IsPathWithin(place, to) && PathWalk(MovePath(place, to, from)).FindLink();
+      const auto origin = mounts_->Move(place, to, from);
+      return origin && PathWalk(*origin).FindLink();
     });
   });
 }
@@ -61,7 +67,7 @@ bool RootReach::IsOnWayToRoot(const VString& name, bool isDirectory) const {
   const VString place = isLocal_ ? name : GetPlaceOnServer(name);
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& other) {
-      return IsPathWithin(other, place) && !(isDirectory && IsPathWithin(place, other));
+      return Shows(place, other) && !(isDirectory && Shows(other, place));
     });
   });
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "server/vfs/MountTable.h"
 #include "server/vfs/VirtualDirectory.h"
 
 // Roots may lie within each other, so a new name can bring a file into the reach of another root,
 // and under the rights of that one. All roots count that the configuration grants the user: one
 // that can't be opened now may be opened by his next session, with whatever lies there by then.
+// Mounts may show one folder in several of them.
 class RootReach {
  public:
   // For names within `served`, one of the session's `opened` roots.
@@ -21,6 +23,9 @@ class RootReach {
  private:
   using Places = std::vector<VString>;  // as from ListRootPlaces
 
+  bool Shows(const VString& directory, const VString& path) const;
+
   bool isLocal_;
+  std::optional<MountTable> mounts_;  // of local roots
   std::vector<Places> roots_;
 };

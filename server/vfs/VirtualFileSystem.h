@@ -142,15 +142,21 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                 StatusCompletion done);
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusCompletion done);
 
-  // The short way for the entries that were read of a folder in a tree. These work on as many as
-  // they can, in their order, and return how many that is. The next one needs the operations above:
-  // it is no file, lies on another server, or something is in the way.
-  size_t DeleteFiles(const VString& folder, std::span<const DirectoryEntry> entries);
-  // `done` is told of each, failures included.
-  size_t CopyFiles(const VString& from, const VString& to, std::span<const DirectoryEntry> entries,
-                   const std::function<void(const DirectoryEntry&, const Status&)>& done);
-  // What a copy in a tree keeps: it is its maker's, and as long as the file is by now.
-  static SSH2::SftpAttrib GetCopiedAttributes(const SSH2::SftpAttrib& source);
+  // ---- Trees on this machine. ----
+  // They are walked through by descriptors. Below the two paths no link is followed, whatever other
+  // users do to the names meanwhile, and what these have deleted by then is no failure.
+  //
+  // Deletes a directory with all that it holds. The first failure ends it; `failed` is where that
+  // was: «/a/b» below the path, or nothing at the directory itself.
+  Status DeleteTree(const VString& path, VString& failed);
+  struct CopyOptions {
+    bool isDeep = true;     // else the copy holds nothing
+    bool replaces = false;  // the directory, or a link to one, that has the name
+    // What didn't come along, by its place below the path: the rest is copied all the same.
+    std::function<void(const VString& member, const Status&)> failed = {};
+    std::function<void(const VString& member)> leftOut = {};  // neither a file nor a directory
+  };
+  Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
   // refused.
@@ -262,8 +268,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The rest of a copy, once both places are found and may be read and written.
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
-  void WorkInFolder(const VString& path, const std::function<void(const RealPath&)>& work) const;
-  static RealPath GetMember(const RealPath& folder, const VString& name);
+
+  class TreeWalk;
+  class TreeDeletion;
+  class TreeCopy;
+  Status CopyFoundTree(const RealPath& from, const RealPath& to, const CopyOptions& options);
+  Status CheckNewDirectory(const RealPath& at) const;
 
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;

@@ -257,7 +257,7 @@ static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFil
 }
 
 // A small file is finished even when the session ends meanwhile.
-static bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
+bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   uint8_t block[64 * 1024];
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {

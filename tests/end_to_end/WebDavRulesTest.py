@@ -183,17 +183,19 @@ class RulesTest(webdav.WebDavTest):
     def test_walks_through_trees_end_with_the_session(self):
         self.serve()
         self.shell("mkdir -p a/b/c; touch a/b/f a/b/g")
-        late = "openat2", "error=EINTR:delay_enter=1000000:when=1", "a"
-        with self.failing(*late):
-            self.client.send(self.client.format("PROPFIND", "/a"))
-            self.client.close()
-            self.daemon.wait_for_log("Failed to open '/a' for PROPFIND: Operation canceled")
-        self.client = self.connect_user()
-        with self.failing(*late):
-            self.client.send(self.client.format("DELETE", "/a"))
-            self.daemon.wait_for_log("DELETE /a")
+        late = "openat2", "error=EINTR:delay_enter=1000000:when=1"
+        for method, end in [("PROPFIND", "for PROPFIND"), ("COPY", "to '/copy'"),
+                            ("DELETE", "due to '/a' failing")]:
+            with self.failing(*late, "a"):
+                self.client.send(self.client.format(method, "/a", None, {"Destination": "/copy"}))
+                self.client.close()
+                self.daemon.wait_for_log(f"{end}: Operation canceled")
+            self.client = self.connect_user()
+        with self.failing(*late, "a/b"):
+            self.client.send(self.client.format("DELETE", "/a/b"))
+            self.daemon.wait_for_log("DELETE /a/b")
             os.kill(self.daemon.sessions()[-1], signal.SIGTERM)
-            self.daemon.wait_for_log("failing: Operation canceled")
+            self.daemon.wait_for_log("due to '/a/b' failing: Operation canceled")
         self.assertCountEqual(os.listdir(f"{self.home}/a/b"), "cfg")
 
     def test_destination_that_appears_after_the_check(self):

@@ -232,6 +232,7 @@ class TreesTest(webdav.WebDavTest):
             before = run("ls -lR", cwd=self.home)
             for status, method, source, destination, overwrite in [
                     (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b", "/a", "T"),
+                    (403, "COPY", "/a", "/a/b", "T"), (403, "COPY", "/a", "/link/b", "T"),
                     (403, "COPY", "/link/b", "/a", "T"), (403, "COPY", "/g", "/g", "T"),
                     (403, "COPY", "/closed", "/a", "T"), (403, "COPY", "/g", "/a", "T"),
                     (403, "MOVE", "/a", "/g", "T"), (403, "MOVE", "/a", "/a/b/c", "T"),

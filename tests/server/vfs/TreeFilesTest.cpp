@@ -2,86 +2,140 @@
 
 namespace fs = std::filesystem;
 
-// The short way for many files of one folder asks of each file what the usual one does.
 class TreeFilesTest : public RootsTest {
  protected:
   TreeFilesTest() {
     AddRoot("docs");
-    AddRoot("other");
     AddRoot("fixed", root_right::kAll & ~(root_right::kCreateFile | root_right::kDeleteFile));
     AddRoot("closed", root_right::kAll & ~root_right::kReadFile);
     Begin(VirtualFileSystem::Protocol::Https);
-    for (const std::string root : {"docs", "fixed", "closed"}) {
-      fs::create_directory(folder / (root + "/d"));
-      for (const std::string name : {"a", "b.exe", "c"}) {
-        WriteTestFile(folder / (root + "/d/" + name), name);
-      }
+    for (const char* root : {"docs", "fixed", "closed"}) {
+      Fill(folder / (std::string(root) + "/d"), root);
     }
-    fs::create_directory(folder / "other/d");
   }
 
-  static std::vector<DirectoryEntry> List() {
-    std::vector<DirectoryEntry> entries;
-    for (const char* name : {"a", "b.exe", "c"}) {
-      entries.push_back({name, SSH2::SftpAttrib(6)});
-      entries.back().attributes.SetPermissions(S_IFREG | 0640);
-    }
-    return entries;
+  static void Fill(const std::string& path, const std::string& text) {
+    fs::create_directories(path + "/sub");
+    for (const char* name : {"/a", "/b.exe", "/sub/a", "/sub/c"}) WriteTestFile(path + name, text);
   }
 
-  // The errors of those that it dealt with.
-  std::string Copy(const char* from, const char* to) {
-    std::string errors;
-    const size_t count =
-        files->CopyFiles(from, to, List(), [&](const DirectoryEntry&, const Status& status) {
-          EXPECT_EQ(geteuid(), 0u);
-          errors += std::to_string(status.GetId()) + " ";
-        });
-    EXPECT_EQ(count, static_cast<size_t>(std::ranges::count(errors, ' ')));
-    return errors;
+  void Note(const VString& member, const std::string& what) {
+    failures.insert(std::string(member) + " " + what);
   }
+
+  uint32_t Delete(const char* path) {
+    failures.clear();
+    VString failed;
+    const uint32_t id = files->DeleteTree(path, failed).GetId();
+    if (id != 0) Note(failed, std::to_string(id));
+    return id;
+  }
+
+  uint32_t Copy(const char* from, const char* to, VirtualFileSystem::CopyOptions options = {}) {
+    failures.clear();
+    options.failed = [this](const VString& member, const Status& status) {
+      EXPECT_EQ(geteuid(), 0u);
+      Note(member, std::to_string(status.GetId()));
+    };
+    options.leftOut = [this](const VString& member) { Note(member, "left out"); };
+    return files->CopyTree(from, to, options).GetId();
+  }
+
+  // Runs `work` as often as it asks for rights, each time with `change` made at the next question.
+  void InterruptEach(const std::function<void()>& work, const std::function<void()>& change) {
+    for (int at = 1, checks = at; checks >= at; ++at) {
+      SCOPED_TRACE("at check " + std::to_string(at));
+      for (const auto& entry : fs::directory_iterator(folder / "docs")) fs::remove_all(entry);
+      Fill(folder / "docs/d", "docs");
+      Fill(folder / "docs/old", "old");
+      checks = 0;
+      listedUser->onCheck = [&] {
+        if (++checks == at) change();
+      };
+      work();
+      listedUser->onCheck = {};
+    }
+  }
+
+  std::set<std::string> failures;
 };
 
+using Lines = std::set<std::string>;
+
 TEST_F(TreeFilesTest, RightsAndNamesCountForEach) {
-  EXPECT_EQ(files->DeleteFiles("/fixed/d", List()), 0u);
-  EXPECT_EQ(files->DeleteFiles("/", List()), 0u);
-  EXPECT_EQ(Copy("/docs/d", "/fixed/d"), "");  // what exists may be replaced there
-  EXPECT_EQ(Copy("/closed/d", "/other/d"), "");
-  EXPECT_EQ(Describe("other"), "/other/d 493\n");
+  const std::string before = Describe("fixed") + Describe("closed");
+  EXPECT_EQ(Delete("/fixed/d"), EACCES);
+  EXPECT_EQ(Delete("/docs"), EACCES);
+  EXPECT_EQ(Delete("/"), EACCES);
+  EXPECT_EQ(Copy("/closed/d", "/docs/new"), EACCES);
+  EXPECT_EQ(Copy("/docs/d", "/fixed/d", {.replaces = true}), EACCES);
+  EXPECT_EQ(Describe("fixed") + Describe("closed"), before);
+  EXPECT_EQ(Copy("/docs/d", "/fixed/new"), 0u);
+  EXPECT_EQ(failures, (Lines{"/a 13", "/b.exe 13", "/sub/a 13", "/sub/c 13"}));
 
   session->config->FileExtensionsDenied.SetValue(ExtensionList(VStringArray{L"exe"}));
-  EXPECT_EQ(Copy("/docs/d", "/other/d"), "0 13 0 ");
-  EXPECT_EQ(Describe("other"), "/other/d 493\n/other/d/a 416 a\n/other/d/c 416 c\n");
-  EXPECT_EQ(files->DeleteFiles("/docs/d", List()), 3u);
-  EXPECT_TRUE(fs::is_empty(folder / "docs/d"));
+  fs::create_symlink("a", folder / "docs/d/link");
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+  EXPECT_EQ(failures, (Lines{"/b.exe 13", "/link left out"}));
+  EXPECT_EQ(Delete("/docs/d"), 0u);
+  EXPECT_EQ(Describe("docs"),
+            "/docs/new 493\n/docs/new/a 420 docs\n/docs/new/sub 493\n/docs/new/sub/a 420 docs\n"
+            "/docs/new/sub/c 420 docs\n");
 }
 
+// Another user, who may change the tree too, puts links in the place of its folders.
 TEST_F(TreeFilesTest, NoLinkIsFollowedThatComesMeanwhile) {
-  fs::remove(folder / "docs/d/c");
-  fs::create_symlink(folder / "closed/d/c", folder / "docs/d/c");
-  EXPECT_EQ(Copy("/docs/d", "/other/d"), "0 0 ");
-
   const std::string before = Describe("closed");
-  const auto swapFor = [&](const char* name) {
-    listedUser->onCheck = [this, name] {
-      listedUser->onCheck = {};
-      fs::rename(folder / name, folder / "docs/was");
-      fs::create_directory_symlink(folder / "closed/d", folder / name);
-    };
+  const std::function<void()> works[] = {
+      [&] { Delete("/docs/d"); },
+      [&] { Copy("/docs/d", "/docs/new"); },
+      [&] { Copy("/docs/d", "/docs/old", {.replaces = true}); },
   };
-  const auto putBack = [&](const char* name) {
-    fs::remove(folder / name);
-    fs::rename(folder / "docs/was", folder / name);
-  };
-  fs::create_directory(folder / "other/new");
-  swapFor("docs/d");
-  EXPECT_EQ(Copy("/docs/d", "/other/new"), "");
-  putBack("docs/d");
-  swapFor("other/new");
-  EXPECT_EQ(Copy("/docs/d", "/other/new"), "");
-  putBack("other/new");
-  swapFor("docs/d");
-  EXPECT_EQ(files->DeleteFiles("/docs/d", List()), 3u);  // of the folder that was checked
-  EXPECT_TRUE(fs::is_empty(folder / "docs/was"));
-  EXPECT_EQ(Describe("closed"), before);
+  for (const auto& work : works) {
+    for (const std::string name : {"d", "d/sub", "new", "new/sub", "old", "old/sub"}) {
+      SCOPED_TRACE(name);
+      InterruptEach(work, [&] {
+        const std::string path = folder / ("docs/" + name);
+        if (!fs::exists(path)) return;
+        fs::rename(path, folder / "docs/was");
+        fs::create_directory_symlink(folder / "closed/d", path);
+      });
+      ASSERT_EQ(Describe("closed"), before);
+    }
+  }
+}
+
+// What somebody else does to the members is no failure, and nothing that he made is overwritten.
+TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
+  InterruptEach([&] { EXPECT_EQ(Delete("/docs/d"), 0u); },
+                [&] { fs::remove_all(folder / "docs/d"); });
+  InterruptEach(
+      [&] {
+        EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+        EXPECT_EQ(failures, Lines());
+      },
+      [&] { fs::remove_all(folder / "docs/d/sub"); });
+
+  const std::string theirs = folder / "docs/new/sub";
+  InterruptEach(
+      [&] {
+        const bool isDone = Copy("/docs/d", "/docs/new") == 0 && failures.empty();
+        EXPECT_NE(isDone, ReadTestFile(theirs + "/a") == "theirs");
+      },
+      [&] {
+        if (fs::exists(theirs)) fs::rename(theirs, folder / "docs/was");
+        fs::create_directories(theirs);
+        WriteTestFile(theirs + "/a", "theirs");
+      });
+}
+
+TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
+  EXPECT_EQ(Copy("/docs/d", "/docs/d/sub/copy"), 0u);
+  EXPECT_EQ(Describe("docs/d/sub/copy"),
+            "/docs/d/sub/copy/a 420 docs\n/docs/d/sub/copy/b.exe 420 docs\n"
+            "/docs/d/sub/copy/sub 493\n/docs/d/sub/copy/sub/a 420 docs\n"
+            "/docs/d/sub/copy/sub/c 420 docs\n");
+  const std::string before = Describe("docs/d/sub");
+  EXPECT_EQ(Copy("/docs/d/sub", "/docs/d", {.replaces = true}), EACCES);
+  EXPECT_EQ(Describe("docs/d/sub"), before);
 }

@@ -1,0 +1,81 @@
+#include "server/vfs/TreeDeletion.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/system/VDirectoryIterator.h"
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
+
+static bool IsSameFile(int a, int b) {
+  struct stat one, other;
+  return fstat(a, &one) == 0 && fstat(b, &other) == 0 && one.st_dev == other.st_dev &&
+         one.st_ino == other.st_ino;
+}
+
+Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name, bool isAllowed) {
+  const Status status =
+      isAllowed ? Status::FromSystemResult(Retry([&] { return unlinkat(folder, name, 0); }) == 0)
+                : Status(EACCES);
+  if (status.GetId() == ENOENT) return {};
+  if (status.GetId() != EISDIR) FireTrigger(TriggerEvent::FileDelete, status, top_);
+  return status;
+}
+
+Status VirtualFileSystem::TreeDeletion::DeleteMembers(VDirectoryIterator& directory) {
+  const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
+  const int folder = directory.GetDescriptor();
+  return ForEach(directory, [&](const char* name, mode_t type) {
+    if (type != S_IFDIR) {
+      const Status status = DeleteFile(folder, name, mayDeleteFiles);
+      if (status.GetId() != EISDIR) return status;
+    }
+    return DeleteDirectory(folder, name);
+  });
+}
+
+// A directory may be gone meanwhile, or have made room for a file or a link.
+Status VirtualFileSystem::TreeDeletion::DeleteSuccessor(int folder, const char* name,
+                                                        const Status& failure) {
+  if (failure.GetId() == ENOENT) return {};
+  if (failure.GetId() != ENOTDIR) return failure;
+  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
+}
+
+Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* name) {
+  constexpr uint32_t kEmptying = root_right::kListDirectory | root_right::kDeleteDirectory;
+  if (!files_.HasRights(GetPlace(), kEmptying)) return Status(EACCES);
+
+  VDirectoryIterator directory;
+  if (!Open(directory, folder, name)) {
+    return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
+  }
+  if (spared_ != -1 && IsSameFile(directory.GetDescriptor(), spared_)) return Status(EACCES);
+  if (Status emptied = DeleteMembers(directory); !emptied) return emptied;
+
+  const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
+  const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
+  if (isReplaced) return DeleteSuccessor(folder, name, status);
+  FireTrigger(TriggerEvent::FolderDelete, status, top_);
+  return status;
+}
+
+Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
+  Status status;
+  WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+    if (!found) return void(status = found);
+    if (!IsLocal(at)) return void(status = Status(msg::CallNotImplemented));
+    if (IsRootItself(at)) return void(status = Status(EACCES));
+    const HeldName name(at.GetTarget(), GetLinkRule(*this));
+    if (!name) return void(status = Status::FromSystemResult(false));
+    TreeDeletion deletion(*this, at);
+    status = deletion.Run(name.GetFolder(), name.GetBareName().c_str());
+    failed = FromSystemPath(deletion.GetPosition());
+  });
+  return status;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "server/vfs/VirtualFileSystem.h"
+
+class VDirectoryIterator;
+
+// A walk through a local tree, in the user's identity. It goes from one open folder to the next by
+// their names alone, and follows no link. So it stays in the folder that was checked, whatever
+// other users rename meanwhile.
+class VirtualFileSystem::TreeWalk {
+ protected:
+  TreeWalk(VirtualFileSystem& files, const RealPath& top) : files_(files), top_(top) {}
+
+  // Opens a directory in a folder. False with the last error ENOTDIR where there is none.
+  static bool Open(VDirectoryIterator& directory, int folder, const char* name);
+  // Calls `work` for each name. Ends at the first failure, and when the session does.
+  using Work = std::function<Status(const char* name, mode_t type)>;
+  Status ForEach(VDirectoryIterator& folder, const Work& work);
+
+  // What the walk has come to, and after a failure has stopped at: below the top, as «/a/b».
+  const std::string& GetPosition() const { return position_; }
+  RealPath GetPlace() const { return GetPlaceIn(top_); }
+  RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree
+  void FireTrigger(TriggerEvent event, const Status& status, const RealPath& top) const;
+
+  VirtualFileSystem& files_;
+  const RealPath top_;
+
+ private:
+  static constexpr int kDeepest =
+      256;  // mounts can make a cycle, and each level holds a descriptor
+
+  std::string position_;  // in the system's encoding
+  int depth_ = 0;
+  unsigned members_ = 0;
+};
