@@ -137,7 +137,6 @@ Status VirtualFileSystem::TreeCopy::ExplainUnopened() const {
 
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
-  WaitForFolder(to);
   Status status;
   const auto copy = [&](const RealPath& source) {
     WorkOn(to, Place::NameItself, 0, [&](const Status& found, const RealPath& target) {
