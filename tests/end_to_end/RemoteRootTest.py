@@ -131,7 +131,7 @@ class BehindSshdTest(remote.RemoteTest):
         # Some failures show only at the end. What is left of a new file would refuse the next try.
         run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
         self.addCleanup(run, f"umount {self.far}/small")
-        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status, 500)
+        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status, 507)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
     def test_listing_longer_than_what_is_read_ahead(self):
