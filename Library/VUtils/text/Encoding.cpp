@@ -11,14 +11,14 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 
 bool UseProgramLocale() {
-  const bool adopted = setlocale(LC_ALL, "") != nullptr;
+  const bool adopted = setlocale(LC_CTYPE, "") != nullptr;
   // The variables that decide the encoding, strongest first.
   bool named = false;
   for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"}) {
     const char* value = getenv(variable);
     named = named || (value && *value);
   }
-  if (!named || !setlocale(LC_CTYPE, "")) setlocale(LC_CTYPE, "C.UTF-8");
+  if (!named || !adopted) setlocale(LC_CTYPE, "C.UTF-8");
   return adopted;
 }
 

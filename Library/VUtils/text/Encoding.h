@@ -39,7 +39,8 @@ inline constexpr uint32_t kLastCodePoint = 0x10FFFF;
 // Thrown for UTF-8 that can't be converted.
 class IllegalSequence : public std::exception {};
 
-// Sets the process locale from the environment, and C.UTF-8 where the environment names none. Every
+// Takes the encoding from the environment's locale, and UTF-8 where the environment names none.
+// Nothing else of the locale: clients read dates and the system's error texts, in English. Every
 // program calls it first. False when the locale that it names is not installed: C.UTF-8 serves.
 bool UseProgramLocale();
 
