@@ -55,8 +55,11 @@ void FtpCommandProcessor::ProcessMkd() {
 
 void FtpCommandProcessor::MakeDirectory() {
   const SftpAttrib attributes(kAttributeVersion);
-  ReplyOutcome(file_calls::CreateDirectory(GetFiles(), argument_, attributes),
-               msg::FtpDirectoryMade, msg::FtpDirectoryNotMade);
+  const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
+  if (!status) return Reply(msg::FtpDirectoryNotMade, status);
+  VString path = argument_;
+  (void)GetFiles().MakeAbsoluteClientPath(path);  // it did so for the call above
+  Reply(msg::FtpDirectoryMade, QuotePath(path));
 }
 
 void FtpCommandProcessor::ProcessRmd() {

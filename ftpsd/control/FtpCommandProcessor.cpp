@@ -10,6 +10,8 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/users/StrangerText.h"
 
+static constexpr int kMostSignsOfLife = 1000;  // that wait for their reply
+
 FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                                          const IClientSession& session,
                                          IFtpCommandProcessorSink& sink)
@@ -120,6 +122,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   const bool interrupts = data_.HasTransfer();
+  if (interrupts && IsWord(line.verb, "NOOP")) return TakeSignOfLife();
   if (interrupts && IsWord(line.verb, "QUIT")) {
     control_->PutBack(line);
     return AwaitTransfer();
@@ -144,6 +147,22 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 // tell it, is outstanding meanwhile.
 void FtpCommandProcessor::AwaitTransfer() {
   nextLook_.Set(1, [this] { HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
+}
+
+// Clients send NOOP during a long transfer to keep firewalls from forgetting the connection. Their
+// replies follow the transfer's, as with any server that reads its commands one after the other.
+void FtpCommandProcessor::TakeSignOfLife() {
+  if (++signsOfLife_ < kMostSignsOfLife) return;
+  control_->Pause();
+  AwaitTransfer();
+}
+
+void FtpCommandProcessor::AnswerSignsOfLife() {
+  for (int left = std::exchange(signsOfLife_, 0); left > 0; --left) {
+    verb_ = "NOOP";
+    argument_ = "";
+    Reply(msg::FtpNoopOkay);
+  }
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

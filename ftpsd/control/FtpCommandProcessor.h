@@ -12,7 +12,7 @@ VReportMessageParams GetFtpGreeting();  // the reply that every connection begin
 
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
 // may give it, and runs its handler, which replies. One command runs at a time. During a transfer
-// QUIT waits for its end, and any other command aborts it instead. Every reply is logged.
+// QUIT and NOOP wait for its end, and any other command aborts it instead. Every reply is logged.
 class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
  public:
   // Session and sink outlive it. It must live until the sink has heard of the end.
@@ -61,6 +61,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   // ---- Commands. ----
   void OnCommand(const CommandLine& line) override;
   void AwaitTransfer();
+  void TakeSignOfLife();
+  void AnswerSignsOfLife();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -147,7 +149,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ReportTlsNegotiation(ISslSocket& socket) override { sink_.ReportTlsNegotiation(socket); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override { return sink_.CreateThrottle(); }
   void LogDataFailure(const VReportMessageParams& failure) override { LogCommandEvent(failure); }
-  void OnTransferComplete(uint32_t reply) override;
+  void OnTransferComplete(const VReportMessageParams& reply) override;
 
   const FtpsListenSocketInfo settings_;
   const IClientSession& session_;
@@ -156,6 +158,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
   Deadline nextLook_;  // while QUIT waits
+  int signsOfLife_ = 0;
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;
@@ -171,7 +174,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   ClientEncoding encoding_;
   uint32_t facts_ = fact::kAllShown;
   bool isText_ = true;
-  bool hasBufferSize_ = false;  // PBSZ has come, and no PROT since
+  bool hasBufferSize_ = false;  // PBSZ has come since AUTH
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;

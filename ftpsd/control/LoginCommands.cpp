@@ -103,7 +103,7 @@ void FtpCommandProcessor::ProcessPbsz() {
 }
 
 void FtpCommandProcessor::ProcessProt() {
-  if (!std::exchange(hasBufferSize_, false)) return Reply(msg::FtpBufferSizeFirst);
+  if (!hasBufferSize_) return Reply(msg::FtpBufferSizeFirst);
   const std::string level = ToUpper(argument_);
   if (level != "C" && level != "P") return Reply(msg::FtpProtectionNotSupported);
   data_.SetProtected(level == "P");

@@ -99,7 +99,7 @@ void FtpCommandProcessor::SetMlstFacts(std::string_view option, std::string_view
 void FtpCommandProcessor::ProcessSyst() {
   if (!argument_.IsEmpty()) return Reply(msg::FtpSystSyntaxInvalid);
   const VUnicodeString configured = GetServerConfig()->FTPSSYSTResponse;
-  if (configured.IsEmpty()) return Reply(msg::FtpSystemType, "UNIX");
+  if (configured.IsEmpty()) return Reply(msg::FtpSystemType);
   Reply(msg::FtpConfiguredSystemType, configured);
 }
 

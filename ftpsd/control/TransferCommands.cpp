@@ -137,18 +137,19 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   }
   SendReply(data_.PrepareTransfer(std::move(transfer), request.IsUpload()),
             /*isOfTransfer=*/true);
-  if (data_.HasTransfer()) data_.StartTransfer();
+  data_.StartTransfer();
 }
 
 void FtpCommandProcessor::StartDataTls(Channel& channel) {
   channel.StartTls(*settings_.certificate, settings_.GetDataTlsFlags(), control_->GetTlsSocket());
 }
 
-void FtpCommandProcessor::OnTransferComplete(uint32_t reply) {
+void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
   // Clients use a ticket once, and data connections bring them none. Here they read it, with the
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
-  SendReply(VReportMessageParams(reply), /*isOfTransfer=*/true);
+  SendReply(reply, /*isOfTransfer=*/true);
+  AnswerSignsOfLife();
   nextLook_.Cancel();
   control_->Resume();  // with the QUIT that has waited for this
 }

@@ -1,10 +1,18 @@
 #include "ftpsd/data/DataConnection.h"
 
-#include "Library/VUtils/loop/ProcessLoop.h"
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
+
+static constexpr uint32_t kMillisecondsToLeave = 5;
 
 void DataConnection::Read(IBuffer& block) {
   isReading_ = true;
+  // Many clients hold back a small file, or the alert behind it, until what they sent before is
+  // acknowledged. The system would put that off for 40 ms.
+  const int on = 1;
+  GetPlainSocket().SetOption(TCP_QUICKACK, &on, sizeof on, IPPROTO_TCP);
   GetSocket().Read(nullptr, &block);
 }
 
@@ -13,11 +21,15 @@ void DataConnection::OnConnect(void*, SocketStatus status) {
 }
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
-  if (status != 0 || block->GetDataLength() > 0 || !owner_) return TakeRead(status, *block);
-  // The end of the stream waits for the other events of this turn: the client may be gone.
-  GetDeferredProcedureDispatcher()->QueueCall(
-      [self = VUnknownPointer<DataConnection>::Retain(this),
-       empty = VUnknownPointer<IBuffer>::Retain(block)] { self->TakeRead(0, *empty); });
+  const bool isEnd = status == 0 && block->GetDataLength() == 0;
+  if (!isEnd || !owner_ || hasCloseAlert_) return TakeRead(status, *block);
+  // A client that is killed ends all its connections, one shortly after the other. If the control
+  // connection ends too, this is half a file.
+  leaving_.SetMilliseconds(kMillisecondsToLeave,
+                           [this, empty = VUnknownPointer<IBuffer>::Retain(block)] {
+                             const auto self = VUnknownPointer<DataConnection>::Retain(this);
+                             TakeRead(0, *empty);
+                           });
 }
 
 void DataConnection::TakeRead(SocketStatus status, IBuffer& block) {
@@ -48,5 +60,6 @@ void DataConnection::CloseWhenDone() {
 void DataConnection::Abort() {
   const auto self = VUnknownPointer<DataConnection>::Retain(this);
   owner_ = nullptr;
+  leaving_.Cancel();
   if (!std::exchange(isClosed_, true)) CloseSockets();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ftpsd/data/Channel.h"
+#include "ftpsd/data/Deadline.h"
 
 // One data connection. Its owner hears nothing more once he has ended it.
 class DataConnection final : public Channel {
@@ -31,10 +32,13 @@ class DataConnection final : public Channel {
   void OnRead(void*, SocketStatus status, IBuffer* block) override;
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnShutdown(SocketStatus) override;
+  void OnCloseNotify() override { hasCloseAlert_ = true; }
   void TakeRead(SocketStatus status, IBuffer& block);
   void CloseWhenDone();
 
   Owner* owner_;
+  Deadline leaving_;  // from the end of the stream on, until it counts
+  bool hasCloseAlert_ = false;
   bool isReading_ = false;
   bool isShutDown_ = false;
   bool isClosed_ = false;

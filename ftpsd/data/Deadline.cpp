@@ -20,6 +20,12 @@ void Deadline::Set(uint32_t seconds, std::function<void()> onExpiry) {
       seconds, MakeObject<CallingTimer>(std::move(onExpiry)).Get(), nullptr);
 }
 
+void Deadline::SetMilliseconds(uint32_t milliseconds, std::function<void()> onExpiry) {
+  Cancel();
+  timer_ = GetTimerQueue()->CreateTimerMilliseconds(
+      milliseconds, MakeObject<CallingTimer>(std::move(onExpiry)).Get(), nullptr);
+}
+
 void Deadline::Cancel() {
   if (timer_) GetTimerQueue()->CancelTimer(&timer_);
 }

@@ -13,6 +13,7 @@ class Deadline {
   ~Deadline() { Cancel(); }
 
   void Set(uint32_t seconds, std::function<void()> onExpiry);  // 0: never
+  void SetMilliseconds(uint32_t milliseconds, std::function<void()> onExpiry);
   void Cancel();
 
  private:

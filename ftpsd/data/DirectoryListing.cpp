@@ -5,37 +5,43 @@
 #include "Library/VUtils/text/Wildcard.h"
 #include "ftpsd/protocol/Facts.h"
 #include "ftpsd/protocol/Words.h"
+#include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/SftpLongName.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
 
 Status DirectoryListing::Open() {
-  std::string_view path = request_.path;
-  const Status status = OpenList(path);
-  if (status || request_.kind != TransferKind::List || !path.starts_with('-')) return status;
-  // Options of ls, which change nothing here.
-  return OpenList(TakeUpTo(path, ' ') ? path : "");
-}
-
-Status DirectoryListing::OpenList(std::string_view text) {
-  pattern_.Empty();
   // MLSD is given a directory, whatever characters its name has.
-  if (request_.kind != TransferKind::Mlsd && text.find_first_of("*?") != text.npos) {
-    const size_t cut = text.find_last_of("/\\");
-    pattern_ = ToWide(text.substr(cut + 1));
-    text = cut == text.npos ? "" : cut == 0 ? "/" : text.substr(0, cut);
-  }
-  const VString path(text.empty() ? "." : text);
+  const std::string_view given = request_.path;
+  const VString path(request_.kind == TransferKind::Mlsd ? given : TakePattern(TakeOptions(given)));
 
   SSH2::SftpAttrib attributes(kAttributeVersion);
-  if (const Status status = file_calls::Stat(files_, path, attributes); !status) return status;
-  if (attributes.type != SSH2::SftpFileType::Directory) {
+  const VString folder = path.IsEmpty() ? "." : path;
+  if (const Status status = file_calls::Stat(files_, folder, attributes); !status) return status;
+  if (!IsDirectory(attributes)) {
     AddLine(path, attributes);
     end_ = Status(msg::NoMoreFiles);
     return {};
   }
-  return file_calls::OpenDirectory(files_, path, directory_);
+  if (folder != ".") prefix_ = std::string_view(path).ends_with('/') ? path : path + "/";
+  return file_calls::OpenDirectory(files_, folder, directory_);
+}
+
+// Those of ls, which clients send whatever the server is. Only "a" changes anything here.
+std::string_view DirectoryListing::TakeOptions(std::string_view path) {
+  while (path.starts_with('-')) {
+    showsDots_ |= TakeField(path, ' ').find('a') != path.npos;
+  }
+  return path;
+}
+
+// Leaves the folder in which names are to match the pattern.
+std::string_view DirectoryListing::TakePattern(std::string_view path) {
+  if (path.find_first_of("*?") == path.npos) return path;
+  const size_t cut = path.find_last_of("/\\");
+  pattern_ = ToWide(path.substr(cut + 1));
+  return cut == path.npos ? "" : cut == 0 ? "/" : path.substr(0, cut);
 }
 
 Status DirectoryListing::Move(IBuffer& block) {
@@ -55,23 +61,51 @@ Status DirectoryListing::Move(IBuffer& block) {
 void DirectoryListing::ReadEntries() {
   std::vector<DirectoryEntry> entries;
   end_ = file_calls::GetNextEntries(*directory_, entries);
-  for (const DirectoryEntry& entry : entries) {
-    if (pattern_.IsEmpty() ||
-        VMatchWildcard(pattern_, ToWide(entry.name), files_.IsCaseSensitive())) {
-      AddLine(entry.name, entry.attributes);
-    }
+  for (DirectoryEntry& entry : entries) {
+    if (!IsWanted(entry.name)) continue;
+    if (request_.kind == TransferKind::Mlsd) FollowLinkToFile(entry);
+    AddLine(entry.name, entry.attributes);
   }
 }
 
+bool DirectoryListing::IsWanted(const VString& name) const {
+  if (request_.kind == TransferKind::Mlsd) return true;
+  // A client that doesn't expect them takes them for folders of their own, and never ends.
+  const bool isDots = name == "." || name == "..";
+  if (isDots && (!showsDots_ || request_.kind == TransferKind::Nlst)) return false;
+  return pattern_.IsEmpty() || VMatchWildcard(pattern_, ToWide(name), files_.IsCaseSensitive());
+}
+
 void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attributes) {
-  const VString name = encoding_.ShowPath(path);
-  VString line = name;
+  VString line = encoding_.ShowPath(path);
   if (request_.kind == TransferKind::List) {
-    line = VUnicodeToUTF8(FormatSftpLongName(ToWide(name), attributes, long_name::kColumns));
+    if (attributes.type == SSH2::SftpFileType::SymbolicLink) line += FindTarget(prefix_ + path);
+    line = VUnicodeToUTF8(FormatSftpLongName(ToWide(line), attributes, long_name::kColumns));
   } else if (request_.kind == TransferKind::Mlsd) {
-    line = FormatFactEntry(request_.facts | fact::kInListing, attributes, name);
+    line = FormatFactEntry(request_.facts | fact::kInListing, attributes, line);
+  } else if (directory_) {
+    line = encoding_.ShowPath(prefix_ + path);  // clients use it in their next command as it is
   }
   lines_ += encoding_.EncodeLine(line) + "\r\n";
+}
+
+// MLSD has no place for a link's target, and clients that mirror by it leave links out. One to a
+// file is as good as the file. One to a folder stays a link: whoever deletes a tree or walks
+// through it would go on elsewhere.
+void DirectoryListing::FollowLinkToFile(DirectoryEntry& entry) const {
+  if (entry.attributes.type != SSH2::SftpFileType::SymbolicLink) return;
+  SSH2::SftpAttrib file(kAttributeVersion);
+  const Status status = file_calls::Stat(files_, prefix_ + entry.name, file);
+  if (status && file.type == SSH2::SftpFileType::Regular) entry.attributes = file;
+}
+
+// None for a link that leads out of the client's roots: for him, nothing exists there.
+VString DirectoryListing::FindTarget(const VString& link) const {
+  VirtualFileSystem::RealPath at;
+  if (!files_.VirtualToRealPath(link, at)) return "";
+  VString target;
+  if (!WaitFor(target, [&](auto done) { files_.ReadLink(link, done); })) return "";
+  return " -> " + encoding_.ShowPath(target);
 }
 
 Status DirectoryListing::Close(uint32_t) {

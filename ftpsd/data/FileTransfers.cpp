@@ -54,7 +54,8 @@ static void CloseUnrecorded(IFileHandle& file) {
 
 Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
   FilePointer file;
-  const Status opened = OpenFile(files, path, open_flag::kOpenExisting, file_access::kRead, file);
+  const Status opened =
+      OpenFile(files, path, open_flag::kOpenExisting, file_access::kReadData, file);
   if (!opened) return opened;
   TextLength length;
   const Status status = MeasureFile(files.GetSession(), *file, UINT64_MAX, length);
@@ -87,18 +88,18 @@ Status FileTransferBase::CheckOffset() const {
 Status FileTransferBase::OpenHandle() {
   if (!request_.IsUpload()) {
     const Status status =
-        OpenFile(files_, request_.path, open_flag::kOpenExisting, file_access::kRead, file_);
-    // A directory opens too, and would fail only after the client was told that data is coming.
+        OpenFile(files_, request_.path, open_flag::kOpenExisting, file_access::kReadData, file_);
     SSH2::SftpAttrib attributes(kAttributeVersion);
-    const bool isDirectory = status && file_calls::Stat(*file_, attributes) &&
-                             attributes.type == SSH2::SftpFileType::Directory;
-    return isDirectory ? Status(EISDIR) : status;
+    if (!status || !file_calls::Stat(*file_, attributes)) return status;
+    if (!request_.isText && request_.offset == 0) size_ = attributes.size;
+    // A directory opens too, and would fail only after the client was told that data is coming.
+    return IsDirectory(attributes) ? Status(EISDIR) : status;
   }
   const bool replaces = request_.kind == TransferKind::Stor && request_.offset == 0;
   const bool countsLines = request_.isText && request_.offset != 0;
   return OpenFile(files_, request_.path,
                   replaces ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate,
-                  file_access::kWrite | (countsLines ? +file_access::kRead : 0), file_);
+                  file_access::kWriteData | (countsLines ? +file_access::kReadData : 0), file_);
 }
 
 Status FileTransferBase::FindPosition() {

@@ -13,12 +13,14 @@ class FileTransferBase : public Transfer {
       : files_(files), request_(request) {}
 
   Status Open() final;
+  std::optional<uint64_t> GetSize() const final { return size_; }
   Status Close(uint32_t reason) final { return file_->Close(reason); }
 
  protected:
   VirtualFileSystem& files_;
   const TransferRequest request_;
   FilePointer file_;
+  std::optional<uint64_t> size_;
   uint64_t position_ = 0;
   bool isCrSent_ = false;  // the restart falls between a CR and the LF at the position
 

@@ -39,6 +39,7 @@ void FtpDataProcessor::SetProtected(bool isProtected) {
 void FtpDataProcessor::Detach() {
   CloseConnection(/*isOrderly=*/false);
   target_.Release();
+  isRefused_ = false;
   failureReply_ = 0;
   local_.Release();
   peer_.Release();
@@ -98,8 +99,7 @@ void FtpDataProcessor::OnConnected(SocketStatus status) {
   }
   if (status != 0) return FailConnection(msg::FtpDataNegotiationFailed, status);
   sink_.ReportTlsNegotiation(*connection_->GetTlsSocket());
-  state_ = State::Ready;
-  if (transfer_) MoveData();
+  OnConnectionReady();
 }
 
 void FtpDataProcessor::OnConnectionEstablished() {
@@ -108,7 +108,12 @@ void FtpDataProcessor::OnConnectionEstablished() {
     return sink_.StartDataTls(*VUnknownPointer(connection_));
   }
   if (needsProtection_) return FailConnection(msg::FtpDataNeedsProtection);
+  OnConnectionReady();
+}
+
+void FtpDataProcessor::OnConnectionReady() {
   state_ = State::Ready;
+  if (isRefused_) return EndRefused();
   if (transfer_) MoveData();
 }
 
@@ -128,29 +133,43 @@ void FtpDataProcessor::CloseConnection(bool isOrderly) {
 
 VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer> transfer,
                                                        bool isUpload) {
-  if (needsProtection_ && !isProtected_) {
-    CloseConnection(/*isOrderly=*/true);
-    return VReportMessageParams(msg::FtpDataNeedsProtection);
-  }
+  if (needsProtection_ && !isProtected_) return VReportMessageParams(msg::FtpDataNeedsProtection);
   if (const Status status = transfer->Open(); !status) {
-    CloseConnection(/*isOrderly=*/true);
     const VReportMessageParams& error = status.GetReport();
     sink_.LogDataFailure(error);
     return VReportMessageParams(msg::FtpFileUnavailable).With(error.GetSingleLineTextTrimmed());
   }
   transfer_ = std::move(transfer);
   isUpload_ = isUpload;
+  if (const auto size = transfer_->GetSize()) {
+    return VReportMessageParams(msg::FtpDownloadStarting).With(std::to_string(*size));
+  }
   return VReportMessageParams(state_ == State::Ready ? msg::FtpTransferStarting
                                                      : msg::FtpOpeningDataConnection);
 }
 
 void FtpDataProcessor::StartTransfer() {
+  if (!transfer_) return RefuseConnection();
   if (state_ == State::Ready) return MoveData();
   // The file is open meanwhile. The client has as long as he had for his control connection.
   const int32_t seconds = GetServerConfig()->AuthenticationTimeout;
   connecting_.Set(static_cast<uint32_t>(seconds),
                   [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
   if (target_) Connect();
+}
+
+// A connection that is reset would reach many clients before the reply does, and be all that they
+// tell. So one that is still being made is finished first, handshake included.
+void FtpDataProcessor::RefuseConnection() {
+  isPassive_ = false;
+  target_.Release();
+  isRefused_ = true;
+  if (state_ == State::Ready) EndRefused();
+}
+
+void FtpDataProcessor::EndRefused() {
+  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // until the client closes it too
+  CloseConnection(/*isOrderly=*/true);
 }
 
 bool FtpDataProcessor::IsAbandoned() const {
@@ -177,11 +196,11 @@ void FtpDataProcessor::SendNextBlock() {
 void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
   traffic_.Count(bytes, 0);
   bytesSent_ += bytes;
-  status == 0 ? SendNextBlock() : EndData(Status(status));
+  status == 0 ? SendNextBlock() : FinishTransfer(msg::FtpTransferAborted, Status(status));
 }
 
 void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
-  if (status != 0) return EndData(Status(status));
+  if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
   traffic_.Count(0, block.GetDataLength());
   bytesReceived_ += block.GetDataLength();
   if (isUpload_) {
@@ -199,6 +218,7 @@ void FtpDataProcessor::EndData(const Status& status) {
 }
 
 void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
+  if (isRefused_) return CloseConnection(/*isOrderly=*/false);  // the client has his reply
   FinishTransfer(reply, Status(cause));
   failureReply_ = reply;
 }
@@ -213,10 +233,17 @@ void FtpDataProcessor::Close() {
   if (finishing_) finishing_->Abort();
 }
 
+// A failure of the server's own comes with its reason, such as a full disk.
+static VReportMessageParams DescribeEnd(uint32_t reply, const Status& failure) {
+  if (failure || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
+  return VReportMessageParams(msg::FtpTransferFailedBecause)
+      .With(failure.GetReport().GetSingleLineTextTrimmed());
+}
+
 void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   const bool isComplete = reply == msg::FtpTransferComplete;
   connecting_.Cancel();
-  CloseConnection(/*isOrderly=*/isComplete);
+  if (isComplete) CloseConnection(/*isOrderly=*/true);
   const auto transfer = std::move(transfer_);
   if (transfer && isComplete) {
     // Before the reply: some file systems tell only now that data is lost.
@@ -227,6 +254,6 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   }
   block_.Release();
   if (!failure) sink_.LogDataFailure(failure.GetReport());
-  if (transfer) sink_.OnTransferComplete(reply);
-  Detach();
+  if (transfer) sink_.OnTransferComplete(DescribeEnd(reply, failure));
+  Detach();  // behind the reply: the client would tell of a lost connection, and not why
 }

@@ -15,7 +15,7 @@ class IFtpDataProcessorSink {
   // A transfer, or a data connection that no transfer has used yet, went wrong.
   virtual void LogDataFailure(const VReportMessageParams& failure) = 0;
   // The last reply to a transfer command. Its file is closed.
-  virtual void OnTransferComplete(uint32_t reply) = 0;
+  virtual void OnTransferComplete(const VReportMessageParams& reply) = 0;
 
  protected:
   ~IFtpDataProcessorSink() = default;
@@ -39,7 +39,8 @@ class FtpDataProcessor final : private DataConnection::Owner {
   uint32_t GetRefusal() const;
 
   // ---- Transfers. ----
-  // The reply to the command. With 125 or 150 there is a transfer, which waits for StartTransfer.
+  // The reply to the command. Call StartTransfer once that is sent, also when it is a refusal: then
+  // the connection that was prepared ends.
   VReportMessageParams PrepareTransfer(std::unique_ptr<Transfer> transfer, bool isUpload);
   void StartTransfer();
   bool HasTransfer() const { return transfer_ != nullptr; }
@@ -59,6 +60,9 @@ class FtpDataProcessor final : private DataConnection::Owner {
   void Connect();
   void OnConnected(SocketStatus status) override;
   void OnConnectionEstablished();
+  void OnConnectionReady();
+  void RefuseConnection();
+  void EndRefused();
   void CloseConnection(bool isOrderly);
 
   void MoveData();
@@ -78,6 +82,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   const VUnknownPointer<PassiveListener> listener_;
   bool isPassive_ = false;
   AddressPointer target_;      // of PORT or EPRT
+  bool isRefused_ = false;     // what was prepared is not wanted: its transfer was refused
   uint32_t failureReply_ = 0;  // of the connection that was prepared last
 
   State state_ = State::None;

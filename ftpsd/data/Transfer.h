@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Library/VUtils/objects/IBuffer.h"
 #include "server/vfs/Status.h"
 
@@ -22,6 +24,8 @@ class Transfer {
   virtual ~Transfer() = default;
 
   virtual Status Open() = 0;  // nothing is left to close after a failure
+  // Of the file that is open to be sent as it is. Clients show their progress by it.
+  virtual std::optional<uint64_t> GetSize() const { return {}; }
   // A download or a listing fills the block, which may grow; an upload stores it. msg::EndOfFile
   // when all is done, which for an upload is after an empty block.
   virtual Status Move(IBuffer& block) = 0;

@@ -4,6 +4,8 @@
 
 #include "ftpsd/protocol/Words.h"
 
+static constexpr char kIac = '\xFF';
+
 bool CommandLine::MayHoldPassword() const {
   return BeginsWithWord(SkipSpace(verb), "PASS");
 }
@@ -12,7 +14,7 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
   while (!input.empty()) {
     const char byte = input.front();
     input.remove_prefix(1);
-    if (IsTelnet(byte)) continue;
+    if (line_.IsEmpty() ? IsTelnetCommand(byte) : IsSecondIac(byte)) continue;
     if (line_.length() == kLongestLine) isTooLong_ = true;
     if (!isTooLong_) line_.Append(byte);
     const bool endsLine = std::exchange(isAfterCr_, byte == '\r') && byte == '\n';
@@ -23,11 +25,17 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
 }
 
 // IAC and the byte behind it; two IACs stand for one byte of that value.
-bool CommandReader::IsTelnet(char byte) {
-  const bool isIac = byte == '\xFF';
+bool CommandReader::IsTelnetCommand(char byte) {
+  const bool isIac = byte == kIac;
   if (std::exchange(isAfterIac_, false)) return !isIac;
   isAfterIac_ = isIac;
   return isIac;
+}
+
+// Most clients send that byte of a name as it is, and some double it.
+bool CommandReader::IsSecondIac(char byte) {
+  const bool isIac = byte == kIac;
+  return std::exchange(isAfterIac_, isIac && !isAfterIac_) && isIac;
 }
 
 std::optional<CommandLine> CommandReader::TakeLine() {

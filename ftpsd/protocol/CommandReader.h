@@ -16,7 +16,7 @@ struct CommandLine {
 };
 
 // Finds the lines in what comes over a control connection, in whatever pieces. Only CR LF ends a
-// line; TELNET commands and empty lines are dropped.
+// line; empty ones are dropped, and TELNET commands in front of a line.
 class CommandReader {
  public:
   static constexpr size_t kLongestLine = 32772;  // with its CR LF
@@ -25,7 +25,8 @@ class CommandReader {
   std::optional<CommandLine> Read(std::string_view& input);
 
  private:
-  bool IsTelnet(char byte);
+  bool IsTelnetCommand(char byte);
+  bool IsSecondIac(char byte);
   std::optional<CommandLine> TakeLine();
 
   VString line_{"", StringMode::Secure};

@@ -2,6 +2,7 @@
 
 import ftplib
 import os
+import unittest.mock
 
 import ftps
 import tervox
@@ -16,11 +17,12 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.check_replies(
             client, ("SYST", "530 Please login"), ("WHAT", "530"), ("PASS x", "530 Please send USER"),
             ("LANG fr", "504 Language not available.  Use EN."), ("LANG -US", "501"),
-            ("LANG en-US", "200 Current language is EN."), ("PBSZ -0", "504"), ("PBSZ 0x", "504"),
-            ("PBSZ +00", "200"), ("PROT S", "536"), ("PROT P", "503"))
+            ("LANG en-US", "200 Current language is EN."), ("PROT P", "503"), ("PBSZ -0", "504"),
+            ("PBSZ 0x", "504"), ("PBSZ +00", "200"), ("PROT S", "536"), ("PROT C", "200"),
+            ("PROT P", "200"))
         client.login(self.user.name, self.user.password)
         self.check_replies(
-            client, ("syst", "215 UNIX system type."), ("SYST x", "501"), ("NOOPX", "500"),
+            client, ("syst", "215 UNIX Type: L8"), ("SYST x", "501"), ("NOOPX", "500"),
             (" NOOP", "500"), ("x" * 40_000, "500 Invalid command.  Command exceeded"),
             ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "501"),
             ("TYPE A T", "501 Invalid format"), ("STRU f", "200 STRU F"), ("MODE z", "504 MODE"),
@@ -44,7 +46,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         home, path = self.user.home, self.write("file", b"a\nb\n")
         self.check_replies(
             self.log_in(),
-            ('MKD say "hi"', "257"), ('XMKD say "hi"', "550 Requested file action failed: File ex"),
+            ('MKD say "hi"', f'257 "{home}/say ""hi""" created.'), ('XMKD say "hi"', "550 Requested file action failed: File ex"),
             ('CWD say "hi"', f'250 CWD successful. "{home}/say ""hi""" is'),
             ("PWD", f'257 "{home}/say ""hi""" is'), ("XCUP", f'250 XCUP successful. "{home}" is'),
             ("CWD", "501 CWD failed."), ("CWD file", '550 CWD failed. "file" directory not found.'),
@@ -82,7 +84,8 @@ class FtpsCommandTest(ftps.FtpsTest):
 
     def test_locale_of_the_user_changes_only_names(self):
         tervox.install_latin_locale()
-        self.serve("FTPSSYSTResponse Grüße")
+        with unittest.mock.patch.dict(os.environ, LC_ALL="", LC_TIME="latin"):
+            self.serve("FTPSSYSTResponse Grüße")
         self.write(".tervoxrc", b"lang latin\n")
         os.utime(self.write(os.fsdecode(b"\xf6")), (0, 1003000000))
         client = self.log_in()
@@ -107,7 +110,8 @@ class FtpsCommandTest(ftps.FtpsTest):
             UseW3CLogging yes
             """ + self.note_triggers(*events, variables="$Protocol $Filename"))
         client = self.log_in()
-        self.assertEqual(sorted(set(client.get("NLST /").decode().split()) - {".", ".."}), ["fixed", "open"])
+        self.assertEqual(sorted(client.get("NLST /").split()), [b"/fixed", b"/open"])
+        self.assertTrue(client.get("LIST /open").endswith(b" out\r\n"))  # not where that leads
         self.assertEqual(client.get("RETR /fixed/file"), b"text\n")
         client.put("STOR /open/a", b"12345")
         for command in ("STOR /fixed/file", "APPE /fixed/file", "STOR /open/a.exe", "RETR /",

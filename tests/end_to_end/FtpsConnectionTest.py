@@ -86,7 +86,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
                            ("PBSZ 0", "503"), ("AUTH XYZ", "504 Unrecognized security mechanism: X"),
                            ("QUIT", "221"))
         client = self.log_in()
-        self.check_replies(client, ("CCC", "534"), ("AUTH TLS", "534"), ("PROT C", "503"))
+        self.check_replies(client, ("CCC", "534"), ("AUTH TLS", "534"))
         client.prot_c()
         with socket.create_connection(client.makepasv(), 60) as data:
             self.assertEqual(data.recv(100), b"")

@@ -3,6 +3,7 @@
 import contextlib
 import ftplib
 import os
+import re
 import signal
 import socket
 import ssl
@@ -45,21 +46,31 @@ class FtpsTransferTest(ftps.FtpsTest):
         run(f"install -d -o {self.user.name} {self.user.home}/sub")
         for name in ["a.txt", "two\r\nlines", *range(120), "z.txt"]:
             self.write(f"sub/{name}", b"abc")
-        os.symlink("a.txt", f"{self.user.home}/sub/link")
+        for target, link in (("a.txt", "link"), (".", "loop"), ("gone", "dangling")):
+            os.symlink(target, f"{self.user.home}/sub/{link}")
         os.chmod(f"{self.user.home}/sub/a.txt", 0o4755)
         os.utime(f"{self.user.home}/sub/a.txt", (0, 981173106))
         client = self.log_in()
 
-        self.assertEqual(sorted(client.nlst("sub/*.txt")), ["a.txt", "z.txt"])
-        self.assertEqual(client.nlst("sub/two*"), ["two??lines"])
-        self.assertEqual(client.nlst("/et?"), ["etc"])
-        self.assertEqual(client.get("NLST sub/a.txt"), b"sub/a.txt\r\n")
+        # Clients put the names into their next commands.
+        for path, names in (("sub/*.txt", ["sub/a.txt", "sub/z.txt"]), ("sub/two*", ["sub/two??lines"]),
+                            ("/et?", ["/etc"]), ("sub/a.txt", ["sub/a.txt"]), ("-la -1 su*", ["sub"])):
+            self.assertEqual(sorted(client.nlst(path)), names)
+        self.assertNotIn("..", client.nlst("-a"))
+        self.assertIn(".profile", client.nlst())
+        self.assertNotIn(".profile", client.nlst("*"))
         self.assertRegex(client.get("LIST -la sub/a.txt"), rb"^-rwxr-xr-x .* 3 Feb 0.  2001 sub/a")
+        for options, dots in (("", []), ("-l -a ", [b".", b".."])):
+            listing = client.get(f"LIST {options}sub")
+            self.assertEqual(sorted(re.findall(rb"(?m)^l.* (\S+ -> .*)\r", listing)),
+                             [b"dangling -> gone", b"link -> a.txt", b"loop -> ."])
+            self.assertEqual(sorted(re.findall(rb"(?m)^d.* (\.+)\r", listing)), dots)
         self.assertRaisesRegex(ftplib.error_perm, "550 File unavailable: No such", client.nlst, "no")
         facts = dict(client.mlsd("sub"))
         self.assertEqual(facts["a.txt"], {"type": "file", "size": "3", "modify": "20010203040506",
                                           "unix.mode": "4755"})
-        self.assertEqual(facts["link"]["type"], "OS.unix=symlink")
+        self.assertEqual(facts["link"], facts["a.txt"])
+        self.assertEqual({facts[name]["type"] for name in ("loop", "dangling")}, {"OS.unix=symlink"})
         # Under any other name, clients would take the folder for one of its subfolders.
         self.assertEqual(facts["."]["type"], "cdir")
         self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
@@ -73,7 +84,7 @@ class FtpsTransferTest(ftps.FtpsTest):
             process.kill()  # the open folder can no longer be read
             os.waitid(os.P_PID, process.pid, os.WEXITED | os.WNOWAIT)
             with client.protect(socket.create_connection(address, 60)):
-                self.assertEqual(client.getline(), "526 Transfer failed.")
+                self.assertRegex(client.getline(), "526 Transfer failed: .")
 
     def test_restart_and_append(self):
         self.serve()
@@ -183,14 +194,14 @@ class FtpsTransferTest(ftps.FtpsTest):
 
         client.put("STOR whole", b"all")
         reset(begin("reset"))
-        self.assertEqual(client.getline(), "526 Transfer failed.")
+        self.assertEqual(client.getline()[:3], "426")
         data = begin("cut")
         os.write(data.fileno(), b"\x17\x03\x03\x01\x00half a record")
         data.close()
-        self.assertEqual(client.getline(), "526 Transfer failed.")
+        self.assertEqual(client.getline()[:3], "426")
         with contextlib.suppress(OSError), client.transfercmd("STOR small/full") as data:
             data.sendall(bytes(1 << 20))
-        self.assertEqual(client.getline(), "526 Transfer failed.")
+        self.assertEqual(client.getline(), "526 Transfer failed: No space left on device")
         begin("aborted")
         self.assertEqual([client.ask("ABOR")[:3], client.getline()[:3]], ["426", "226"])
         begin("stalled")
@@ -207,14 +218,28 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(self.notes(), ["Upload whole"] + [
             f"UploadFailed {name}" for name in ("aborted", "cut", "full", "killed", "reset", "stalled")])
 
-    def test_quit_waits_for_the_transfer(self):
+    def test_half_a_file_of_a_client_that_crashes(self):
+        self.serve(self.note_triggers("Upload", "UploadFailed"))
+        for _ in range(10):
+            client = self.log_in()
+            data = client.transfercmd("STOR file")
+            sender = os.fork()
+            if sender == 0:
+                data.sendall(bytes(8 << 20))
+                os._exit(0)  # the system closes both connections, one after the other
+            data.close()
+            client.close()
+            os.waitpid(sender, 0)
+        self.assertEqual(self.notes(), ["UploadFailed file"] * 10)
+
+    def test_quit_and_noop_wait_for_the_transfer(self):
         self.serve(self.note_triggers("Upload", "UploadFailed", "Download", "DownloadFailed"))
         contents = os.urandom(20_000_000)
         client = self.log_in()
         with client.transfercmd("STOR file") as data:
-            client.putcmd("QUIT")
+            client.sock.sendall(b"NOOP\r\nNOOP\r\nQUIT\r\n")
             data.sendall(contents)
-        self.assertEqual([client.getline()[:3], client.getline()[:3]], ["226", "221"])
+        self.assertEqual([client.getline()[:3] for _ in range(4)], ["226", "200", "200", "221"])
         self.assertTrue(self.read("file") == contents)
         client = self.log_in()
         with client.transfercmd("RETR file") as data:
@@ -257,12 +282,14 @@ class FtpsTransferTest(ftps.FtpsTest):
         for name in ("half-closed", "closed", "aborted", "interrupted"):
             os.truncate(self.write(name), size)
         client = self.log_in(tls=False)
-        with client.transfercmd("RETR half-closed") as data, data.makefile("rb") as stream:
+        data, told_size = client.ntransfercmd("RETR half-closed")
+        self.assertEqual(told_size, size)
+        with data, data.makefile("rb") as stream:
             data.shutdown(socket.SHUT_WR)
             self.assertEqual(len(stream.read()), size)
         client.voidresp()
         client.transfercmd("RETR closed").close()
-        self.assertEqual(client.getline(), "526 Transfer failed.")
+        self.assertEqual([client.abort()[:3], client.getline()[:3]], ["426", "226"])
         with client.transfercmd("RETR aborted"):
             self.assertEqual([client.abort()[:3], client.getline()[:3]], ["426", "226"])
         with client.transfercmd("RETR interrupted"):
@@ -271,6 +298,15 @@ class FtpsTransferTest(ftps.FtpsTest):
                            ("EPSV", "229"), ("RETR missing", "550"), ("QUIT", "221"))
         self.assertEqual(self.notes(), ["Download half-closed"] + [
             f"DownloadFailed {name}" for name in ("aborted", "closed", "interrupted", "missing")])
+
+    def test_data_connection_of_a_refused_transfer_ends_in_order(self):
+        self.serve()
+        client = self.log_in()
+        for command in ("RETR missing", "STOR missing/file"):
+            with socket.create_connection(client.makepasv(), 60) as data:
+                self.check_replies(client, (command, "550"), ("LIST", "425"))
+                with client.protect(data) as data:
+                    self.assertEqual(data.recv(100), b"")
 
     def test_bandwidth_limit(self):
         self.serve("BandwidthLimit 100\nFTPSIdleTimeout 3")

@@ -76,10 +76,6 @@ class Client(ftplib.FTP_TLS):
         return self.context.wrap_socket(connection, server_hostname=self.host,
                                         session=session or getattr(self.sock, "session", None))
 
-    def prot_c(self):
-        self.voidcmd("PBSZ 0")  # each PROT needs its own
-        return super().prot_c()
-
     def ask(self, command):
         """The reply, whatever it is."""
         self.sock.sendall(command.encode(self.encoding, "surrogateescape") + b"\r\n")

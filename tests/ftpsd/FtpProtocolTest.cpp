@@ -28,8 +28,8 @@ TEST(CommandReader, FindsLinesInAnyPieces) {
       {"CWD a\nb\rc\r\r\n", {"CWD|a\nb\rc\r"}},
       {" NOOP x\r\n", {" NOOP x|"}},
       {"\xFF\xF4\xFF\xF2"
-       "ABOR\r\nDELE \xFF\xFF.\r\n",
-       {"ABOR|", "DELE|\xFF."}},
+       "ABOR\r\nDELE \xFF\xFF.\r\nDELE a\xFF\x62\xFF\xFF\xFF\r\n",
+       {"ABOR|", "DELE|\xFF.", "DELE|a\xFF\x62\xFF\xFF"}},
       {longest + "\r\n" + longest + "x\r\nNOOP\r\n", {longest + '|', "too long", "NOOP|"}},
   };
   for (const auto& [input, lines] : cases) {
