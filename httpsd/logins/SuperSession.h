@@ -1,8 +1,11 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <array>
 #include <cstdint>
 #include <ctime>
+#include <optional>
 
 // Why a web log-in has ended.
 enum class TokenEnd : uint32_t {
@@ -23,7 +26,7 @@ struct SuperSession {
 
   char userName[256] = {};  // UTF-8
   AccountMark account = {};
-  uint32_t umask = 0;
+  std::optional<mode_t> umask = {};  // for new files, once a connection has found it
   uint32_t sessionNumber = 0;
 
   char clientAddress[kAddressSize] = {};  // the only one that may present the token; without port

@@ -88,7 +88,7 @@ std::optional<TokenEnd> TokenManager::BeginRequest() {
 }
 
 void TokenManager::EndRequest() {
-  if (hold_) cache_.EndRequest(*hold_);
+  if (hold_) cache_.EndRequest(*hold_, session_->GetUser()->GetUmask());
 }
 
 void TokenManager::RemoveConnection() {

@@ -276,9 +276,13 @@ std::optional<TokenEnd> VGlobalTokenCache::BeginRequest(const Hold& hold, EndedL
   return {};
 }
 
-void VGlobalTokenCache::EndRequest(const Hold& hold) {
+void VGlobalTokenCache::EndRequest(const Hold& hold, std::optional<mode_t> umask) {
   const Access tables(*this);
-  if (tables) tables.EndRequest(tables->connections.entries[hold.index]);
+  if (!tables) return;
+  TokenConnection& connection = tables->connections.entries[hold.index];
+  TokenRecord* const record = tables.GetRecord(connection);
+  if (record && umask) record->session.umask = umask;
+  tables.EndRequest(connection);
 }
 
 void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended) {

@@ -44,9 +44,10 @@ class VGlobalTokenCache {
                                 pid_t process, TokenEnd& reason, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);
 
-  // A token isn't idle while a request runs. BeginRequest answers why it has ended, if it has.
+  // A token isn't idle while a request runs. BeginRequest answers why it has ended, if it has. With
+  // EndRequest, the other connections get to know the user's umask.
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
-  void EndRequest(const Hold& hold);
+  void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
   // For the process itself, and for the master when the process has ended.
   void RemoveConnection(pid_t process, EndedList& ended);
 

@@ -1,5 +1,7 @@
 #include "server/interfaces/IClientSession.h"
 
+#include "server/interfaces/RunAs.h"
+
 VString IClientSession::GetClientAddressText() const {
   const AddressPointer address = GetClientAddress();
   return address ? address->ToNarrowString(/*withPort=*/false) : VString();
@@ -14,6 +16,12 @@ bool IClientSession::HasRight(uint32_t rights) const {
   const UserPointer user = GetUser();
   return user->CheckAccess(GetServerConfig()->AccessControl, rights) &&
          user->CheckAccess(GetConfig()->AccessControl, rights);
+}
+
+void IClientSession::SettleUmask() const {
+  const UserPointer user = GetUser();
+  if (GetImpersonatedUser() != user.Get() || user->GetUmask()) return;
+  RunAsSelf([&] { user->SettleUmask(*this, {}); });
 }
 
 bool IClientSession::MayUseSftpCommand(uint32_t command) const {

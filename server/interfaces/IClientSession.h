@@ -29,6 +29,9 @@ class IClientSession : public IInsertSessionId {
   // Control" allows him a command. The daemon's list and the session's must both agree.
   bool HasRight(uint32_t rights) const;
   bool MayUseSftpCommand(uint32_t command) const;
+  // To be called in the user's identity before something new is made there: it is then his umask
+  // that is in force. Finding it may run his login scripts, so it waits until it is needed.
+  void SettleUmask() const;
   // Lays the authenticated user's sub-configuration over the session's. False: it can't be read,
   // and the session must end.
   virtual bool ApplyUserSubconfiguration() = 0;

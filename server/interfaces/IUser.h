@@ -54,7 +54,7 @@ class IUser : public IInsertSessionId {
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
   virtual const TervoxRc& GetRcSettings() const = 0;
-  virtual mode_t GetUmask() const = 0;
+  virtual std::optional<mode_t> GetUmask() const = 0;   // for his files; nothing until it's settled
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
   virtual const VString& GetClientHost() const = 0;
 
@@ -71,8 +71,8 @@ class IUser : public IInsertSessionId {
   virtual LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                                   const wchar_t* service, bool accountChecked,
                                   IReportMessageParams& report) = 0;
-  // The last step of a log-in, after every check has passed: unless .tervoxrc sets the umask or it
-  // is `known` from an earlier log-in, this runs the user's login shell to find it.
+  // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
+  // earlier log-in, else that of his login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
   // Undoes CheckLogon: closes the PAM session and restores the process's environment, resource
   // limits and locale. The names stay, for log lines.
@@ -113,9 +113,10 @@ class IUser : public IInsertSessionId {
   virtual bool BecomeUser() = 0;
   // Starts a program as the user, with setsid, and registers the child with the server; checks no
   // access right. Creates the pipes when they are -1. False with the cause in errno, which is also
-  // the exit status if a child was forked.
-  virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
-                            const std::vector<VString>& arguments,
+  // the exit status if a child was forked. A program that hasn't begun when the session ends is
+  // given up.
+  virtual bool StartProcess(const IClientSession& session, ProcessPipes& pipes,
+                            const VString& program, const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;
 
   // ---- For RunAsUser and RunAsSelf alone: the effective identity of the process. ----

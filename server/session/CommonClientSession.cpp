@@ -169,9 +169,20 @@ void CommonClientSession::OnTimer(IUnknown* entry, void*) {
 
 void CommonClientSession::DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t id) {
   GetTimerQueue()->CancelTimer(&timer);
+  DisconnectFor(id);
+}
+
+void CommonClientSession::DisconnectFor(uint32_t id) {
   const VReportMessageParams message = MakeSessionMessage(*this, id);
   Terminate(message);
   Log(topic::kConnection, message);
+}
+
+void CommonClientSession::OnTooMuchLogged() {
+  GetDeferredProcedureDispatcher()->QueueCall(
+      [self = VUnknownPointer<CommonClientSession>::Retain(this)] {
+        self->DisconnectFor(msg::TooMuchLogged);
+      });
 }
 
 // ---- Triggers. ----

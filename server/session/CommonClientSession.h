@@ -9,6 +9,7 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/session/Login.h"
 #include "server/session/LoginFailures.h"
+#include "server/session/StrangerLogLimit.h"
 #include "server/session/Subconfiguration.h"
 
 namespace Interface {
@@ -107,8 +108,10 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   // All refusals take as long as that of a wrong password.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
-  // NameUser and LogIn for a user whom another process has authenticated, and found the umask of.
-  LoginResult AdoptLogin(const VUnicodeString& name, mode_t umask, const LoginService& service);
+  // NameUser and LogIn for a user whom another process has authenticated, and may have found the
+  // umask of.
+  LoginResult AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
+                         const LoginService& service);
   bool RecordLoginFailure() { return failedLogins_.Record(*this); }  // true: the session must end
   void RecordLoginSuccess(const char* method);  // resets both counts; logs "accepted"
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
@@ -120,7 +123,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
   // Checks the connection against the user's own filters, which may wait for a name look-up. Then
-  // it settles his umask and calls OnUserAllowed, or calls DisconnectFilteredUser.
+  // it calls OnUserAllowed or DisconnectFilteredUser.
   void CheckUserFilters();
   void FireLoginTriggers();
   void FireLogoutTriggers();
@@ -163,6 +166,8 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
                             const VUnicodeString& path);
   void UpdateDebugLevel();
   void DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t message);
+  void DisconnectFor(uint32_t message);
+  void OnTooMuchLogged();
 
   const UserFactory createUser_;
   uint32_t number_;
@@ -187,6 +192,9 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
   int debugLevel_ = 0;
+
+  const VUnknownPointer<StrangerLogLimit> logLimit_ = MakeObject<StrangerLogLimit>(
+      [this] { return user_->IsEnvironmentBuilt(); }, [this] { OnTooMuchLogged(); });
 
   VTimerQueue::TimerEntry* authenticationTimer_ = nullptr;
   VTimerQueue::TimerEntry* idleTimer_ = nullptr;

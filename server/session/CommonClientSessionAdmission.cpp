@@ -44,10 +44,9 @@ void CommonClientSession::AdmitConnection() {
   StartProtocol();
 }
 
-// The umask comes last, because finding it runs the user's login scripts.
 void CommonClientSession::AdmitUser() {
   isCheckingUser_ = false;
-  user_->SettleUmask(*this, adoptedUmask_);
+  if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   OnUserAllowed();
 }
 

@@ -59,7 +59,7 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
   return {LoginOutcome::WrongPassword};
 }
 
-LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, mode_t umask,
+LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
                                             const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   adoptedUmask_ = umask;

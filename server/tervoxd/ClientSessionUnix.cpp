@@ -8,6 +8,7 @@
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
 #include "server/tervoxd/TervoxdMessages.h"
+#include "server/users/StrangerText.h"
 #include "server/users/VUserUnix.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/packet/SshMessages.h"
@@ -195,20 +196,21 @@ VUnicodeString ClientSessionUnix::GetProtocolNames() const {
 }
 
 void ClientSessionUnix::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
-  LogTransportText(message.GetSingleLineTextTrimmed(), flags);
+  LogTransportText(VUnicodeString(message.GetSingleLineTextTrimmed()), flags);
 }
 
 bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t flags) {
-  LogTransportText(text.c_str(), flags);
+  LogTransportText(text, flags);
   return true;
 }
 
-void ClientSessionUnix::LogTransportText(const wchar_t* text, uint32_t flags) const {
+void ClientSessionUnix::LogTransportText(const VUnicodeString& text, uint32_t flags) const {
   static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
                                            msg::TransportError};
   const uint32_t kind = flags % std::size(kMessages);
-  const bool isForAll = kind == SSH2::kTraceError || flags & SSH2::kAlwaysDisplay;
-  Log(isForAll ? topic::kConnection : topic::kDebug, kMessages[kind], text);
+  const bool isToBeShown = flags & SSH2::kAlwaysDisplay && isProtocolStarted_;
+  Log(isToBeShown || kind == SSH2::kTraceError ? topic::kConnection : topic::kDebug,
+      kMessages[kind], kind == SSH2::kFromPeer ? CutForLog(text) : text);
 }
 
 // ---- The end. ----
@@ -269,14 +271,18 @@ void ClientSessionUnix::LogClose(const IReportMessageParams& error,
 // Tells what the client offers where both sides have nothing in common.
 void ClientSessionUnix::LogUnmatchedAlgorithms() const {
   using SSH2::ITransport;
+  const auto log = [this](uint32_t id, const VString& offered) {
+    constexpr size_t kLongestList = 1024;  // some clients come near it
+    Log(topic::kConnection, id, CutForLog(offered, kLongestList));
+  };
   VString chosen, offered;
   if (!transport_->GetKexMethod(chosen)) {
     transport_->GetPeerKexAlgorithms(offered);
-    Log(topic::kConnection, msg::NoCommonKexMethod, offered);
+    log(msg::NoCommonKexMethod, offered);
   }
   if (!transport_->GetHostKeyAlgorithm(chosen)) {
     transport_->GetPeerHostKeyAlgorithms(offered);
-    Log(topic::kConnection, msg::NoCommonHostKeyAlgorithm, offered);
+    log(msg::NoCommonHostKeyAlgorithm, offered);
   }
 
   using GetPair = bool (ITransport::*)(VString * send, VString * receive) const;
@@ -292,7 +298,7 @@ void ClientSessionUnix::LogUnmatchedAlgorithms() const {
     VString sending, receiving, toClient, toServer;
     if ((transport_.Get()->*pair.chosen)(&sending, &receiving)) continue;
     (transport_.Get()->*pair.offered)(&toClient, &toServer);
-    Log(topic::kConnection, pair.message, receiving.IsEmpty() ? toServer : toClient);
+    log(pair.message, receiving.IsEmpty() ? toServer : toClient);
   }
   Log(topic::kConnection, msg::DisconnectingAfterKex);
 }

@@ -1,14 +1,17 @@
 #include "server/users/ChildProgram.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstring>
 
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
+#include "server/users/ChildKeeper.h"
 #include "server/users/UserMessages.h"
 
 bool CreatePipe(int& readEnd, int& writeEnd) {
@@ -64,6 +67,7 @@ void ChildProgram::Run(int reports) const {
   RestoreSignals();
   if (setsid() == -1) Tell(reports, msg::NoNewLogonSession);
   if (!TakeStreams(streams)) Tell(reports, msg::ProgramNotStarted);
+  if (streams.leavesNothing && !ForkFromKeeper()) Tell(reports, msg::ProgramNotStarted);
   if (const uint32_t failure = takeOnIdentity()) Tell(reports, failure);
   if (chdir(home) != 0) {
     Tell(reports, msg::HomeNotEntered);
@@ -75,7 +79,27 @@ void ChildProgram::Run(int reports) const {
   _exit(errno);
 }
 
-pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
+// False when it hasn't begun, or failed to, as long as somebody waits for that.
+static bool ReadReports(int stream, std::vector<ChildReport>& reports,
+                        const std::function<bool()>& isAwaited) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::seconds kLongestStart{10};
+  constexpr int kLookMs = 200;
+  const auto deadline = steady_clock::now() + kLongestStart;
+  pollfd end = {stream, POLLIN, 0};
+  for (;;) {
+    if (poll(&end, 1, kLookMs) <= 0) {
+      if (steady_clock::now() >= deadline || !isAwaited()) return false;
+      continue;
+    }
+    ChildReport report;
+    if (read(stream, &report, sizeof report) != sizeof report) return true;
+    reports.push_back(report);
+  }
+}
+
+pid_t ChildProgram::Start(std::vector<ChildReport>& reports,
+                          const std::function<bool()>& isAwaited) const {
   int readEnd, writeEnd;
   if (!CreatePipe(readEnd, writeEnd)) return -1;
   process_groups::RestoreOwn();
@@ -83,9 +107,9 @@ pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
   if (child == 0) Run(writeEnd);
   const int error = errno;
   close(writeEnd);
-  ChildReport report;
-  while (RetryInterrupted([&] { return read(readEnd, &report, sizeof report); }) == sizeof report) {
-    reports.push_back(report);
+  if (!ReadReports(readEnd, reports, isAwaited)) {
+    kill(-child, SIGKILL);  // also what PAM has started
+    reports.push_back({msg::ProgramNotStarted, ETIMEDOUT});
   }
   close(readEnd);
   errno = error;

@@ -28,7 +28,10 @@ struct ChildProgram {
   // three streams, without any other descriptor, and with all signals at their defaults. Waits
   // until the program has begun, or has failed to, which the last report tells. -1 when there is no
   // child.
-  pid_t Start(std::vector<ChildReport>& reports) const;
+  //
+  // A home that doesn't answer or the user himself may hold the child up. It is ended after some
+  // seconds, or once `isAwaited` answers false.
+  pid_t Start(std::vector<ChildReport>& reports, const std::function<bool()>& isAwaited) const;
 
  private:
   [[noreturn]] void Run(int reports) const;

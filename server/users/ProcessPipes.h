@@ -13,7 +13,9 @@ struct ProcessPipes {
   int output = -1;  // read
   int error = -1;   // read
 
-  pid_t process = -1;       // it leads a session and a process group
+  pid_t process = -1;  // it leads a session and a process group
+  // When the program ends or these streams are closed, all that it has started ends, too.
+  bool leavesNothing = false;
   // Told of each step that failed in the child, with its errno. True: it has logged that itself.
   std::function<bool(uint32_t message, int error)> onReport{};
 

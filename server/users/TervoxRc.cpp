@@ -28,10 +28,6 @@ std::span<const TervoxRc::Option> TervoxRc::GetOptions() {
   return kOptions;
 }
 
-mode_t TervoxRc::GetUmask() const {
-  return HasUmask() ? Umask : GetServerConfig()->DefaultUmask;
-}
-
 // What stands in a user's file, in a place of our own: the parser wants a path. A file without an
 // end must not hold up the session, nor may what the user does to it meanwhile.
 static void CopyText(const VUnicodeString& path, VFile& copy) {

@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <optional>
+
 #include "config/profile/VProfile.h"
 #include "config/profile/VProfileStruct.h"
 
@@ -21,9 +23,10 @@ class TervoxRc : public VProfileStruct<TervoxRc> {
   // Impersonator does.
   void Load(IUser& user);
 
-  bool HasUmask() const { return Umask != kNoUmask; }  // from the file or IUser::SettleUmask
-  mode_t GetUmask() const;                             // else "Default Umask"
-  VUnicodeString GetLang() const { return Lang; }      // of a locale of the system, or empty
+  std::optional<mode_t> GetUmask() const {
+    return Umask == kNoUmask ? std::nullopt : std::optional<mode_t>(Umask);
+  }
+  VUnicodeString GetLang() const { return Lang; }  // of a locale of the system, or empty
 
   static std::span<const Option> GetOptions();
 

@@ -1,12 +1,9 @@
 #include "server/users/UmaskProbe.h"
 
 #include <poll.h>
-#include <sys/ioctl.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <csignal>
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -22,41 +19,26 @@ using std::chrono::steady_clock;
 static constexpr std::chrono::seconds kLongestRun{5};
 static constexpr size_t kKeptOutput = 4'096;  // its end holds the answer
 
-static bool MayRunShell(const IUser& user, const KovelConfig& sessionConfig) {
+static bool MayRunShell(const IUser& user, const IClientSession& session) {
   const PamSession* const pam = user.GetPamSession();
   return (!pam || pam->IsOpen()) &&
          user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
-         user.CheckAccess(sessionConfig.AccessControl, access_type::kShell);
+         user.CheckAccess(session.GetConfig()->AccessControl, access_type::kShell);
 }
 
-static bool StartShell(IUser& user, const KovelConfig& sessionConfig, ProcessPipes& pipes) {
-  if (!MayRunShell(user, sessionConfig)) {
-    VSetLastError(EACCES);
-    return false;
-  }
+static bool StartShell(IUser& user, const IClientSession& session, ProcessPipes& pipes) {
   std::string shell;
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
   const std::vector<VString> arguments = {VString("-") + name, "-c", "echo \"\"; umask"};
-  return user.StartProcess(pipes, shell.c_str(), arguments, user.GetEnvironment());
+  return user.StartProcess(session, pipes, shell.c_str(), arguments, user.GetEnvironment());
 }
 
-// What the stream holds now.
-static bool ReadRest(int stream, std::string& output) {
-  int size = 0;
-  if (ioctl(stream, FIONREAD, &size) == -1) return false;
-  std::string rest(static_cast<size_t>(size), 0);
-  if (size > 0 && read(stream, rest.data(), rest.size()) != size) return false;
-  output += rest;
-  return true;
-}
-
-// The end of what the shell writes. Programs that its scripts leave behind may hold the streams
-// open when it has ended. False with the cause in the last error.
-static bool ReadOutput(const ProcessPipes& pipes, int shell, std::string& output) {
+// The end of what the shell writes. False with the cause in the last error.
+static bool ReadOutput(const ProcessPipes& pipes, std::string& output) {
   const auto deadline = steady_clock::now() + kLongestRun;
-  pollfd streams[] = {{pipes.output, POLLIN, 0}, {pipes.error, POLLIN, 0}, {shell, POLLIN, 0}};
+  pollfd streams[] = {{pipes.output, POLLIN, 0}, {pipes.error, POLLIN, 0}};
   for (;;) {
     const auto left =
         std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now()).count();
@@ -69,7 +51,6 @@ static bool ReadOutput(const ProcessPipes& pipes, int shell, std::string& output
     if (ready <= 0) continue;
     for (pollfd& stream : streams) {
       if (!stream.revents) continue;
-      if (stream.fd == shell) return ReadRest(pipes.output, output);
       char block[1024];
       const ssize_t count = read(stream.fd, block, sizeof block);
       if (count == -1) return false;
@@ -91,9 +72,11 @@ static std::string GetLastNumber(const std::string& output) {
   return output.substr(start, last + 1 - start);
 }
 
-mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
+mode_t ProbeUmask(IUser& user, const IClientSession& session) {
   const auto config = GetServerConfig();
-  if (!config->EnableUmaskDiscovery || user.IsInternalUser()) return config->DefaultUmask;
+  if (!config->EnableUmaskDiscovery || user.IsInternalUser() || !MayRunShell(user, session)) {
+    return config->DefaultUmask;
+  }
 
   const VUnicodeString name = user.GetUserName();
   const auto fail = [&](const VReportMessageParams& message) -> mode_t {
@@ -101,20 +84,16 @@ mode_t ProbeUmask(IUser& user, const KovelConfig& sessionConfig) {
     return config->DefaultUmask;
   };
   ProcessPipes pipes;
-  if (!StartShell(user, sessionConfig, pipes)) {
+  pipes.leavesNothing = true;
+  if (!StartShell(user, session, pipes)) {
     return fail(MakeSessionMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
   }
   close(std::exchange(pipes.input, -1));  // a login script that asks something gets no answer
   std::string output;
-  const int shell = static_cast<int>(syscall(SYS_pidfd_open, pipes.process, 0));
-  const bool isRead = ReadOutput(pipes, shell, output);
+  const bool isRead = ReadOutput(pipes, output);
   const int error = VGetLastError();
-  if (shell != -1) close(shell);
   pipes.Close();
-  if (!isRead) {
-    kill(-pipes.process, SIGKILL);
-    return fail(MakeSessionMessage(user, msg::UmaskNotRead, name, ErrorText{error}));
-  }
+  if (!isRead) return fail(MakeSessionMessage(user, msg::UmaskNotRead, name, ErrorText{error}));
 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {

@@ -222,7 +222,7 @@ bool VUserUnix::ImpersonateRaw() {
   if (!Exists()) {
     VSetLastError(ENOENT);
   } else if (who_->account->Impersonate()) {
-    SetUmask(who_->rc.GetUmask());
+    SetUmask(who_->umask.value_or(GetServerConfig()->DefaultUmask));
     return true;
   }
   LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
@@ -255,10 +255,10 @@ uint32_t VUserUnix::TakeOnIdentity() {
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
   // The files under the new root are the user's own: nothing may run as root among them.
-  const auto& [home, isConfined] = *who_->place;
+  const auto& [home, isConfined, mask] = *who_->place;
   if (isConfined && (chroot(home.c_str()) != 0 || chdir("/") != 0)) return msg::RootNotChanged;
   if (isOther && !process_groups::BecomeForGood(account.uid)) return msg::BecomeUserFailed;
-  if (who_->rc.HasUmask()) umask(who_->rc.GetUmask());
+  umask(mask);
   return 0;
 }
 

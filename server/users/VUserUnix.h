@@ -34,7 +34,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VUnicodeString GetHomeDirectory(bool create) override;
   VUnicodeString GetShell() const override;
   const TervoxRc& GetRcSettings() const override { return who_->rc; }
-  mode_t GetUmask() const override { return who_->rc.GetUmask(); }
+  std::optional<mode_t> GetUmask() const override { return who_->umask; }
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 
@@ -70,7 +70,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   const EnvironmentTable& GetEnvironment() const override { return who_->environment; }
   void SetEnvironmentValue(const char* name, const VString& value) override;
   bool BecomeUser() override;
-  bool StartProcess(ProcessPipes& pipes, const VString& program,
+  bool StartProcess(const IClientSession& session, ProcessPipes& pipes, const VString& program,
                     const std::vector<VString>& arguments,
                     const EnvironmentTable& environment) override;
 
@@ -80,10 +80,11 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
  private:
   static constexpr uint32_t kNobody = UINT32_MAX;
 
-  // The working directory of the user's programs; for a confined user also their root directory.
+  // Where the user's programs begin, and what is theirs there.
   struct Place {
     VString home;
-    bool isConfined;
+    bool isConfined;  // to the home
+    mode_t umask;
   };
 
   // All state that depends on the user name. SetUserName replaces it as a whole.
@@ -98,6 +99,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     VString pamMessage;
     std::unique_ptr<SSH2::PublicKey> key;
     TervoxRc rc;
+    std::optional<mode_t> umask;  // of his files
     EnvironmentTable environment;
     bool isEnvironmentBuilt = false;
     // The process's variables that the user's have replaced; no value where there was none.
@@ -128,7 +130,9 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool BuildEnvironment(const KovelConfig& config);
   void ExportEnvironment();
   void RestoreEnvironment();
-  void OpenPamSession();
+  // The umask that a module has set, if one has.
+  std::optional<mode_t> OpenPamSession();
+  mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit();
 
   uint32_t TakeOnIdentity();

@@ -130,16 +130,20 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
   return false;
 }
 
-void VUserUnix::OpenPamSession() {
+std::optional<mode_t> VUserUnix::OpenPamSession() {
   PamSession* const pam = GetPamSession();
   pam->EstablishCredentials();
-  const mode_t own = umask(077);  // pam_umask changes it
+  // As private as 077, but nobody's choice: pam_umask is seen to set 077, too.
+  constexpr mode_t kUnset = 067;
+  const mode_t own = umask(kUnset);
   RecordUserLimits([pam] { pam->OpenSession(); });
-  umask(own);
-  if (pam->IsOpen()) return;
-  LogAccount(topic::kAuthentication,
-             MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
-                                pam->GetLastError().GetSingleLineTextTrimmed()));
+  const mode_t given = umask(own);
+  if (!pam->IsOpen()) {
+    LogAccount(topic::kAuthentication,
+               MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
+                                  pam->GetLastError().GetSingleLineTextTrimmed()));
+  }
+  return given == kUnset ? std::nullopt : std::optional(given);
 }
 
 // ---- What has to hold for a logon. ----
@@ -200,11 +204,20 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
 }
 
 void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {
-  TervoxRc& rc = who_->rc;
-  if (!rc.HasUmask()) rc.Umask.SetValue(known ? *known : ProbeUmask(*this, *session.GetConfig()));
+  if (!who_->umask) who_->umask = known ? *known : AskShellForUmask(session);
   VReportMessageParams message = MakeSessionMessage(*this, msg::UmaskInUse, GetUserName());
-  message.AddFormattedInsert(L"%1!03o!", rc.GetUmask());
+  message.AddFormattedInsert(L"%1!03o!", *who_->umask);
   LogForUser(*this, GetUserName(), topic::kDebug, message);
+}
+
+// A shell whose scripts set none repeats the one that it begins with.
+mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
+  const mode_t byDefault = GetServerConfig()->DefaultUmask;
+  if (!who_->place) return byDefault;
+  const mode_t ofPrograms = std::exchange(who_->place->umask, byDefault);
+  const mode_t answer = ProbeUmask(*this, session);
+  who_->place->umask = ofPrograms;
+  return answer;
 }
 
 void VUserUnix::LogOff() {
@@ -214,6 +227,7 @@ void VUserUnix::LogOff() {
   who_->isLookedUp = false;  // the same name begins anew, too
   who_->isEnvironmentBuilt = false;
   who_->place.reset();
+  who_->umask.reset();
   who_->key.reset();
 }
 
@@ -237,10 +251,23 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
   who_->environment[name] = value;
 }
 
+// Read before `main`, which sets the daemon's own.
+static const mode_t umaskAtStart = [] {
+  const mode_t mask = umask(077);
+  umask(mask);
+  return mask;
+}();
+
+// Where neither the user nor PAM sets one: that of the configuration if it names one.
+static mode_t GetUmaskOfPrograms() {
+  const auto& configured = GetServerConfig()->DefaultUmask;
+  return configured.IsDirty() ? umaskAtStart : configured.GetValue();
+}
+
 bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->place = {home.c_str(), IsConfined(config)};
+  who_->place = {home.c_str(), IsConfined(config), GetUmaskOfPrograms()};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -251,12 +278,14 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  OpenPamSession();  // which may make the home
+  const std::optional<mode_t> pamUmask = OpenPamSession();  // which may make the home
   try {
     who_->rc.Load(*this);
   } catch (const std::system_error&) {  // the process can't work as the user
     return false;
   }
+  who_->umask = who_->rc.GetUmask();
+  if (const auto chosen = who_->umask ? who_->umask : pamUmask) who_->place->umask = *chosen;
   SetUserLocale(who_->rc.GetLang());
   ExportEnvironment();
   who_->isEnvironmentBuilt = true;

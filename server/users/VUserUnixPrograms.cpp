@@ -1,12 +1,18 @@
+#include <unistd.h>
+
+#include "server/interfaces/IClientSession.h"
 #include "server/interfaces/ITervox.h"
 #include "server/users/ChildProgram.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 
-static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs) {
+// The child's ends belong to the user: programs open them again, as /dev/stdin and the like.
+static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& user) {
+  const auto give = [&](int end) { return fchown(end, user.GetUid(), user.GetGid()) == 0; };
   if (CreatePipe(childs.input, ours.input) && CreatePipe(ours.output, childs.output) &&
-      CreatePipe(ours.error, childs.error)) {
+      CreatePipe(ours.error, childs.error) && give(childs.input) && give(childs.output) &&
+      give(childs.error)) {
     return true;
   }
   const int error = VGetLastError();
@@ -16,8 +22,8 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs) {
   return false;
 }
 
-bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
-                             const std::vector<VString>& arguments,
+bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
+                             const VString& program, const std::vector<VString>& arguments,
                              const EnvironmentTable& environment) {
   if (!who_->place) {
     VSetLastError(EACCES);
@@ -33,12 +39,12 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
 
   const bool makesPipes = pipes.input == -1;
   ProcessPipes streams = pipes;
-  if (makesPipes && !CreatePipes(pipes, streams)) return false;
+  if (makesPipes && !CreatePipes(pipes, streams, *this)) return false;
   std::vector<ChildReport> reports;
   pipes.process = ChildProgram{program.c_str(), argumentPointers.data(),
                                block.Get(),     home.c_str(),
                                streams,         [this] { return TakeOnIdentity(); }}
-                      .Start(reports);
+                      .Start(reports, [&] { return !session.IsEnding(); });
   int error = pipes.process == -1 ? VGetLastError() : 0;
   if (pipes.process != -1) GetServer()->RegisterChild(pipes.process, nullptr);
   if (makesPipes) streams.Close();

@@ -214,6 +214,7 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
   int error = 0;
   (void)RunAsAccountOf(at, [&] {
     isMissing = !VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT;
+    if (isMissing) session_.SettleUmask();
     if (isMissing && !CreateDirectoryTree(path.c_str())) error = VGetLastError();
   });
   if (!isMissing) return;

@@ -39,6 +39,7 @@ Status VirtualFileSystemUnix::OnNames(const VString& from, const VString& to, Ca
 
 void VirtualFileSystemUnix::CreateFile(const VString& path, OpenRequest request,
                                        Completion<VUnknownPointer<IFileHandle>> done) {
+  if (IsCreating(request.flags)) files_.GetSession().SettleUmask();
   VUnknownPointer<LocalFileHandle> file;
   if (request.flags & open_flag::kTextMode) {
     file = MakeObject<SftpTextFileHandle>(files_);
@@ -129,6 +130,7 @@ void VirtualFileSystemUnix::GetSpaceAvailable(const VString& path, Completion<SS
 
 void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
                                             StatusCompletion done) {
+  files_.GetSession().SettleUmask();
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions & (S_ISVTX | ACCESSPERMS) : ACCESSPERMS;
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
@@ -273,6 +275,7 @@ bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
 
 void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+  files_.GetSession().SettleUmask();
   std::string nativeFrom, nativeTo;
   VFile source, target;
   struct stat original;

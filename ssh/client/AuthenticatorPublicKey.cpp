@@ -252,7 +252,7 @@ bool AuthenticatorPublicKey::ChooseAcceptedForm(VReportMessageParams& status) {
       ShapeKey();
       continue;
     }
-    VString name, supported = MakePrintable(serverAlgorithms_);
+    VString name, supported = MakePrintable(serverAlgorithms_, serverAlgorithms_.length());
     supported.Replace(",", ", ");
     SSH::DescribeAlgorithmList(key_->GetAlgorithmName(), name, GetAlgorithmTables().clientUserKey,
                                SSH::kKeepUnknown);

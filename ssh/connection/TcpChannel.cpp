@@ -67,12 +67,17 @@ void TcpChannel::Serve(IChannelProcessor& channel) {
   channel.SetSink(this);
 }
 
+// False for a port above 65535, which must not be cut down to another one, and for a name that no
+// host can have. It would be kept as long as the channel.
 static bool ReadHost(SSHPacket& packet, VString& host, uint16_t& port) {
+  constexpr size_t kLongestName = 255;
   uint32_t number;
   packet.GetString(host);
   packet.GetUInt32(&number);
   port = static_cast<uint16_t>(number);
-  return number == port;
+  const bool isTooLong = host.length() > kLongestName;
+  if (isTooLong) host = host.Left(kLongestName);
+  return number == port && !isTooLong;
 }
 
 static VString GetType(const SSHPacket& open) {
@@ -97,12 +102,12 @@ void TcpChannel::OnOpenRequest(SSHPacket& open) {
 
   const bool isForwarded = type_ == kForwardedType;
   Host named, originator;
-  const bool isPortValid = ReadHost(open, named.host, named.port);
+  const bool isValid = ReadHost(open, named.host, named.port);
   ReadHost(open, originator.host, originator.port);
   peerDescription_ = originator.GetText();
   source_ = isForwarded ? named : originator;
   if (!isForwarded) SetTarget(named.host, named.port);
-  AskToConnect(isPortValid);
+  AskToConnect(isValid);
 }
 
 // An SSH-1 server names the target. Only some add a text about the originator.
@@ -111,17 +116,16 @@ void TcpChannel::OnSsh1PortOpen(SSHPacket& open) {
     return Refuse(OpenFailure::UnknownChannelType, VReportMessageParams(msg::OpenTypeUnknown));
   }
   Host named;
-  const bool isPortValid = ReadHost(open, named.host, named.port);
+  const bool isValid = ReadHost(open, named.host, named.port);
   SetTarget(named.host, named.port);
   VString originator;
   if (open.GetRemaining() > 0) open.GetString(originator);
   peerDescription_ = MakePrintable(originator);
-  AskToConnect(isPortValid);
+  AskToConnect(isValid);
 }
 
-// A port above 65535 must not be cut down to another one.
-void TcpChannel::AskToConnect(bool isPortValid) {
-  if (!isPortValid) {
+void TcpChannel::AskToConnect(bool isValid) {
+  if (!isValid) {
     return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
   }
   const auto sink = sink_;

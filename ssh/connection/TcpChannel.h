@@ -113,7 +113,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
 
   void OnSsh1PortOpen(SSHPacket& open);
-  void AskToConnect(bool isPortValid);
+  void AskToConnect(bool isValid);
   SSHPacketPointer BeginOpen(const char* type, ISocket& socket);
   void OpenTcpip(const char* type, ISocket& socket, const Host& named,
                  const IInternetAddress& originator);

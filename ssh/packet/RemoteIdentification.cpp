@@ -68,10 +68,11 @@ static bool IsUnprintable(char c) {
   return c < ' ' || c > '~';
 }
 
-VString MakePrintable(std::string_view line) {
-  std::string text(line);
-  std::ranges::replace_if(text, IsUnprintable, '.');
-  return VString(text);
+VString MakePrintable(std::string_view text, size_t longest) {
+  std::string shown(text.substr(0, longest));
+  std::ranges::replace_if(shown, IsUnprintable, '.');
+  if (text.size() > longest) shown += "...";
+  return VString(shown);
 }
 
 static size_t FindDigit(const VString& software) {

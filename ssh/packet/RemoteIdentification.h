@@ -26,8 +26,10 @@ struct RemoteIdentification {
 bool ParseRemoteIdentification(RemoteIdentification& out, std::string_view line,
                                VReportMessageParams& error);
 
-// A line from the peer as logs may show it.
-VString MakePrintable(std::string_view line);
+// A text from the peer as logs and answers may show it: no more than the longest identification
+// line, unless told otherwise.
+inline constexpr size_t kLongestShownText = 256;
+VString MakePrintable(std::string_view text, size_t longest = kLongestShownText);
 
 // Our identification line, «SSH-2.0-name_version comment». Empty parts are left out.
 VString BuildIdentificationString(std::string_view name, std::string_view version,

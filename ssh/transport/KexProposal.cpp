@@ -29,7 +29,7 @@ void KexProposal::Read(SSHPacket& message) {
        {&kexMethods, &hostKeys, &toServer.ciphers, &toClient.ciphers, &toServer.macs,
         &toClient.macs, &toServer.compressions, &toClient.compressions, &languages, &languages}) {
     message.GetString(*list);
-    *list = MakePrintable(*list);  // logs show it
+    *list = MakePrintable(*list, list->length());  // logs show it
   }
   uint32_t reserved;
   message.GetBoolean(&kexPacketFollows);

@@ -10,9 +10,12 @@
 
 namespace SSH2 {
 
-static bool IsChannelData(const ISSHPacket& packet) {
+static size_t GetCountedSize(const ISSHPacket& packet) {
+  constexpr size_t kOverhead = 256;
   const uint8_t number = packet.GetMessageNumber();
-  return number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA;
+  if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) return 0;
+  const auto* const message = dynamic_cast<const SSHPacket*>(&packet);
+  return kOverhead + (message ? message->GetLength() : 0);
 }
 
 void PacketOutput::Open(ISocket* socket, std::string_view identification) {
@@ -29,7 +32,7 @@ void PacketOutput::Close() {
   socket_.Release();
   buffer_.Release();
   spare_.clear();
-  waitingAnswers_ = 0;
+  waitingSize_ = 0;
   // A packet's end may call its sender, who may call this object again: the queues are empty by
   // then.
   const auto transportPackets = std::exchange(transportQueue_, {});
@@ -38,9 +41,9 @@ void PacketOutput::Close() {
 
 void PacketOutput::SendServicePacket(ISSHPacket* packet, Kind kind) {
   if (!socket_) return;
-  const bool isCounted = kind == Kind::Answer && !IsChannelData(*packet);
-  serviceQueue_.push_back({PacketPointer::Retain(packet), isCounted});
-  if (isCounted) ++waitingAnswers_;
+  const size_t size = kind == Kind::Answer ? GetCountedSize(*packet) : 0;
+  serviceQueue_.push_back({PacketPointer::Retain(packet), size});
+  waitingSize_ += size;
   Pump();
 }
 
@@ -93,7 +96,7 @@ PacketPointer PacketOutput::TakeNext() {
     transportQueue_.pop_front();
   } else if (!serviceQueue_.empty() && !holdsServices_) {
     packet = std::move(serviceQueue_.front().packet);
-    if (serviceQueue_.front().isCounted) --waitingAnswers_;
+    waitingSize_ -= serviceQueue_.front().countedSize;
     serviceQueue_.pop_front();
   }
   return packet;

@@ -42,8 +42,8 @@ class PacketOutput {
 
   // No write is pending, and no queued packet could be sent now.
   bool IsIdle() const;
-  // How many answers wait. Channel data isn't counted: the peer's windows limit it.
-  size_t GetWaitingAnswers() const { return waitingAnswers_; }
+  // The memory that waiting answers take. Channel data isn't counted: the peer's windows limit it.
+  size_t GetWaitingSize() const { return waitingSize_; }
 
   PacketWriter& GetWriter() { return writer_; }
   const PacketWriter& GetWriter() const { return writer_; }
@@ -51,7 +51,7 @@ class PacketOutput {
  private:
   struct ServicePacket {
     PacketPointer packet;
-    bool isCounted;
+    size_t countedSize;
   };
 
   void Pump();
@@ -71,7 +71,7 @@ class PacketOutput {
   PacketWriter writer_;
   std::deque<PacketPointer> transportQueue_;
   std::deque<ServicePacket> serviceQueue_;
-  size_t waitingAnswers_ = 0;
+  size_t waitingSize_ = 0;
   bool holdsServices_ = false;
   int holds_ = 0;
   bool pumping_ = false;

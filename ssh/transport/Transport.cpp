@@ -15,9 +15,10 @@ namespace SSH2 {
 
 using enum TransportState;
 
-// Some answers wait until the peer reads them. Above this many we stop reading what it asks.
-static constexpr size_t kMostWaitingAnswers = 4096;
-static constexpr size_t kMostAnswersInKeyExchange = 4 * kMostWaitingAnswers;
+// Answers wait until the peer reads them. When they take more memory than this, we stop reading
+// what it asks.
+static constexpr size_t kMostWaiting = 1 << 20;
+static constexpr size_t kMostWaitingInKeyExchange = 4 * kMostWaiting;
 
 Transport::Transport(bool loopCheck)
     : TransportBase(kDefaultBuffers),
@@ -113,11 +114,11 @@ void Transport::ContinueReceiving() {
 bool Transport::MustPeerWait() {
   if (state_ < Closing) return false;
   if (kex_.IsWaitingForCandidates()) return true;
-  const size_t waiting = output_.GetWaitingAnswers();
-  if (!kex_.IsInProgress()) return waiting >= kMostWaitingAnswers;
+  const size_t waiting = output_.GetWaitingSize();
+  if (!kex_.IsInProgress()) return waiting >= kMostWaiting;
   // During a key exchange answers wait for the new keys, and those for the peer's next message: to
   // stop reading would block both sides for ever.
-  if (waiting < kMostAnswersInKeyExchange) return false;
+  if (waiting < kMostWaitingInKeyExchange) return false;
   Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
   return true;
 }
@@ -236,8 +237,11 @@ void Transport::OnIdentification() {
 void Transport::SendPacket(ISSHPacket* packet) {
   if (state_ <= SendDisconnect) return;
   lastActivity_ = VGetMonotonicTime();
+  // Some answers of a server come later, and it asks little itself. A client must go on reading,
+  // whatever it still has to ask: the server waits for that.
+  const bool isAnswer = isDispatching_ || IsServer();
   output_.SendServicePacket(packet,
-                            isDispatching_ ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own);
+                            isAnswer ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own);
 }
 
 void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {

@@ -131,7 +131,7 @@ void Transport::OnDisconnectMessage(SSHPacket& packet) {
   }
   VReportMessageParams message(reason < std::size(kReasons) ? kReasons[reason]
                                                             : msg::DisconnectUnknownCode);
-  message.With(description).With(MakePrintable(language));
+  message.With(description.Left(kLongestShownText)).With(MakePrintable(language));
   message.AddFormattedInsert(L"%1!u!", reason);
   Trace(kLevelEvents, L"RECV: Disconnect packet (reason: %1!d!: %2)", reason, message.GetText());
 

@@ -1,9 +1,12 @@
 """What a log-in tells whoever guesses at names and passwords, by Debian's own rules of PAM."""
 
+import http.client
 import os
 import signal
 import time
 from concurrent.futures import ThreadPoolExecutor
+
+import paramiko
 
 import ftps
 import https
@@ -86,6 +89,32 @@ class GuessTest(ftps.FtpsTest):
                         client.get_answer()
             daemon.wait_for_log("x{64}")
             self.assertNotRegex(daemon.log(), "x{65}")
+
+    def test_requests_fill_no_log(self):
+        """Each connection ends before it has caused many records."""
+        sshd, httpsd = self.start(), self.start(kind=https.Daemon)
+        self.serve()
+        text = "x" * 30_000
+        key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key()).asbytes()
+        with tervox.connect(sshd) as client:
+            for _ in range(50):
+                client.send(4, True, text, "")  # SSH_MSG_DEBUG, always to be displayed
+            client.try_password("ann", "wrong")
+            self.assertNotRegex(sshd.log(), "x{65}|,conn,.*xxx")
+            answer = None
+            while answer != "closed":
+                client.request("ann", "publickey", False, "ssh-ed25519", key)
+                answer = client.get_answer()
+        with self.assertRaises((EOFError, OSError)):
+            client = self.connect()
+            while True:
+                client.ask(f"AUTH {text[:5000]}")
+        with https.Client(httpsd) as client, \
+                self.assertRaises((OSError, http.client.HTTPException)):
+            while True:
+                client.request("GET", f"/{text}")
+        for daemon in (sshd, self.daemon, httpsd):
+            self.assertLess(len(daemon.log()), 2_000_000, daemon.name)
 
     def test_sessions_end_although_pam_does_not_answer(self):
         before = run("cat /etc/pam.d/common-auth")

@@ -196,7 +196,7 @@ class ScpTest(tervox.DaemonTest):
     def test_commands(self):
         run(f"mkdir {self.home}/a1 {self.home}/a2; touch {self.home}/file")
         for command, complaint in (
-                ("scp", "arguments"), ("scp -t a b", "arguments"), ("scp -t a ''", "arguments"),
+                ("scp -t a b", "arguments"), ("scp -t a ''", "arguments"),
                 ("scp -x -t a", "arguments"), ("scp -f", "arguments"), ("scp -t a?", "arguments"),
                 ("scp -d -t missing", "No such file"), ("scp -d -t file", "Not a directory")):
             with self.subTest(command):

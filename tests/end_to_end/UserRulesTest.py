@@ -106,24 +106,51 @@ class UserRulesTest(tervox.DaemonTest):
                 with contextlib.suppress(paramiko.SSHException):  # his home has no shell
                     self.assertNotIn("root:", self.execute(client, "cat /etc/passwd"))
 
-    def test_login_shell_runs_only_for_who_is_let_in(self):
+    def test_login_shell_is_asked_for_the_umask_of_uploads(self):
         user = Account()
-        write(f"{user.home}/.profile", "umask 057; sleep 1000 & touch ran\n")
+        write(f"{user.home}/.profile", "umask 057; setsid sleep 1000 & touch ran\n")
         filtered = "ConnectionFilterTableV2 { { ip 127.0.0.1, access deny } }"
 
-        def has_run(sub):
+        def upload(sftp):
+            sftp.open("new", "w").close()
+            self.assertEqual(sftp.stat("new").st_mode & 0o777, 0o620)
+            sftp.remove("new")
+
+        def has_run(work, sub=""):
             daemon = self.start("EnableUmaskDiscovery yes\n" + self.with_subconfiguration(user, sub))
-            with tervox.connect(daemon) as client:
-                client.try_password(user.name, user.password)
+            with contextlib.suppress(paramiko.SSHException, EOFError, ConnectionError), \
+                    self.connect(daemon, user) as client:
+                work(client.open_sftp_client())
             wait_for(lambda: not daemon.sessions(), "the end of the session")
             return run(f"rm -fv {user.home}/ran") != ""
 
-        self.assertTrue(has_run(""))
-        self.assertIn("Using umask 057", self.daemons[0].log())
-        self.assertFalse(has_run(filtered))
-        self.assertFalse(has_run("ConnectionLimit 0"))
-        self.add_pam_rule("session required pam_deny.so")
-        self.assertFalse(has_run(""))
+        self.assertTrue(has_run(upload))
+        self.assertEqual(run(f"pgrep -u {user.name} || true"), "")
+        self.assertFalse(has_run(lambda sftp: sftp.get(".profile", f"{FOLDER}/copy")))
+        self.assertFalse(has_run(upload, filtered))
+        self.assertFalse(has_run(upload, "ConnectionLimit 0"))
+
+    def test_umask_of_programs(self):
+        """Uploads have one of their own."""
+        user = Account()
+
+        def check(options, expected):
+            daemon = self.start(options)
+            with self.connect(daemon, user) as client:
+                self.assertEqual(self.execute(client, "umask"), f"{expected}\n")
+                with client.open_sftp_client() as sftp:
+                    sftp.open("new", "w").close()
+                    self.assertEqual(sftp.stat("new").st_mode & 0o777, 0o600)
+                    sftp.remove("new")
+
+        before = os.umask(0o026)
+        self.addCleanup(os.umask, before)
+        check("", "0026")
+        check("DefaultUmask 077", "0077")
+        self.add_pam_rule("session optional pam_umask.so umask=037")
+        check("DefaultUmask 077", "0037")
+        run("sed -i s/umask=037/umask=077/ /etc/pam.d/tervoxd")
+        check("", "0077")
 
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()

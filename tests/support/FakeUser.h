@@ -41,7 +41,7 @@ class FakeUser : public VUnknown<IUser> {
   VUnicodeString GetHomeDirectory(bool) override { return home; }
   VUnicodeString GetShell() const override { return L"/bin/sh"; }
   const TervoxRc& GetRcSettings() const override { abort(); }
-  mode_t GetUmask() const override { return 077; }
+  std::optional<mode_t> GetUmask() const override { return 077; }
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 
@@ -77,8 +77,8 @@ class FakeUser : public VUnknown<IUser> {
   const EnvironmentTable& GetEnvironment() const override { return environment; }
   void SetEnvironmentValue(const char*, const VString&) override {}
   bool BecomeUser() override { return true; }
-  bool StartProcess(ProcessPipes&, const VString&, const std::vector<VString>&,
-                    const EnvironmentTable&) override {
+  bool StartProcess(const IClientSession&, ProcessPipes&, const VString&,
+                    const std::vector<VString>&, const EnvironmentTable&) override {
     return false;
   }
   bool ImpersonateRaw() override { return true; }

@@ -17,6 +17,10 @@
 using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
 
+// Offers of keys and methods that the client gives up are no failures, but take work and records of
+// the log. Nobody who wants to log in needs as many.
+static constexpr uint32_t kMostRequests = 1000;
+
 AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
     : pump_(pump),
       session_(SessionPointer::Retain(dynamic_cast<IClientSession*>(pump.GetSink()))) {}
@@ -81,7 +85,7 @@ bool AuthenticationService::Dispatch(SSHPacket& packet) {
 }
 
 void AuthenticationService::OnRequest(SSHPacket& request) {
-  if (AbandonMethod()) return DisconnectAfterFailures();
+  if (AbandonMethod() || ++requests_ > kMostRequests) return DisconnectAfterFailures();
   const SSH2::SSHPacketNoThrowScope noThrow(request);
   VString service, methodName;
   if (!request.GetUTF8String(userName_, /*sanitize=*/true) || !request.GetString(service) ||

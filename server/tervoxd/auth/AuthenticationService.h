@@ -58,4 +58,5 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   VUnicodeString userName_;    // as the client gave it last
   VArray<VString> succeeded_;  // for that user
   LoginFailures failures_;     // for all of them
+  uint32_t requests_ = 0;
 };

@@ -192,9 +192,11 @@ void ProgramRelay::EmptyTerminal() {
   SendText({rest, size});
 }
 
+// The client hears of the output's end at once: the program may go on for long without any.
 void ProgramRelay::FinishIfDone() {
-  if (!onFinished_ || streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
-  std::exchange(onFinished_, {})();
+  if (!channel_ || streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
+  channel_->SendEof();
+  if (onFinished_) std::exchange(onFinished_, {})();
 }
 
 void ProgramRelay::Close() {

@@ -10,6 +10,7 @@
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/users/PamSession.h"
 #include "ssh/keys/PublicKey.h"
+#include "ssh/packet/RemoteIdentification.h"
 
 using SSH2::SSHPacket;
 
@@ -241,12 +242,27 @@ void SessionChannelUnix::AnswerShell(SSHPacket&, RequestReply& reply) {
   if (isRunning && terminal_) GreetUser();
 }
 
+// What another scp runs here. Without a direction it is a command like any other, which copies from
+// here to somewhere else.
+static bool IsForScpClient(const VArray<VString>& words) {
+  constexpr std::string_view kTakesValue = "cDFiJlMoPSX";
+  for (size_t i = 1; i < words.GetCount(); ++i) {
+    const std::string_view word = words[i];
+    if (word.empty()) continue;  // between two blanks
+    if (word[0] != '-') return false;
+    const size_t value = word.find_first_of(kTakesValue);
+    if (word.substr(0, value).find_first_of("tf") != word.npos) return true;
+    if (value + 1 == word.size()) ++i;
+  }
+  return false;
+}
+
 void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) {
   VString command;
   request.GetString(command);
   if (IsBusy()) return Log(topic::kConnection, msg::CommandWhileBusy, command);
   if (const auto forced = GetKeyAttribute(L"X-Command")) {
-    command = *forced;
+    environment_["SSH_ORIGINAL_COMMAND"] = std::exchange(command, *forced);
   } else if (GetKeyAttribute(L"X-Subsystem")) {
     return DenyByKey("exec", /*tellsUser=*/false, reply);
   }
@@ -254,7 +270,7 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
 
   VArray<VString> words;
   VSplitStringQuoted(command.c_str(), words, ' ');
-  const auto* const factory = words.IsEmpty() ? nullptr : FindExecCommand(words[0]);
+  const auto* const factory = IsForScpClient(words) ? FindExecCommand(words[0]) : nullptr;
   if (!factory) {
     RunShell(&command, /*isLogin=*/false, access_type::kRemoteExecution, reply);
     return;
@@ -281,10 +297,11 @@ static std::optional<VString> FindSubsystemCommand(const VString& name) {
 void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply) {
   VString name;
   request.GetString(name);
-  if (IsBusy()) return Log(topic::kConnection, msg::SubsystemWhileBusy, name);
+  const VString shown = SSH2::MakePrintable(name);
+  if (IsBusy()) return Log(topic::kConnection, msg::SubsystemWhileBusy, shown);
   const auto allowed = GetKeyAttribute(L"X-Subsystem");
   if (GetKeyAttribute(L"X-Command") || (allowed && *allowed != name)) {
-    return DenyByKey(name, /*tellsUser=*/false, reply);
+    return DenyByKey(shown, /*tellsUser=*/false, reply);
   }
 
   if (const auto command = FindSubsystemCommand(name)) {
@@ -299,5 +316,5 @@ void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply
       return channel_->AdjustWindow(GetInputWindow(*session_->GetConfig()));
     }
   }
-  Log(topic::kConnection, msg::SubsystemNotStarted, name);
+  Log(topic::kConnection, msg::SubsystemNotStarted, shown);
 }

@@ -64,7 +64,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   streams.onReport = [&](uint32_t step, int error) {
     return LogStartFailure(step, error, path, notice);
   };
-  user.StartProcess(streams, path, arguments, environment_);
+  user.StartProcess(*session_, streams, path, arguments, environment_);
   if (streams.process == -1) {
     const int error = VGetLastError();
     const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork has other errors
@@ -150,10 +150,7 @@ void SessionChannelUnix::GreetUser() {
 void SessionChannelUnix::OnChildExit(pid_t pid, int status) {
   if (!channel_) return;
   SendExit(pid, status);
-  relay_->OnProgramExit([this] {
-    channel_->SendEof();
-    CloseChannel();
-  });
+  relay_->OnProgramExit([this] { CloseChannel(); });
 }
 
 static VString GetSignalName(int signal) {

@@ -23,22 +23,22 @@ struct Flag {
   tcflag_t flag;
 };
 constexpr Flag kFlags[] = {
-    {30, &termios::c_iflag, IGNPAR},  {31, &termios::c_iflag, PARMRK},
-    {32, &termios::c_iflag, INPCK},   {33, &termios::c_iflag, ISTRIP},
-    {34, &termios::c_iflag, INLCR},   {35, &termios::c_iflag, IGNCR},
-    {36, &termios::c_iflag, ICRNL},   {37, &termios::c_iflag, IUCLC},
-    {38, &termios::c_iflag, IXON},    {39, &termios::c_iflag, IXANY},
-    {40, &termios::c_iflag, IXOFF},   {41, &termios::c_iflag, IMAXBEL},
-    {50, &termios::c_lflag, ISIG},    {51, &termios::c_lflag, ICANON},
-    {52, &termios::c_lflag, XCASE},   {53, &termios::c_lflag, ECHO},
-    {54, &termios::c_lflag, ECHOE},   {55, &termios::c_lflag, ECHOK},
-    {56, &termios::c_lflag, ECHONL},  {57, &termios::c_lflag, NOFLSH},
-    {58, &termios::c_lflag, TOSTOP},  {59, &termios::c_lflag, IEXTEN},
-    {60, &termios::c_lflag, ECHOCTL}, {61, &termios::c_lflag, ECHOKE},
-    {62, &termios::c_lflag, PENDIN},  {70, &termios::c_oflag, OPOST},
-    {71, &termios::c_oflag, OLCUC},   {72, &termios::c_oflag, ONLCR},
-    {73, &termios::c_oflag, OCRNL},   {74, &termios::c_oflag, ONOCR},
-    {75, &termios::c_oflag, ONLRET},
+    {30, &termios::c_iflag, IGNPAR}, {31, &termios::c_iflag, PARMRK},
+    {32, &termios::c_iflag, INPCK},  {33, &termios::c_iflag, ISTRIP},
+    {34, &termios::c_iflag, INLCR},  {35, &termios::c_iflag, IGNCR},
+    {36, &termios::c_iflag, ICRNL},  {37, &termios::c_iflag, IUCLC},
+    {38, &termios::c_iflag, IXON},   {39, &termios::c_iflag, IXANY},
+    {40, &termios::c_iflag, IXOFF},  {41, &termios::c_iflag, IMAXBEL},
+    {42, &termios::c_iflag, IUTF8},  {50, &termios::c_lflag, ISIG},
+    {51, &termios::c_lflag, ICANON}, {52, &termios::c_lflag, XCASE},
+    {53, &termios::c_lflag, ECHO},   {54, &termios::c_lflag, ECHOE},
+    {55, &termios::c_lflag, ECHOK},  {56, &termios::c_lflag, ECHONL},
+    {57, &termios::c_lflag, NOFLSH}, {58, &termios::c_lflag, TOSTOP},
+    {59, &termios::c_lflag, IEXTEN}, {60, &termios::c_lflag, ECHOCTL},
+    {61, &termios::c_lflag, ECHOKE}, {62, &termios::c_lflag, PENDIN},
+    {70, &termios::c_oflag, OPOST},  {71, &termios::c_oflag, OLCUC},
+    {72, &termios::c_oflag, ONLCR},  {73, &termios::c_oflag, OCRNL},
+    {74, &termios::c_oflag, ONOCR},  {75, &termios::c_oflag, ONLRET},
 };
 
 constexpr uint8_t kEnd = 0, kSevenBits = 90, kEightBits = 91, kInputSpeed = 128, kOutputSpeed = 129;

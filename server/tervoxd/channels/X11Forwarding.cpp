@@ -111,7 +111,7 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   VFileNameToNative(GetServerConfig()->XAuthLocation.GetValue(), path);
   const std::vector<VString> arguments = {path.c_str(), "-q", "-"};
   ProcessPipes xauth;
-  if (!session_.GetUser()->StartProcess(xauth, path.c_str(), arguments, environment)) {
+  if (!session_.GetUser()->StartProcess(session_, xauth, path.c_str(), arguments, environment)) {
     return LogForSession(session_, topic::kConnection, msg::XAuthNotRun, path + " -q -",
                          ErrorText());
   }

@@ -3,7 +3,7 @@
 
 #include <csignal>
 
-#include "server/users/ProcessPipes.h"
+#include "server/users/ChildProgram.h"
 #include "tests/server/users/UserFixture.h"
 
 namespace {
@@ -21,7 +21,8 @@ struct Programs : UserTest {
   // What a shell command prints, also to its error stream.
   std::string Run(IUser& user, const char* command) {
     ProcessPipes pipes;
-    if (!user.StartProcess(pipes, "/bin/sh", {"sh", "-c", command}, user.GetEnvironment())) {
+    if (!user.StartProcess(*session, pipes, "/bin/sh", {"sh", "-c", command},
+                           user.GetEnvironment())) {
       return "errno " + std::to_string(errno);
     }
     const std::string output = ReadAll(pipes.output) + ReadAll(pipes.error);
@@ -42,6 +43,7 @@ TEST_F(Programs, BelongToTheUserAndHaveNothingOfTheServer) {
   EXPECT_EQ(Run(*user, "echo $(id -u) $(id -G); umask; pwd; echo $HOME"),
             ids + " 1\n0026\n" + folder.GetPath() + "\n" + folder.GetPath() + "\n");
   EXPECT_EQ(Run(*user, "exec ls /proc/self/fd"), "0\n1\n2\n3\n");  // 3: of ls itself
+  EXPECT_EQ(Run(*user, "echo out > /dev/stdout; echo err > /dev/stderr"), "out\nerr\n");
   EXPECT_EQ(
       Run(*user, "cat /proc/self/status | grep -E 'Sig(Blk|Ign|Cgt)' | tr -d 'a-zA-Z:\\t\\n'"),
       std::string(48, '0'));
@@ -53,7 +55,8 @@ TEST_F(Programs, CanUseStreamsOfTheCaller) {
   const UserPointer user = LogInAs("root");
   const int file = open((folder / "out").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   ProcessPipes streams{file, file, file};
-  EXPECT_TRUE(user->StartProcess(streams, "/bin/sh", {"sh", "-c", "echo out; echo err >&2"}, {}));
+  EXPECT_TRUE(
+      user->StartProcess(*session, streams, "/bin/sh", {"sh", "-c", "echo out; echo err >&2"}, {}));
   EXPECT_TRUE(server.ReapChild());
   EXPECT_EQ(ReadTestFile(folder / "out"), "out\nerr\n");
   streams.Close();
@@ -74,6 +77,24 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
   EXPECT_EQ(status.st_uid, user->GetUid());
 }
 
+// The user may stop them as soon as they are his, and his home may never answer.
+TEST_F(Programs, ThatDoNotBeginAreGivenUpWithTheSession) {
+  const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
+  char* const nothing[] = {nullptr};
+  const ChildProgram program = {"/bin/true", nothing, nothing, "/", {null, null, null}, [] {
+                                  raise(SIGSTOP);
+                                  return 0u;
+                                }};
+  std::vector<ChildReport> reports;
+  const pid_t child = program.Start(reports, [] { return false; });
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_EQ(reports[0].error, ETIMEDOUT);
+  int status;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(WTERMSIG(status), SIGKILL);
+  close(null);
+}
+
 TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
   const TestAccount account("", "-d " + (folder / "missing"));
   const UserPointer user = MakeUser(account.GetName());
@@ -86,7 +107,7 @@ TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
   logIn();
   EXPECT_EQ(Run(*user, "pwd"), "/\n");
   ProcessPipes pipes;
-  EXPECT_FALSE(user->StartProcess(pipes, "/tvx-missing", {"x"}, {}));
+  EXPECT_FALSE(user->StartProcess(*session, pipes, "/tvx-missing", {"x"}, {}));
   EXPECT_EQ(errno, ENOENT);
   EXPECT_EQ(pipes.output, -1);
 

@@ -6,7 +6,10 @@
 namespace {
 
 struct TervoxRcFile : UserTest {
-  TervoxRcFile() { chmod(folder.GetPath().c_str(), 0755); }
+  TervoxRcFile() {
+    chmod(folder.GetPath().c_str(), 0755);
+    session->config = config;
+  }
 
   const std::string shell = WriteSharedFile("shell", "#!/bin/sh\n");
   const TestAccount account{"", "-d " + folder.GetPath() + " -s " + shell};
@@ -14,7 +17,7 @@ struct TervoxRcFile : UserTest {
   mode_t SettleUmask(std::optional<mode_t> known = {}) {
     const UserPointer user = LogInAs(account.GetName());
     user->SettleUmask(*session, known);
-    return user->GetUmask();
+    return *user->GetUmask();
   }
 
   // Written as a login shell, which prints something.
@@ -27,26 +30,25 @@ TEST_F(TervoxRcFile, GivesMaskAndLocale) {
   const UserPointer user = LogInAs(account.GetName());
   struct Case {
     const char* text;
-    mode_t mask;
+    std::optional<mode_t> mask;
     const wchar_t* lang;
   };
   const Case cases[] = {
       {"umask 022\nlang fr_CA.UTF-8\n", 022, L"fr_CA.UTF-8"},
       {"# mine\nUMASK 0002 # shared\nwhatever 1\nlang de_DE\n", 002, L""},
-      {"lang C\numask 0999\n", 027, L"C"},
-      {"umask 0o22\n", 027, L""},
-      {"umask 22x\n", 027, L""},
-      {"umask 1000\n", 027, L""},
-      {"umask -1\n", 027, L""},
-      {"umask\n", 027, L""},
+      {"lang C\numask 0999\n", {}, L"C"},
+      {"umask 0o22\n", {}, L""},
+      {"umask 22x\n", {}, L""},
+      {"umask 1000\n", {}, L""},
+      {"umask -1\n", {}, L""},
+      {"umask\n", {}, L""},
       {"umask 0\n", 0, L""},
-      {"lang ../../home/x/locale\n", 027, L""},
-      {"lang /tmp/locale\n", 027, L""},
+      {"lang ../../home/x/locale\n", {}, L""},
+      {"lang /tmp/locale\n", {}, L""},
   };
   for (const Case& c : cases) {
     WriteSharedFile(".tervoxrc", c.text);
     TervoxRc rc;
-    EXPECT_EQ(rc.GetUmask(), 027u);
     rc.Load(*user);
     EXPECT_EQ(rc.GetUmask(), c.mask) << c.text;
     EXPECT_EQ(rc.GetLang(), c.lang) << c.text;
@@ -73,14 +75,14 @@ TEST_F(TervoxRcFile, CannotHoldUpOrAbuseTheSession) {
     make();
     TervoxRc rc;
     rc.Load(*user);
-    EXPECT_EQ(rc.GetUmask(), 027u);
+    EXPECT_EQ(rc.GetUmask(), std::nullopt);
     std::filesystem::remove(path);
   }
 }
 
 TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   const UserPointer user = LogInAs(account.GetName());
-  EXPECT_EQ(ProbeUmask(*user, *config), 027u);  // not asked
+  EXPECT_EQ(ProbeUmask(*user, *session), 027u);  // not asked
 
   config->EnableUmaskDiscovery.SetValue(true);
   const std::pair<const char*, mode_t> cases[] = {
@@ -92,10 +94,11 @@ TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
       {"echo 1000", 027},
       {"exit 1", 027},
       {"read answer; yes error | head -c 1000000 >&2; echo 003", 003},
+      {"setsid sleep 1000000 & echo 004", 004},
   };
   for (const auto& [script, mask] : cases) {
     SetShell(script);
-    EXPECT_EQ(ProbeUmask(*user, *config), mask) << script;
+    EXPECT_EQ(ProbeUmask(*user, *session), mask) << script;
   }
 
   SetShell("cd / && [ \"$HOME $1\" = \"" + folder.GetPath() +
@@ -114,8 +117,8 @@ TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {
   const UserPointer user = LogInAs(account.GetName());
   config->EnableUmaskDiscovery.SetValue(true);
   const std::string endless = "sleep " + std::to_string(1'000'000 + getpid());
-  SetShell(endless + " & yes");
-  EXPECT_EQ(ProbeUmask(*user, *config), 027u);
+  SetShell("setsid " + endless + " & yes");
+  EXPECT_EQ(ProbeUmask(*user, *session), 027u);
   EXPECT_TRUE(server.ReapChild());
   EXPECT_TRUE(RunCommand("timeout 20 sh -c 'while pgrep -r R,S,D -f \"^" + endless +
                          "$\"; do sleep 0.1; done'"));

@@ -122,6 +122,7 @@ SFTPVirtualDirectories {
       "accessed by user 'ME': Permission denied (TIME)\n"
       "102 00007: Virtual root 'relative' resolves to 'relative', which maps to 'docs': not a "
       "fully qualified path or invalid path syntax (TIME)\n"
+      "3 00007: Using umask 077 for user ME\n"
       "102 00007: The directory 'DIR/users/ME/new' for the virtual root alias 'of $user' mapped to "
       "'of ME' has been created for user 'ME'\n"
       "102 00007: Virtual root 'of ME' resolves to 'of ME', already in use for user 'ME' (TIME)\n"

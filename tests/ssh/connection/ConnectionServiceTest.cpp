@@ -169,6 +169,9 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
     EXPECT_EQ(connection.TakeSent(), (Lines{test.expected}));
   }
   EXPECT_EQ(connection.unsupportedType, "other.");
+  connection.Receive(SSH_MSG_CHANNEL_OPEN, std::string(100'000, 'x'), 7, 1000, 1000);
+  EXPECT_EQ(connection.unsupportedType.length(), 259u);
+  EXPECT_EQ(connection.TakeSent(), (Lines{"refuse 7 3"}));
 
   // Those that wait for their answer when the connection winds up, and those that come later.
   session.onOpen = [](IChannel&) {};

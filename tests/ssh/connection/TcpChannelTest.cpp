@@ -163,15 +163,16 @@ TEST_F(TcpChannelTest, TellsThatThePeerRefuses) {
   EXPECT_EQ(Read(), ".");
 }
 
-TEST_F(TcpChannelTest, ConnectsToNoOtherPortThanTheOneThatIsWanted) {
+TEST_F(TcpChannelTest, ConnectsOnlyToWhatCanBeWanted) {
   Serve("direct-tcpip");
-  const auto open = [&](int port) {
-    connection.Receive(SSH_MSG_CHANNEL_OPEN, "direct-tcpip", 7, 1000, 32'768, "host", port,
+  const auto open = [&](int port, const std::string& host = "host") {
+    connection.Receive(SSH_MSG_CHANNEL_OPEN, "direct-tcpip", 7, 1000, 32'768, host, port,
                        "127.0.0.1", 1);
     return connection.TakeSent();
   };
   EXPECT_EQ(open(65'536 + 22), Lines{"refuse 7 2"});
   EXPECT_EQ(owner->wanted, "");
+  EXPECT_EQ(open(22, std::string(100'000, 'x')), Lines{"refuse 7 2"});
   EXPECT_EQ(open(65'535), Lines());
   EXPECT_EQ(owner->wanted, "host 65535");
   served->Refuse(OpenFailure::AdministrativelyProhibited, VReportMessageParams());

@@ -42,7 +42,12 @@ class StreamService final : public VUnknown<Service> {
         return true;
       }
       case kQuestion:
-        pump_.SendPacket(SSHPacket::Message(kAnswer));
+        ++questions;
+        if (packet.GetRemaining() == 0) {
+          pump_.SendPacket(SSHPacket::Message(kAnswer));
+        } else {
+          GetDeferredProcedureDispatcher()->QueueCall([this] { SendLongAnswer(); });
+        }
         return true;
       case kAnswer:
         ++answers;
@@ -51,11 +56,15 @@ class StreamService final : public VUnknown<Service> {
         return false;
     }
   }
-  void Ask() { pump_.SendPacket(SSHPacket::Message(kQuestion)); }
+  void Ask(size_t size = 0) {
+    const SSHPacketPointer question = SSHPacket::Message(kQuestion);
+    memset(question->PutRoom(size), 0, size);
+    pump_.SendPacket(question);
+  }
   bool IsIdle() override { return ++idleQuestions, isIdle; }
   void OnTransportClosed(const IReportMessageParams&) override { sender_.Release(); }
 
-  uint32_t received = 0, sent = 0, answers = 0;
+  uint32_t received = 0, sent = 0, questions = 0, answers = 0;
   bool intact = true;
   bool isIdle = true;
   int idleQuestions = 0;
@@ -81,6 +90,11 @@ class StreamService final : public VUnknown<Service> {
       if (i < size / 2) value = value * 1664525 + 1013904223;
       room[i] = static_cast<uint8_t>(value >> 24);
     }
+  }
+  void SendLongAnswer() {
+    const SSHPacketPointer answer = SSHPacket::Message(kAnswer);
+    memset(answer->PutRoom(10'000), 0, 10'000);
+    pump_.SendPacket(answer);
   }
   void OnLoggedIn() {
     pump_.StartDelayedCompression();
@@ -214,6 +228,22 @@ TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
 
   SlowMethod::answer();
   EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
+}
+
+TEST_F(TransportTest, LongAnswersThatComeLaterCountByTheirSize) {
+  constexpr uint32_t kQuestions = 1000;
+  SetProcessLoop(loop.Get(), nullptr);
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  KeepClientFromReading();
+  for (uint32_t i = 0; i < kQuestions; ++i) clientService->Ask(30'000);
+  uint64_t received = 0;
+  EXPECT_TRUE(
+      RunUntil([&] { return std::exchange(received, server->GetBytesReceived()) == received; }));
+  EXPECT_LT(serverService->questions, kQuestions / 2);
+
+  SlowMethod::answer();
+  EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
+  SetProcessLoop(nullptr, nullptr);
 }
 
 TEST_F(TransportTest, WrapperSeesBothDirections) {

@@ -84,7 +84,7 @@ TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
     const char *request, *wanted, *output;
   } cases[] = {
       {L"X-Command", L"echo forced", "shell", "", "forced\n"},
-      {L"X-Command", L"echo forced", "exec", "echo mine", "forced\n"},
+      {L"X-Command", L"echo not $SSH_ORIGINAL_COMMAND", "exec", "echo mine", "not echo mine\n"},
       {L"X-Command", L"echo forced", "subsystem", "allowed", ""},
       {L"X-Subsystem", L"allowed", "shell", "", ""},
       {L"X-Subsystem", L"allowed", "exec", "echo mine", ""},
@@ -201,6 +201,33 @@ TEST_F(SessionChannel, EmptiesATerminalThatOthersHaveOpen) {
   OpenGate();
 }
 
+TEST_F(SessionChannel, TellsTheEndOfTheOutputAtOnce) {
+  Open();
+  Request("exec", "echo last; exec >&- 2>&-; read x < " + gate + "; exit 3");
+  const Lines first = RunUntil("eof 7");
+  EXPECT_EQ(connection.data, "last\n");
+  EXPECT_EQ(std::ranges::count(first, "close 7"), 0);
+  OpenGate();
+  RunUntil("close 7");
+}
+
+TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
+  RegisterExecCommand("scp", [](auto&&...) { return VUnknownPointer<IUnknown>(); });
+  const std::pair<const char*, const char*> cases[] = {
+      {"scp -t a", "failure 7"},      {"scp  -v -r -f a", "failure 7"},
+      {"scp -prt -- a", "failure 7"}, {"scp a b", "success 7"},
+      {"scp -R a b", "success 7"},    {"scp a -t", "success 7"},
+      {"scp -o -t a", "success 7"},   {"scp -rFt a", "success 7"},
+      {"scp", "success 7"},
+  };
+  for (const auto& [command, answer] : cases) {
+    Open();
+    Request("exec", command);
+    EXPECT_EQ(connection.TakeSent()[0], answer) << command;
+    connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+  }
+}
+
 // Such as one that asks for a password while its streams are files.
 TEST_F(SessionChannel, HearsAProgramThatComesBackToItsTerminal) {
   Open();
@@ -218,6 +245,7 @@ TEST(TerminalModes, AreTakenFromTheClient) {
                            1,   0, 0, 0,    255,   // VINTR: none
                            53,  0, 0, 0,    0,     // ECHO
                            36,  0, 0, 0,    1,     // ICRNL
+                           42,  0, 0, 0,    1,     // IUTF8
                            91,  0, 0, 0,    1,     // CS8
                            93,  0, 0, 0,    1,     // PARODD, which is passed over
                            129, 0, 0, 0x25, 0x80,  // 9600
@@ -229,7 +257,7 @@ TEST(TerminalModes, AreTakenFromTheClient) {
   EXPECT_EQ(attributes.c_cc[VERASE], 8);
   EXPECT_EQ(attributes.c_cc[VINTR], _POSIX_VDISABLE);
   EXPECT_EQ(attributes.c_lflag, static_cast<tcflag_t>(ISIG));
-  EXPECT_EQ(attributes.c_iflag, static_cast<tcflag_t>(ICRNL));
+  EXPECT_EQ(attributes.c_iflag, static_cast<tcflag_t>(ICRNL | IUTF8));
   EXPECT_EQ(attributes.c_cflag & CSIZE, static_cast<tcflag_t>(CS8));
   EXPECT_EQ(cfgetospeed(&attributes), static_cast<speed_t>(B9600));
   EXPECT_EQ(attributes.c_oflag, 0u);

@@ -181,7 +181,7 @@ TEST_F(ScpConversationTest, AnswersThatNobodyTakesEndTheTransfer) {
 
 // The client sends its first byte before it reads, and needs a window for that.
 TEST_F(ScpConversationTest, ARefusedCommandHasAnOpenWindow) {
-  Run("scp -x");
+  Run("scp -x -t a");
   const SSH2::Lines sent = connection.TakeSent();
   EXPECT_NE(std::ranges::find(sent, "adjust 7 65536"), sent.end());
   EXPECT_TRUE(Hear().starts_with("\2scp: "));
