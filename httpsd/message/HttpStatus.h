@@ -16,6 +16,7 @@ inline constexpr HttpStatus kNoContent = {204, "No Content"};
 inline constexpr HttpStatus kPartialContent = {206, "Partial Content"};
 inline constexpr HttpStatus kMultiStatus = {207, "Multi-Status"};
 inline constexpr HttpStatus kFound = {302, "Found"};
+inline constexpr HttpStatus kNotModified = {304, "Not Modified"};
 inline constexpr HttpStatus kBadRequest = {400, "Bad Request"};
 inline constexpr HttpStatus kUnauthorized = {401, "Unauthorized"};
 inline constexpr HttpStatus kForbidden = {403, "Forbidden"};

@@ -12,6 +12,13 @@ bool IsForNewFile(const HttpHeaders& headers) {
   return tags && IsAny(*tags);
 }
 
+bool HasCurrentCopy(const HttpHeaders& headers, int64_t modifyTime) {
+  const std::string* const date = headers.Find("If-Modified-Since");
+  const auto lastKnown =
+      date && !headers.Find("If-None-Match") ? ParseHttpDate(*date) : std::nullopt;
+  return lastKnown && modifyTime <= *lastKnown;
+}
+
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
   const std::string* const tags = headers.Find("If-Match");
   const std::string* const date = headers.Find("If-Unmodified-Since");

@@ -31,6 +31,7 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
+  bool IsCopyCurrent() const;  // the client's
   bool ChooseRange();
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();

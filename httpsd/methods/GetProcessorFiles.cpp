@@ -4,6 +4,7 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/MimeTypes.h"
@@ -42,6 +43,10 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 }  // namespace
 
 void GetProcessor::BeginFile() {
+  if (IsCopyCurrent()) {
+    handle_->SuppressAccessLog();
+    return SendResponse(CreateResponsePacket(http_status::kNotModified));
+  }
   if (!ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
   if (IsHead()) return AnswerHead(std::move(packet));
@@ -58,8 +63,12 @@ void GetProcessor::BeginFile() {
   if (!whole_) SendBlocks();
 }
 
+bool GetProcessor::IsCopyCurrent() const {
+  return !page_ && HasCurrentCopy(sink_.GetRequestHeaders(), attributes_.modifyTime.seconds);
+}
+
 void GetProcessor::ReadWhole(IFileHandle& file) {
-  const bool isWanted = !IsHead() && !sink_.GetRequestHeaders().Find("Range");
+  const bool isWanted = !IsHead() && !sink_.GetRequestHeaders().Find("Range") && !IsCopyCurrent();
   if (!isWanted || attributes_.size == 0 || attributes_.size > kSmallFile) return;
   end_ = blockSize_ = attributes_.size;
   whole_ = ReadBlock(file);
