@@ -26,7 +26,8 @@ class Httpsd(https.Daemon):
 
 
 class Nginx(harness.Peer):
-    def __init__(self, program, user, certificate):
+    def __init__(self, user, certificate):
+        program = f"{tervox.borrowed('nginx')}/usr/sbin/nginx"
         port = harness.free_port()
         folder = tempfile.mkdtemp(dir=FOLDER)
         os.chmod(folder, 0o755)
@@ -58,12 +59,13 @@ class Nginx(harness.Peer):
 
 
 class Bench(harness.Comparison):
+    peer = Nginx
+
     def __init__(self, quick):
-        nginx = f"{tervox.borrowed('nginx')}/usr/sbin/nginx"
         self.user = tervox.Account()
         ours = Httpsd()
         self.authority = ours.authority
-        super().__init__(quick, ours, Nginx(nginx, self.user, ours.certificate))
+        super().__init__(quick, ours, self.peer(self.user, ours.certificate))
         # With a large file curl is the limit for both, and its runs differ more than the servers.
         self.rounds = 1 if quick else 7
         with https.Client(ours, https.BROWSER) as client:  # only a browser's log-in lasts
@@ -105,18 +107,21 @@ class Bench(harness.Comparison):
 
     def trees(self):
         """COPY and DELETE of a folder."""
-        folders = 10 if self.quick else 200
-        files = folders * 100
+        self.tree("files", 10 if self.quick else 200, 100)
+        self.tree("small folders", 250 if self.quick else 5000, 1)
+
+    def tree(self, what, folders, files):
+        count = folders * files
         tree, copy = f"{self.user.home}/tree", f"{self.user.home}/copy"
         for i in range(folders):
             os.makedirs(f"{tree}/{i}")
-            for j in range(100):
+            for j in range(files):
                 open(f"{tree}/{i}/{j}", "w").close()
         run(f"chown -R {self.user.name} {tree}")
 
         def measure(server):
-            # nginx knows a folder by its last slash, and refuses Destination without one.
-            copying = self.curl(server, "/tree/", "-X", "COPY", "-H",
+            # Others know a folder by its last slash, and nginx refuses Destination without one.
+            copying = self.curl(server, "/tree/", "-X", "COPY", "-o", "/dev/null", "-H",
                                 f"Destination: https://127.0.0.1:{server.port}/copy/")
             run(f"diff -r {tree} {copy}")
             deletion = self.curl(server, "/copy/", "-X", "DELETE")
@@ -126,7 +131,7 @@ class Bench(harness.Comparison):
         results = self.measure_in_turns(measure, rounds=1 if self.quick else 3)
         for i, name in enumerate(("COPY", "DELETE")):
             seconds = [[pair[i] for pair in runs] for runs in results]
-            self.print_row(f"https {name} of {files} files", seconds, "files/s", files)
+            self.print_row(f"https {name} of {count} {what}", seconds, "/s", count)
         shutil.rmtree(tree)
 
 

@@ -61,6 +61,12 @@ int FindRefusal(int descriptor, int flags, Kind kind) {
   return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
 }
 
+int Refuse(int descriptor, int error) {
+  close(descriptor);
+  errno = error;
+  return -1;
+}
+
 // Opens one name after the other, each in the directory before it.
 int OpenNameByName(std::string_view path, int flags, mode_t mode) {
   int folder = open(path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC);
@@ -99,29 +105,16 @@ int Open(const char* path, int flags, mode_t mode, Links links) {
   return links == Links::Follow ? open(path, flags, mode) : OpenNameByName(path, flags, mode);
 }
 
-// The result of an open(2), unless the file is kept from clients.
-int Check(int descriptor, int flags, Kind kind) {
-  // A file that this call has made is a regular one, and lies nowhere in /proc.
-  const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
-  if (descriptor == -1 || isNew) return descriptor;
-  const int refusal = FindRefusal(descriptor, flags, kind);
-  if (refusal == 0) return descriptor;
-  close(descriptor);
-  errno = refusal;
-  return -1;
-}
-
 constexpr int kWithoutWaiting = O_NONBLOCK | O_NOCTTY;
 
 template <Links kLinks, Kind kKind>
 int OpenChecked(const char* path, int flags, mode_t mode) {
-  return Check(Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks), flags,
-               kKind);
-}
-
-int OpenCheckedMember(int folder, const char* name, int flags, Kind kind) {
-  const int all = flags | O_NOFOLLOW | O_CLOEXEC | kWithoutWaiting;
-  return Check(Retry([&] { return openat(folder, name, all); }), flags, kind);
+  const int descriptor = Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks);
+  // A file that this call has made is a regular one, and lies nowhere in /proc.
+  const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
+  if (descriptor == -1 || isNew) return descriptor;
+  const int refusal = FindRefusal(descriptor, flags, kKind);
+  return refusal == 0 ? descriptor : Refuse(descriptor, refusal);
 }
 
 // Where the last name begins; it may end in "/".
@@ -141,12 +134,19 @@ VFile::Opener GetRegularFileOpener(Links links) {
                                 : OpenChecked<Links::Refuse, Kind::Regular>;
 }
 
-int OpenMember(int folder, const char* name, int flags) {
-  return OpenCheckedMember(folder, name, flags, Kind::Any);
-}
-
-int OpenRegularMember(int folder, const char* name, int flags) {
-  return OpenCheckedMember(folder, name, flags, Kind::Regular);
+int MemberOpener::Open(int folder, const char* name, int flags, struct stat& status) {
+  const int all = flags | O_NOFOLLOW | O_CLOEXEC | kWithoutWaiting;
+  const int descriptor = Retry([&] { return openat(folder, name, all); });
+  if (descriptor == -1) return -1;
+  if (fstat(descriptor, &status) != 0) return Refuse(descriptor, errno);
+  if (S_ISFIFO(status.st_mode)) return Refuse(descriptor, ENXIO);
+  if (status.st_dev == harmless_) return descriptor;
+  if (!IsInProc(descriptor, status)) {
+    harmless_ = status.st_dev;
+  } else if (DescribesThisProcess(descriptor)) {
+    return Refuse(descriptor, EACCES);
+  }
+  return descriptor;
 }
 
 HeldFile::HeldFile(const VString& path, Links links, int flags) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <string>
 
@@ -24,9 +24,16 @@ VFile::Opener GetOpener(Links links);
 // For regular files alone; others fail with EISDIR or EINVAL.
 VFile::Opener GetRegularFileOpener(Links links);
 
-// The same for a name in a directory that is open. It follows no link.
-int OpenMember(int folder, const char* name, int flags);
-int OpenRegularMember(int folder, const char* name, int flags);
+// The same for the names in directories that are open. It follows no link, and spares the many
+// files of a tree system calls.
+class MemberOpener {
+ public:
+  // The descriptor, or -1.
+  int Open(int folder, const char* name, int flags, struct stat& status);
+
+ private:
+  dev_t harmless_ = 0;  // a volume that isn't /proc
+};
 
 // An O_PATH descriptor of a file of any type.
 class HeldFile {

@@ -1,17 +1,11 @@
 #include "server/vfs/TreeCopy.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <string_view>
 
 #include "Library/VUtils/messages/LastError.h"
-#include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/system/VDirectoryIterator.h"
-#include "server/vfs/LocalAccess.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/TreeDeletion.h"
 #include "server/vfs/VfsMessages.h"
@@ -23,55 +17,39 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       target_(to),
       options_(options),
       hasNameRules_(files.HasNameRules()),
+      owner_(geteuid()),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {}
 
 // ---- Directories. ----
 
-static bool IsEmpty(int directory) {
-  alignas(dirent64) char entries[1024];
-  const ssize_t size = getdents64(directory, entries, sizeof entries);
-  for (ssize_t at = 0; at < size;) {
-    const auto* entry = reinterpret_cast<const dirent64*>(entries + at);
-    const std::string_view name = entry->d_name;
-    if (name != "." && name != "..") return false;
-    at += entry->d_reclen;
-  }
-  return size != -1;
+// Another user may put one of his own in its place before it is open, to look into what comes
+// there, or one with other files. Where files belong to others than their makers, the folder tells.
+bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& status,
+                                         int folder) const {
+  struct stat around;
+  const bool isOwn =
+      status.st_uid == owner_ || (fstat(folder, &around) == 0 && status.st_uid == around.st_uid);
+  return isOwn && made.IsEmpty();
 }
 
-// Where files have no owners, or others than their makers, the folder around it tells.
-static bool IsOwn(int directory, int folder) {
-  struct stat status, around;
-  return fstat(directory, &status) == 0 &&
-         (status.st_uid == geteuid() ||
-          (fstat(folder, &around) == 0 && status.st_uid == around.st_uid));
-}
-
-// Another user may have put a directory with other files in its place, or one that he can look
-// into.
-static bool MakeDirectory(int folder, const char* name, VFile& made) {
-  if (mkdirat(folder, name, 0777) != 0) return false;
-  made.AttachDescriptor(OpenMember(folder, name, O_RDONLY | O_DIRECTORY));
-  if (!made.IsOpen()) return false;
-  if (IsOwn(made.GetDescriptor(), folder) && IsEmpty(made.GetDescriptor())) return true;
-  VSetLastError(EEXIST);
-  return false;
-}
-
-Status VirtualFileSystem::TreeCopy::CopyDirectory(VDirectoryIterator& source, int folder,
+Status VirtualFileSystem::TreeCopy::CopyDirectory(OpenFolder& source, int folder,
                                                   const char* name) {
   Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
-  VFile made;
-  if (status) status = Status::FromSystemResult(MakeDirectory(folder, name, made));
+  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, target_);
   if (!status || !options_.isDeep) return status;
-  if (!copy_) made.GetStatus(&copy_.emplace());
+
+  struct stat opened;
+  OpenFolder made = Open(folder, name, opened);
+  if (!made) return Status::FromSystemResult(false);
+  if (!IsOurs(made, opened, folder)) return Status(EEXIST);
+  if (!copy_) copy_ = opened;
   return CopyMembers(source, made.GetDescriptor());
 }
 
 // ---- What they hold. ----
 
-Status VirtualFileSystem::TreeCopy::CopyMembers(VDirectoryIterator& source, int target) {
+Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) {
   const int folder = source.GetDescriptor();
   const bool mayCopyFiles =
       files_.HasRights(GetPlace(), root_right::kReadFile) &&
@@ -98,12 +76,10 @@ Status VirtualFileSystem::TreeCopy::LeaveOut() const {
 
 Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* name, int target) {
   if (!files_.HasRights(GetPlace(), root_right::kListDirectory)) return Status(EACCES);
-  VDirectoryIterator source;
-  if (!Open(source, folder, name)) return ExplainUnopened();
-  struct stat status;
-  const bool isCopy = fstat(source.GetDescriptor(), &status) == 0 &&
-                      status.st_dev == copy_->st_dev && status.st_ino == copy_->st_ino;
-  return isCopy ? Status() : CopyDirectory(source, target, name);
+  struct stat opened;
+  OpenFolder source = Open(folder, name, opened);
+  if (!source) return ExplainUnopened();
+  return IsSameFile(opened, *copy_) ? Status() : CopyDirectory(source, target, name);
 }
 
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
@@ -112,14 +88,14 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
     if (!allowed) return allowed;
   }
   VFile source, copy;
-  source.AttachDescriptor(OpenRegularMember(folder, name, O_RDONLY));
+  struct stat opened;
+  source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
-  struct stat status;
-  if (!source.GetStatus(&status)) return Status::FromSystemResult(false);
-  const mode_t mode = status.st_mode & ACCESSPERMS;
+  if (!S_ISREG(opened.st_mode)) return LeaveOut();
+  const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
-  const timespec times[] = {status.st_atim, status.st_mtim};
+  const timespec times[] = {opened.st_atim, opened.st_mtim};
   return Status::FromSystemResult(copy.IsOpen() && CopyData(source, copy, files_.session_) &&
                                   fchmod(copy.GetDescriptor(), mode) == 0 &&
                                   (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) &&
@@ -139,7 +115,7 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
   Status status;
   const auto copy = [&](const RealPath& source) {
-    WorkOn(to, Place::NameItself, 0, [&](const Status& found, const RealPath& target) {
+    WorkOn(to, Place::NewName, 0, [&](const Status& found, const RealPath& target) {
       status = found                     ? CopyFoundTree(source, target, options)
                : found.GetId() == ENOENT ? ExplainMissing(to)
                                          : found;
@@ -160,11 +136,12 @@ Status VirtualFileSystem::CheckNewDirectory(const RealPath& at) const {
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
                                         const CopyOptions& options) {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
-  VDirectoryIterator source;
   std::string native;
+  if (!ToSystemPath(from.GetTarget(), native)) return Status::FromSystemResult(false);
   const auto open = GetOpener(GetLinkRule(*this));
-  if (!ToSystemPath(from.GetTarget(), native) ||
-      source.Adopt(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0)) != 0) {
+  OpenFolder source(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
+  struct stat opened;
+  if (!source || fstat(source.GetDescriptor(), &opened) != 0) {
     return Status::FromSystemResult(false);
   }
   const HeldName name(to.GetTarget(), GetLinkRule(*this));
@@ -177,7 +154,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
         root_right::kDeleteFile | root_right::kDeleteDirectory | root_right::kCreateFile;
     if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
     if (Status allowed = CheckNewDirectory(to); !allowed) return allowed;
-    TreeDeletion old(*this, to, source.GetDescriptor());
+    TreeDeletion old(*this, to, &opened);
     if (Status deleted = old.Run(name.GetFolder(), bareName.c_str()); !deleted) return deleted;
   }
   return TreeCopy(*this, from, to, options).Run(source, name.GetFolder(), bareName.c_str());

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sys/stat.h>
-
 #include <optional>
 
 #include "server/vfs/TreeWalk.h"
@@ -14,13 +12,14 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
            const CopyOptions& options);
 
   // The copy gets `name` in that folder, which is where `to` leads.
-  Status Run(VDirectoryIterator& source, int folder, const char* name) {
+  Status Run(OpenFolder& source, int folder, const char* name) {
     return CopyDirectory(source, folder, name);
   }
 
  private:
-  Status CopyDirectory(VDirectoryIterator& source, int folder, const char* name);
-  Status CopyMembers(VDirectoryIterator& source, int target);
+  Status CopyDirectory(OpenFolder& source, int folder, const char* name);
+  bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
+  Status CopyMembers(OpenFolder& source, int target);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
   Status ExplainUnopened() const;
@@ -28,6 +27,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
 
   const RealPath target_;
   const CopyOptions& options_;
-  const bool hasNameRules_, keepsTimes_;
+  const bool hasNameRules_;
+  const uid_t owner_;
+  const bool keepsTimes_;
   std::optional<struct stat> copy_;  // its top, which may lie in the source
 };

@@ -6,17 +6,9 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/system/VDirectoryIterator.h"
-#include "server/vfs/LocalAccess.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
-
-static bool IsSameFile(int a, int b) {
-  struct stat one, other;
-  return fstat(a, &one) == 0 && fstat(b, &other) == 0 && one.st_dev == other.st_dev &&
-         one.st_ino == other.st_ino;
-}
 
 Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name, bool isAllowed) {
   const Status status =
@@ -27,7 +19,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
   return status;
 }
 
-Status VirtualFileSystem::TreeDeletion::DeleteMembers(VDirectoryIterator& directory) {
+Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   return ForEach(directory, [&](const char* name, mode_t type) {
@@ -51,11 +43,10 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   constexpr uint32_t kEmptying = root_right::kListDirectory | root_right::kDeleteDirectory;
   if (!files_.HasRights(GetPlace(), kEmptying)) return Status(EACCES);
 
-  VDirectoryIterator directory;
-  if (!Open(directory, folder, name)) {
-    return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
-  }
-  if (spared_ != -1 && IsSameFile(directory.GetDescriptor(), spared_)) return Status(EACCES);
+  struct stat opened;
+  OpenFolder directory = Open(folder, name, opened);
+  if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
+  if (spared_ && IsSameFile(opened, *spared_)) return Status(EACCES);
   if (Status emptied = DeleteMembers(directory); !emptied) return emptied;
 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);

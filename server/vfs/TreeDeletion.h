@@ -6,8 +6,8 @@
 // first failure. What somebody else has deleted meanwhile is none.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
-  // `spared` is an open directory that must not go, wherever it lies by now.
-  TreeDeletion(VirtualFileSystem& files, const RealPath& top, int spared = -1)
+  // `spared` is a directory that must not go, wherever it lies by now.
+  TreeDeletion(VirtualFileSystem& files, const RealPath& top, const struct stat* spared = nullptr)
       : TreeWalk(files, top), spared_(spared) {}
 
   // `top` is `name` in that folder. It may be a link, which is deleted itself.
@@ -17,8 +17,8 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
  private:
   Status DeleteDirectory(int folder, const char* name);
   Status DeleteSuccessor(int folder, const char* name, const Status& failure);
-  Status DeleteMembers(VDirectoryIterator& directory);
+  Status DeleteMembers(OpenFolder& directory);
   Status DeleteFile(int folder, const char* name, bool isAllowed);
 
-  const int spared_;
+  const struct stat* const spared_;
 };

@@ -5,30 +5,25 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/LastError.h"
-#include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/system/VDirectoryIterator.h"
-#include "server/vfs/LocalAccess.h"
 #include "server/vfs/SystemPath.h"
 
-bool VirtualFileSystem::TreeWalk::Open(VDirectoryIterator& directory, int folder,
-                                       const char* name) {
-  return directory.Adopt(OpenMember(folder, name, O_RDONLY | O_DIRECTORY)) == 0;
+OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struct stat& status) {
+  return OpenFolder(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, status));
 }
 
-Status VirtualFileSystem::TreeWalk::ForEach(VDirectoryIterator& folder, const Work& work) {
+Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
   if (depth_ == kDeepest) return Status(ELOOP);
   ++depth_;
   const size_t length = position_.size();
-  for (VString name; folder.Next(name);) {
-    if (name == "." || name == "..") continue;
+  while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
-    position_.append("/").append(name);
-    if (Status status = work(name.c_str(), folder.GetLinkType()); !status) return status;
+    position_.append("/").append(entry->d_name);
+    if (Status status = work(entry->d_name, folder.GetType(*entry)); !status) return status;
     position_.resize(length);
   }
   --depth_;
-  return Status::FromSystemResult(VGetLastError() == static_cast<int>(msg::NoMoreFiles));
+  return Status(static_cast<uint32_t>(VGetLastError()));
 }
 
 VirtualFileSystem::RealPath VirtualFileSystem::TreeWalk::GetPlaceIn(const RealPath& top) const {

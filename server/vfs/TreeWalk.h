@@ -1,8 +1,8 @@
 #pragma once
 
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/OpenFolder.h"
 #include "server/vfs/VirtualFileSystem.h"
-
-class VDirectoryIterator;
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
 // their names alone, and follows no link. So it stays in the folder that was checked, whatever
@@ -11,11 +11,11 @@ class VirtualFileSystem::TreeWalk {
  protected:
   TreeWalk(VirtualFileSystem& files, const RealPath& top) : files_(files), top_(top) {}
 
-  // Opens a directory in a folder. False with the last error ENOTDIR where there is none.
-  static bool Open(VDirectoryIterator& directory, int folder, const char* name);
+  // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
+  OpenFolder Open(int folder, const char* name, struct stat& status);
   // Calls `work` for each name. Ends at the first failure, and when the session does.
   using Work = std::function<Status(const char* name, mode_t type)>;
-  Status ForEach(VDirectoryIterator& folder, const Work& work);
+  Status ForEach(OpenFolder& folder, const Work& work);
 
   // What the walk has come to, and after a failure has stopped at: below the top, as «/a/b».
   const std::string& GetPosition() const { return position_; }
@@ -25,10 +25,10 @@ class VirtualFileSystem::TreeWalk {
 
   VirtualFileSystem& files_;
   const RealPath top_;
+  MemberOpener opener_;
 
  private:
-  static constexpr int kDeepest =
-      256;  // mounts can make a cycle, and each level holds a descriptor
+  static constexpr int kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
   std::string position_;  // in the system's encoding
   int depth_ = 0;

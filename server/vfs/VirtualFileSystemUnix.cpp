@@ -261,12 +261,14 @@ static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFil
 // A small file is finished even when the session ends meanwhile.
 bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
-  uint8_t block[64 * 1024];
+  constexpr size_t kBlockSize = 64 << 10;
+  // Not on the stack, where each level of a tree would have one.
+  const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
-    if (!source.Read(block, sizeof block, &count)) return false;
+    if (!source.Read(block.get(), kBlockSize, &count)) return false;
     if (count == 0) return true;
-    if (!target.WriteAll(block, count)) return false;
+    if (!target.WriteAll(block.get(), count)) return false;
     copied += count;
   }
   errno = ECANCELED;

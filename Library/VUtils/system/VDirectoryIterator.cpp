@@ -52,7 +52,6 @@ bool VDirectoryIterator::Next(VString& nativeName) {
   errno = 0;
   if (const dirent* entry = readdir(stream_.get())) {
     entry_ = entry->d_name;
-    type_ = entry->d_type;
     nativeName = entry->d_name;
     return true;
   }
@@ -72,10 +71,6 @@ struct stat VDirectoryIterator::GetLinkStat() const {
   struct stat status = {};
   Query(AT_SYMLINK_NOFOLLOW, &status);
   return status;
-}
-
-mode_t VDirectoryIterator::GetLinkType() const {
-  return type_ != DT_UNKNOWN ? DTTOIF(type_) : GetLinkStat().st_mode & S_IFMT;
 }
 
 bool VDirectoryIterator::Query(int flags, struct stat* status) const {

@@ -21,14 +21,12 @@ class VDirectoryIterator {
   // gives the system's own bytes.
   bool Next(VUnicodeString& name);
   bool Next(VString& nativeName);
-  int GetDescriptor() const { return dirfd(stream_.get()); }  // until the end
 
   // About the entry that Next gave last. Links are followed, except by GetLinkStat, and a link
   // without a target stands for itself. Zeros when the entry can't be examined.
   bool IsDirectory() const { return S_ISDIR(GetStat().st_mode); }
   struct stat GetStat() const;
   struct stat GetLinkStat() const;
-  mode_t GetLinkType() const;  // its S_IFMT, mostly without a look at the entry
 
  private:
   struct Closer {
@@ -39,6 +37,5 @@ class VDirectoryIterator {
 
   std::unique_ptr<DIR, Closer> stream_;
   std::string entry_;
-  unsigned char type_ = DT_UNKNOWN;
   int end_ = 0;  // what ended the walk; 0 before that
 };
