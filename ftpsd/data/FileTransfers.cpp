@@ -94,17 +94,22 @@ Status FileTransferBase::OpenHandle() {
                              attributes.type == SSH2::SftpFileType::Directory;
     return isDirectory ? Status(EISDIR) : status;
   }
-  const bool replaces = request_.kind == TransferKind::Stor && request_.offset == 0;
-  const bool countsLines = request_.isText && request_.offset != 0;
-  return OpenFile(files_, request_.path,
-                  replaces ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate,
-                  file_access::kWrite | (countsLines ? +file_access::kRead : 0), file_);
+  using namespace open_flag;
+  if (request_.offset != 0) {
+    return OpenFile(files_, request_.path, kOpenOrCreate,
+                    file_access::kWrite | (request_.isText ? +file_access::kRead : 0), file_);
+  }
+  // The system finds the end anew for each write: several clients may append to one log.
+  return request_.kind == TransferKind::Appe
+             ? OpenFile(files_, request_.path, kOpenOrCreate | kAppend, file_access::kWrite, file_)
+             : OpenFile(files_, request_.path, kCreateTruncate, file_access::kWrite, file_);
 }
 
 Status FileTransferBase::FindPosition() {
   position_ = request_.offset;
   if (request_.offset == 0 && request_.kind == TransferKind::Appe) {
-    // The open file tells its size also to somebody who may not look into the folder.
+    // For another server that can't append. The open file tells its size also to somebody who may
+    // not look into the folder.
     SSH2::SftpAttrib attributes(kAttributeVersion);
     const Status status = file_calls::Stat(*file_, attributes);
     position_ = attributes.size;
