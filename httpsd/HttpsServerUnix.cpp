@@ -7,7 +7,6 @@
 #include "OpenSSL/CreateSslSocket.h"
 #include "httpsd/HttpsClientSession.h"
 #include "httpsd/HttpsdMessages.h"
-#include "httpsd/methods/UploadTurn.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/logging/LogSettings.h"
 #include "server/tls/ServerTls.h"
@@ -43,17 +42,11 @@ void HttpsServerUnix::AddLogTopics(const KovelConfig& config,
 uint32_t HttpsServerUnix::RegisterServices() {
   VReportMessageParams error;
   if (!tokens_.Create(error)) ReportMessage(topic::kError, error);
-  int cause;
-  if (error.GetMessageId() == 0 && !UploadTurn::CreateTable(&cause)) {
-    error.Reset(static_cast<uint32_t>(cause));
-    ReportMessage(topic::kError, error);
-  }
   return error.GetMessageId();
 }
 
 void HttpsServerUnix::OnSessionProcessEnded(pid_t pid) {
   tokens_.OnProcessEnded(pid);
-  UploadTurn::OnProcessEnded(pid);
 }
 
 uint32_t HttpsServerUnix::PrepareDaemon() {

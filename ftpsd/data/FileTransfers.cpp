@@ -95,17 +95,23 @@ Status FileTransferBase::OpenHandle() {
     // A directory opens too, and would fail only after the client was told that data is coming.
     return IsDirectory(attributes) ? Status(EISDIR) : status;
   }
-  const bool replaces = request_.kind == TransferKind::Stor && request_.offset == 0;
-  const bool countsLines = request_.isText && request_.offset != 0;
-  return OpenFile(files_, request_.path,
-                  replaces ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate,
-                  file_access::kWriteData | (countsLines ? +file_access::kReadData : 0), file_);
+  using namespace open_flag;
+  if (request_.offset != 0) {
+    const uint32_t counting = request_.isText ? +file_access::kReadData : 0;
+    return OpenFile(files_, request_.path, kOpenOrCreate, file_access::kWriteData | counting,
+                    file_);
+  }
+  // The system finds the end anew for each write: several clients may append to one log.
+  const bool appends = request_.kind == TransferKind::Appe;
+  return OpenFile(files_, request_.path, appends ? kOpenOrCreate | kAppend : kCreateTruncate,
+                  file_access::kWriteData, file_);
 }
 
 Status FileTransferBase::FindPosition() {
   position_ = request_.offset;
   if (request_.offset == 0 && request_.kind == TransferKind::Appe) {
-    // The open file tells its size also to somebody who may not look into the folder.
+    // For another server that can't append. The open file tells its size also to somebody who may
+    // not look into the folder.
     SSH2::SftpAttrib attributes(kAttributeVersion);
     const Status status = file_calls::Stat(*file_, attributes);
     position_ = attributes.size;

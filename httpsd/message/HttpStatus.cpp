@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -65,6 +66,7 @@ static constexpr struct {
     {msg::ConditionNotMet, kPreconditionFailed},
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},
     {msg::MkcolHasBody, kUnsupportedMedia},
+    {msg::FileInUse, {423, "Locked"}},
     {msg::ContentEncodingUnsupported, kUnsupportedMedia},
     {msg::RangesOutsideFile, {416, "Requested Range Not Satisfiable"}},
     {msg::ExpectUnsupported, {417, "Expectation Failed"}},

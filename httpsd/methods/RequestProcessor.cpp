@@ -40,7 +40,6 @@ bool RequestProcessor::CheckPath(const std::string& path) {
 void RequestProcessor::End() {
   hasEnded_ = true;
   (void)CloseHandle(msg::HandleClosedAbnormally);
-  turn_.reset();
 }
 
 void RequestProcessor::Finish() {

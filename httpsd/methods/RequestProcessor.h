@@ -2,7 +2,6 @@
 
 #include "httpsd/message/HttpData.h"
 #include "httpsd/methods/IRequestProcessorSink.h"
-#include "httpsd/methods/UploadTurn.h"
 #include "server/vfs/FileSystemHandle.h"
 
 // Carries out one request, and gives it one answer. Each method is a class derived from this.
@@ -46,8 +45,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
 
   // ---- The file or directory that the request works on. ----
   bool CheckConditions();  // of a request that changes it; false was answered
-  // Empties the file for no other upload to write to meanwhile. Fails with msg::ConditionNotMet
-  // where it isn't as the request demands.
+  // Fails with msg::ConditionNotMet where the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
@@ -60,13 +58,8 @@ class RequestProcessor : public VUnknown<IUnknown> {
 
  private:
   bool CheckPath(const std::string& path);
-  Status TakeTurn(const std::string& path, bool isForNewFile);
-  void LetGo();
-  void DeletePart(const SSH2::SftpAttrib& written);
 
   std::vector<std::pair<std::string, std::string>> pendingHeaders_;
-  std::optional<UploadTurn> turn_;
-  std::string createdPath_;  // of a file that a client wants to create, and would not replace
   bool isAuthorized_ = false;
   bool hasEnded_ = false;
 };

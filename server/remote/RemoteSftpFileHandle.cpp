@@ -5,8 +5,11 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/remote/Later.h"
 #include "server/remote/RemoteAnswers.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
+
+static constexpr uint32_t kIdentifying = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
 
 // The server may have opened the file for more than was asked, and so for more than the root's
 // rights allow: what the handle can do is decided here.
@@ -17,8 +20,9 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       file_(std::move(file)),
       traffic_(std::move(traffic)),
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
-      writes_(std::make_shared<WriteBehind>(file_, traffic_)),
-      canWrite_(request.access & (file_access::kWriteData | file_access::kAppendData)) {
+      writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
+      canWrite_(request.access & (file_access::kWriteData | file_access::kAppendData)),
+      turn_(request.turn) {
   transfer_.mayCreate = IsCreating(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
   if (request.flags & open_flag::kTextMode) position_ = 0;
@@ -57,6 +61,7 @@ void RemoteSftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_
   hasWritten_ = true;
   ReadAhead::OnChange(*traffic_, offset, offset + data.size());
   writes_->Write(data, offset, std::move(done));
+  if (!tryPath_.IsEmpty()) NoteWritten();
 }
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
@@ -79,6 +84,7 @@ void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
   if (!MayChangeAttributes()) return done(Status(EACCES));
+  if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
   file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
@@ -90,12 +96,39 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   if (file_->IsClosed()) return Status(EBADF);
   const auto self = Self::Retain(this);
   reads_->Close();
-  const Status status = CloseOnServer();
+  Status status = CloseOnServer();
+  if (status && turn_ && turn_->IsReplaced()) status = Status(msg::UploadReplaced);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
+  if (!tryPath_.IsEmpty() && (reason != 0 || transfer_.lostData != 0)) DeleteTry();
   return status;
+}
+
+void RemoteSftpFileHandle::BeginTry(const VString& pathOnServer) {
+  tryPath_ = pathOnServer;
+  NoteWritten();
+}
+
+// Nobody waits for the answer.
+void RemoteSftpFileHandle::NoteWritten() {
+  traffic_->Flush();
+  file_->GetChannel().FStat(*file_, kIdentifying,
+                            [self = Self::Retain(this)](const auto&, auto found) {
+                              if (found) self->written_ = std::move(found);
+                            });
+}
+
+void RemoteSftpFileHandle::DeleteTry() {
+  if (!written_ || (turn_ && !turn_->BeginDeletion())) return;
+  SSH2::SftpChannel& channel = file_->GetChannel();
+  SSH2::SftpAttrib found(written_->version);
+  const Status status = WaitFor(found, [&](auto done) {
+    channel.LStat(tryPath_, kIdentifying, ToStatSink(std::move(done), written_->version));
+  });
+  if (!status || found.size != written_->size || found.modifyTime != written_->modifyTime) return;
+  (void)WaitFor([&](auto done) { channel.Remove(tryPath_, ToStatusSink(std::move(done))); });
 }
 
 Status RemoteSftpFileHandle::CloseOnServer() {

@@ -21,10 +21,15 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers
 
+  // The file is new, and is deleted again unless it is closed as a success. See OpenRequest::isTry.
+  void BeginTry(const VString& pathOnServer);
+
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
   Status CloseOnServer();
+  void NoteWritten();
+  void DeleteTry();
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
@@ -34,4 +39,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   bool hasWritten_ = false;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
   FileTransfer transfer_;
+  std::shared_ptr<UploadTurn> turn_;
+  VString tryPath_;                               // empty for any other file
+  std::optional<SSH2::SftpAttrib> written_ = {};  // as the last write here has left it
 };

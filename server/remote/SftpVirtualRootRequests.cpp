@@ -80,6 +80,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
       const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
       handle->SetRealPath(shown);
+      if (request.isTry) handle->BeginTry(there);
       opened({}, handle);
     };
     const StatusCompletion fail = [opened](const Status& status) { opened(status, {}); };

@@ -40,11 +40,17 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
   const uint64_t request = settled_ + isAnswered_.size();
   isAnswered_.push_back(false);
   traffic_->writtenBehind += data.size();
-  file_->GetChannel().Write(
-      *file_, offset, data,
-      [self = shared_from_this(), request, size = data.size()](const SSH2::SftpReport& report) {
-        self->OnAnswer(request, report, size);
-      });
+  const auto self = shared_from_this();
+  const Status turn = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
+  if (!turn) {
+    return GetRemoteLoop().QueueCall(
+        [=, size = data.size()] { self->OnAnswer(request, turn.GetReport(), size); });
+  }
+  file_->GetChannel().Write(*file_, offset, data,
+                            [=, size = data.size()](const SSH2::SftpReport& report) {
+                              if (self->turn_) self->turn_->EndWrite();
+                              self->OnAnswer(request, report, size);
+                            });
 }
 
 // A file that waited for the answers to others would never hear of them.

@@ -3,15 +3,17 @@
 #include <deque>
 
 #include "server/remote/RemoteTraffic.h"
-#include "server/vfs/Status.h"
+#include "server/vfs/UploadTurn.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
 // Writes to a remote file without waiting for each answer. The first failure ends all later writes
 // until somebody has been told of it.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
-  WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
-      : file_(std::move(file)), traffic_(std::move(traffic)) {}
+  // An upload has a turn.
+  WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic,
+              std::shared_ptr<UploadTurn> turn)
+      : file_(std::move(file)), traffic_(std::move(traffic)), turn_(std::move(turn)) {}
 
   // Copies the bytes. Completes at once unless too much is unconfirmed.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
@@ -35,6 +37,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
+  const std::shared_ptr<UploadTurn> turn_;
   // Clients' writes arrive in pieces of any size: those of one turn of the loop are joined.
   std::vector<uint8_t> gathered_;
   uint64_t gatheredOffset_ = 0;

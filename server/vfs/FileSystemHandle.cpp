@@ -123,12 +123,19 @@ Status FileSystemHandle::TranslateOpenFlags(uint32_t flags, const KovelConfig& c
     request.flags = has(kTruncating) ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate;
   }
 
+  if (has(kText)) request.flags |= open_flag::kTextMode;
+  AddSharing(config, request);
+  return {};
+}
+
+void FileSystemHandle::AddSharing(const KovelConfig& config, OpenRequest& request) {
   enum Sharing { kNever, kAlways, kWithReaders };
   const int32_t sharing = config.EnableSharingForSFTPOpen;
-  if (sharing != kAlways && !(sharing == kWithReaders && has(kReading))) {
-    request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;
-    if (has(kWriting | kAppending)) request.flags |= open_flag::kBlockRead;
+  const uint32_t access = ExpandGenericAccess(request.access);
+  const bool reads = access & file_access::kReadData;
+  if (sharing == kAlways || (sharing == kWithReaders && reads)) return;
+  request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;
+  if (access & (file_access::kWriteData | file_access::kAppendData)) {
+    request.flags |= open_flag::kBlockRead;
   }
-  if (has(kText)) request.flags |= open_flag::kTextMode;
-  return {};
 }

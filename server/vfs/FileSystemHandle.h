@@ -33,6 +33,8 @@ class FileSystemHandle : public VUnknown<IUnknown> {
 
   // Converts the open flags of SFTP versions 3 and 4 into the request's flags and access.
   static Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
+  // What "Enable Sharing For SFTP Open" says of the request, whatever the version.
+  static void AddSharing(const KovelConfig& config, OpenRequest& request);
 
  protected:
   explicit FileSystemHandle(VirtualFileSystem& owner);

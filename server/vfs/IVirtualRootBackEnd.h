@@ -1,13 +1,22 @@
 #pragma once
 
+#include <memory>
+
 #include "server/vfs/FileSystemHandle.h"
 #include "ssh/sftp/SftpOpenFlags.h"
+
+class UploadTurn;
 
 struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
-  bool isResolved = false;         // set by the file system: the path must not contain a link
+  // With kCreateNew: the client may try again while the server still waits for the rest of his
+  // first try, and then goes on with that file. What isn't closed as a success is deleted, unless
+  // somebody else has written to it.
+  bool isTry = false;
+  std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
+  bool isResolved = false;  // set by the file system: the path must not contain a link
   // Called with a local file as soon as it is open, in its opener's identity. What is done there
   // needs no further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};

@@ -1,30 +1,26 @@
 #include "server/vfs/LocalFileHandle.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 
 // ---- Opening. ----
 
+// A file that is there is emptied later.
 static FileDisposition GetDisposition(uint32_t flags) {
-  switch (flags & open_flag::kDispositionMask) {
-    case open_flag::kCreateNew:
-      return FileDisposition::CreateNew;
-    case open_flag::kOpenExisting:
-      return FileDisposition::OpenExisting;
-    case open_flag::kOpenOrCreate:
-      return FileDisposition::OpenAlways;
-    case open_flag::kTruncateExisting:
-      return FileDisposition::TruncateExisting;
-    default:
-      return FileDisposition::CreateAlways;
-  }
+  if (!IsCreating(flags)) return FileDisposition::OpenExisting;
+  const bool mustBeNew = (flags & open_flag::kDispositionMask) == open_flag::kCreateNew;
+  return mustBeNew ? FileDisposition::CreateNew : FileDisposition::OpenAlways;
 }
 
 static uint32_t GetDataAccess(const OpenRequest& request) {
@@ -33,22 +29,14 @@ static uint32_t GetDataAccess(const OpenRequest& request) {
   return appends ? (access & ~kWriteData) | kAppendData : access;
 }
 
-static FileShare GetShare(uint32_t flags) {
-  const auto allows = [&](uint32_t block, FileShare share) {
-    return flags & block ? 0 : static_cast<int>(share);
-  };
-  return static_cast<FileShare>(allows(open_flag::kBlockRead, FileShare::Read) |
-                                allows(open_flag::kBlockWrite, FileShare::Write));
-}
-
 Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
   transfer_.mayCreate = IsCreating(request.flags);
   transfer_.canRead = access & kReadData;
+  appends_ = (access & (kWriteData | kAppendData)) == kAppendData;
 
-  file_.SetShareMode(GetShare(request.flags));
   file_.SetOpener(GetOpener(links));
 
   const SSH2::SftpAttrib& attributes = request.attributes;
@@ -64,9 +52,65 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   // Version 6 means the permissions as they are, whatever the user's umask.
   const bool isExact = hasMode && attributes.version >= 6;
   const mode_t mask = isExact ? umask(0) : 0;
-  const Status status =
-      Status::FromSystemResult(file_.Open(native.c_str(), access, GetDisposition(request.flags)));
+  const Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
+  if (status && request.isTry) {
+    try_ = {path, links, {}};
+    NoteWritten();
+  }
+  return status;
+}
+
+Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRequest& request) {
+  // Whoever gives up a try deletes it, perhaps between the steps of this. Some file systems know of
+  // no file how many names it has.
+  Status status(ESTALE);
+  for (int tries = 3; tries > 0 && status.GetId() == ESTALE; --tries) {
+    VSetLastError(0);
+    bool isOpen = file_.Open(path, access, GetDisposition(request.flags));
+    const bool exists = VGetLastError() == EEXIST;
+    if (!isOpen && exists && request.isTry) {
+      isOpen = file_.Open(path, access, FileDisposition::OpenExisting);
+      if (!isOpen && VGetLastError() == ENOENT) continue;
+      if (!isOpen) return Status(EEXIST);
+    }
+    if (!isOpen) return Status::FromSystemResult(false);
+    const bool isNew = IsCreating(request.flags) && !exists;
+    status = TakeTurn(request, isNew, /*mayBeGone=*/tries > 1);
+  }
+  if (!status) file_.Close();
+  return status;
+}
+
+// Some clients have a file emptied that they only want to read.
+static Status Empty(VFile& file) {
+  const std::string path = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
+  return Status::FromSystemResult(file.Truncate() ||
+                                  (errno == EINVAL && truncate(path.c_str(), 0) == 0));
+}
+
+Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone) {
+  auto claim = UploadTurn::FindClaim(*owner_, request);
+  if (!claim) return {};
+  struct stat found;
+  if (!file_.GetStatus(&found)) return Status::FromSystemResult(false);
+  if (!S_ISREG(found.st_mode)) return {};
+
+  claim->isWhole |= isNew;
+  turn_.emplace();
+  Status status = turn_->Enter(UploadTurn::Identify(found), *claim);
+  if (!status) return status;
+  if (isNew) {
+    if (request.isTry) turn_->SetCreated();
+    return {};
+  }
+  // Somebody else may have put a file of his in its place, or written to it.
+  if (request.isTry && turn_->TakeOwnTry() != file_.GetSize()) return Status(EEXIST);
+  if (mayBeGone && file_.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
+  if (IsEmptying(request.flags) || request.isTry) {
+    status = turn_->ChangeWhole([this] { return Empty(file_); });
+  }
+  if (!claim->isKept) turn_.reset();
   return status;
 }
 
@@ -102,7 +146,12 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 
 void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                             StatusCompletion done) {
-  Status status;
+  const uint64_t begin = turn_ && appends_ ? file_.GetSize() : offset;
+  Status status = turn_ ? turn_->BeginWrite(begin, data.size()) : Status();
+  if (!status) {
+    transfer_.KeepLoss(status.GetId());
+    return done(status);
+  }
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
     while (!data.empty() && status) {
@@ -114,6 +163,8 @@ void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t off
     }
   };
   RunWithOpenersUid(std::ref(write));
+  if (turn_) turn_->EndWrite();
+  if (try_) NoteWritten();
   transfer_.lastError = status.GetId();
   transfer_.KeepLoss(status.GetId());
   done(status);
@@ -163,10 +214,19 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
 }
 
 void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
-  Status status(EACCES);
-  if (MayChangeAttributes()) {
+  const auto apply = [&] {
+    Status status;
     RunAsOpener(
         [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
+    return status;
+  };
+  Status status(EACCES);
+  if (MayChangeAttributes()) {
+    const bool isReplaced = turn_ && turn_->IsReplaced();
+    const bool changesSize = turn_ && attributes.Has(SSH2::sftp_attr::kSize);
+    status = isReplaced    ? Status(msg::UploadReplaced)
+             : changesSize ? turn_->ChangeWhole(apply)
+                           : apply();
   }
   transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status); });
@@ -176,8 +236,29 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
-  const Status status = Status::FromSystemResult(file_.Close());
+  Status status = Status::FromSystemResult(file_.Close());
+  if (status && turn_ && turn_->IsReplaced()) status = Status(msg::UploadReplaced);
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
+  if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });
+  turn_.reset();
   return status;
+}
+
+void LocalFileHandle::NoteWritten() {
+  (void)file_.GetStatus(&try_->written);
+}
+
+// A part of a file that was to be new would keep its client from trying again.
+void LocalFileHandle::DeleteTry() {
+  if (turn_ && !turn_->BeginDeletion()) return;
+  const HeldName name(try_->path, try_->links);
+  const struct stat& written = try_->written;
+  struct stat found;
+  const bool isOwn =
+      name && fstatat(name.GetFolder(), name.GetName(), &found, AT_SYMLINK_NOFOLLOW) == 0 &&
+      found.st_dev == written.st_dev && found.st_ino == written.st_ino &&
+      found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&
+      found.st_mtim.tv_nsec == written.st_mtim.tv_nsec;
+  if (isOwn) unlinkat(name.GetFolder(), name.GetName(), 0);
 }

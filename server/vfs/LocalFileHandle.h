@@ -2,6 +2,7 @@
 
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/LocalAccess.h"
+#include "server/vfs/UploadTurn.h"
 
 // An open local file. Every operation runs its completion before it returns.
 class LocalFileHandle : public IFileHandle {
@@ -30,6 +31,20 @@ class LocalFileHandle : public IFileHandle {
  private:
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
+  Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
+  // ESTALE: the file that is open was deleted meanwhile.
+  Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
+  void NoteWritten();
+  void DeleteTry();
+
   VFile file_;
+  bool appends_ = false;  // wherever the client writes
   FileTransfer transfer_;
+  std::optional<UploadTurn> turn_;
+  struct Try {
+    VString path;
+    Links links;
+    struct stat written;  // the file as its last write here has left it
+  };
+  std::optional<Try> try_;
 };

@@ -239,6 +239,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool TryToOpen(RealPath at, const OpenRequest& request,
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
+  Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
+                        std::shared_ptr<UploadTurn>& turn) const;
+  Status MeasureForWriting(const RealPath& at, uint64_t& size) const;
   // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
   // without running it when there is no such account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,

@@ -1,6 +1,8 @@
 #include <cerrno>
 
+#include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/RootListHandle.h"
+#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -88,14 +90,21 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }
+  std::shared_ptr<UploadTurn> turn;
+  if (!IsLocal(at)) {
+    if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
+  }
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = HasRights(at, root_right::kChangeAttributes);
+  const bool empties = IsEmptying(request.flags), isTry = request.isTry;
   const VString shownPath = IsLocal(at) ? at.path : VString();
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
-      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at)](
-          const Status& status, auto file) {
+      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at),
+       turn, empties, isTry](const Status& status, auto file) {
+        if (turn && empties) turn->EndChange();
+        if (turn && isTry && status) turn->SetCreated();
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }
@@ -105,6 +114,47 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
         if (whenOpen) whenOpen(**file);
         done(status, std::move(*file));
       });
+}
+
+// Before the file is opened. If that empties it, the caller ends the change.
+Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,
+                                         std::shared_ptr<UploadTurn>& turn) const {
+  auto claim = UploadTurn::FindClaim(*this, request);
+  if (!claim) return {};
+  const bool empties = std::exchange(claim->isWhole, false);
+  const VirtualRoot::Remote& server = roots_[*at.root].remote;
+  const VString place = VString(server.host) + VString(":" + std::to_string(server.port)) + at.path;
+  turn = std::make_shared<UploadTurn>();
+  if (claim->isKept) request.turn = turn;
+  if (Status entered = turn->Enter(UploadTurn::Identify(place), *claim); !entered) return entered;
+  if ((empties || request.isTry) && turn->HasRivals()) {
+    // Nobody may break off an upload to a file that he can't write.
+    uint64_t size = 0;
+    const Status found = MeasureForWriting(at, size);
+    if (!found && found.GetId() != ENOENT) return found;
+    if (request.isTry) {
+      const auto written = found ? turn->TakeOwnTry() : std::nullopt;
+      const bool isOwn = written && MeasureForWriting(at, size) && size == written;
+      if (isOwn) request.flags = (request.flags & ~kDispositionMask) | kCreateTruncate;
+    } else if (Status taken = turn->Take(0); !taken) {
+      return taken;
+    }
+  }
+  return IsEmptying(request.flags) ? turn->BeginChange() : Status();
+}
+
+Status VirtualFileSystem::MeasureForWriting(const RealPath& at, uint64_t& size) const {
+  VUnknownPointer<IFileHandle> file;
+  Status status = WaitFor(file, [&](auto done) {
+    GetBackEnd(at).CreateFile(at.path, {.access = file_access::kWriteData}, done);
+  });
+  if (!status) return status;
+  SSH2::SftpAttrib found(attributeVersion_);
+  status = WaitFor(found, [&](auto done) { file->Stat(SSH2::sftp_attr::kSize, done); });
+  size = found.size;
+  file->SuppressAccessLog();
+  (void)file->Close(0);
+  return status;
 }
 
 void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {

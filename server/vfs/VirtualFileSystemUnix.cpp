@@ -15,6 +15,8 @@
 #include "server/vfs/LocalDirectoryHandle.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/UploadTurn.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 Links GetLinkRule(const VirtualFileSystem& files) {
@@ -241,8 +243,7 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
-// An existing file is only emptied when it is not the source under another name. A link to nothing
-// is not followed.
+// An existing file must not be the source under another name. A link to nothing is not followed.
 static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFile& source) {
   if (target.Open(path, kWriteData, FileDisposition::CreateNew)) return true;
   if (errno != EEXIST || !overwrite) return false;
@@ -255,7 +256,31 @@ static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFil
     errno = EACCES;
     return false;
   }
-  return target.Truncate();
+  return true;
+}
+
+// The way back from a status to the last error.
+static bool Succeed(const Status& status) {
+  if (!status) VSetLastError(status.GetId());
+  return status.Succeeded();
+}
+
+// Somebody else may be writing to the target, or begin to.
+static bool EmptyInTurn(UploadTurn& turn, VFile& target, const IClientSession& session) {
+  struct stat found;
+  if (!target.GetStatus(&found)) return false;
+  if (!S_ISREG(found.st_mode)) return true;
+  const VString user(session.GetUser()->GetUserName());
+  return Succeed(turn.Enter(UploadTurn::Identify(found), {.user = user, .isWhole = true})) &&
+         Succeed(turn.ChangeWhole([&] { return Status::FromSystemResult(target.Truncate()); }));
+}
+
+static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t> data,
+                        uint64_t offset) {
+  if (!Succeed(turn.BeginWrite(offset, data.size()))) return false;
+  const bool isWritten = target.WriteAll(data.data(), data.size());
+  turn.EndWrite();
+  return isWritten;
 }
 
 // A small file is finished even when the session ends meanwhile.
@@ -264,11 +289,13 @@ bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
+  UploadTurn turn;
+  if (!EmptyInTurn(turn, target, session)) return false;
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
-    if (count == 0) return true;
-    if (!target.WriteAll(block.get(), count)) return false;
+    if (count == 0) return Succeed(Status(turn.IsReplaced() ? msg::UploadReplaced : 0));
+    if (!WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
     copied += count;
   }
   errno = ECANCELED;

@@ -26,6 +26,11 @@ constexpr bool IsCreating(uint32_t openFlags) {
          disposition == open_flag::kOpenOrCreate;
 }
 
+constexpr bool IsEmptying(uint32_t openFlags) {
+  const uint32_t disposition = openFlags & open_flag::kDispositionMask;
+  return disposition == open_flag::kCreateTruncate || disposition == open_flag::kTruncateExisting;
+}
+
 namespace file_access {
 enum : uint32_t {
   kReadData = 0x1,

@@ -100,6 +100,16 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("STOR file", b"new")  # PASV came between
         self.assertEqual(self.read("file"), b"new")
 
+    def test_several_append_to_one_file(self):
+        self.serve()
+        clients = self.log_in(), self.log_in()
+        connections = [client.transfercmd("APPE log") for client in clients]
+        for client, data, line in zip(clients, connections, (b"one\n", b"two\n")):
+            data.sendall(line)
+            data.close()
+            client.voidresp()
+        self.assertEqual(self.read("log"), b"one\ntwo\n")
+
     def test_beyond_4_gib(self):
         self.serve()
         offset = 5 << 30

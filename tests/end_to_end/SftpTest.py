@@ -103,9 +103,7 @@ class SftpTest(tervox.DaemonTest):
 
     @unittest.skipUnless(os.path.exists("/dev/fuse") and shutil.which("sshfs"), "FUSE is missing")
     def test_mounted(self):
-        # sshfs sends CLOSE after close(2) has returned, so the next open of a file may overtake it
-        # and would meet the lock that an upload holds by default.
-        self.serve("EnableSharingForSFTPOpen 1")
+        self.serve()
         mount = f"{self.here}/mount"
         os.mkdir(mount)
         program = " ".join(self.ssh[:self.ssh.index("-l")])

@@ -119,16 +119,8 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(len(self.read("e")), 400_000)
 
     def test_uploads_to_one_name_where_little_tells_so(self):
-        """The first one has yet to create the file, or a mount shows it in another place."""
+        """The file has lost its name, or a mount shows it in another place."""
         self.serve()
-        # The first call only looks where the path leads.
-        with self.failing("openat2", "error=EINTR:delay_enter=1000000:when=2", "f"):
-            self.client.send(self.client.format("PUT", "/f", b"first"))
-            self.daemon.wait_for_log("PUT /f")
-            with self.connect_user() as late:
-                self.assertEqual(late.request("PUT", "/f", b"x", {"If-None-Match": "*"}).status, 412)
-            self.assertEqual(self.client.receive().status, 204)
-        self.assertEqual(self.read("f"), b"first")
         with self.begin_upload("/f"):
             self.shell("rm f")
             self.expect(204, "PUT", "/f", b"new", If_None_Match="*")

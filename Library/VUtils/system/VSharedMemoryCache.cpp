@@ -1,7 +1,10 @@
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 
-#include <pthread.h>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <ctime>
@@ -11,7 +14,11 @@
 static constexpr size_t kHeaderSize = 256;
 static_assert(sizeof(pthread_mutex_t) <= kHeaderSize);
 
-static int InitializeSharedMutex(pthread_mutex_t* mutex) {
+static pthread_mutex_t* AsMutex(void* base) {
+  return static_cast<pthread_mutex_t*>(base);
+}
+
+int InitializeSharedMutex(pthread_mutex_t* mutex) {
   pthread_mutexattr_t attributes;
   pthread_mutexattr_init(&attributes);
   pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
@@ -25,22 +32,62 @@ VSharedMemoryCache::~VSharedMemoryCache() {
   if (base_) munmap(base_, length_);
 }
 
-bool VSharedMemoryCache::Create(size_t size, void** data, int* error) {
-  if (data) *data = nullptr;
-  const size_t length = kHeaderSize + size;
-  void* base = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  int failure = base == MAP_FAILED ? errno : 0;
-  if (!failure) {
-    failure = InitializeSharedMutex(static_cast<pthread_mutex_t*>(base));
-    if (failure) munmap(base, length);
-  }
-  if (error) *error = failure;
-  if (failure) return false;
-
+bool VSharedMemoryCache::Adopt(void* base, size_t length, void** data, int* error) {
+  if (error) *error = base == MAP_FAILED ? errno : 0;
+  if (base == MAP_FAILED) return false;
   base_ = base;
   length_ = length;
   if (data) *data = GetData();
   return true;
+}
+
+bool VSharedMemoryCache::Create(size_t size, void** data, int* error) {
+  if (data) *data = nullptr;
+  const size_t length = kHeaderSize + size;
+  void* base = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  const int failure = base == MAP_FAILED ? 0 : InitializeSharedMutex(AsMutex(base));
+  if (failure) {
+    munmap(base, length);
+    errno = failure;
+    base = MAP_FAILED;
+  }
+  return Adopt(base, length, data, error);
+}
+
+// What processes have left that are all gone may be incomplete, and its lock held for ever.
+static bool BeginAnew(int file, size_t length) {
+  if (ftruncate(file, 0) != 0) return false;
+  // A file system that fills up later would end whoever touches a page that it lacks.
+  errno = posix_fallocate(file, 0, static_cast<off_t>(length));
+  if (errno != 0) return false;
+  void* const base = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  if (base == MAP_FAILED) return false;
+  errno = InitializeSharedMutex(AsMutex(base));
+  munmap(base, length);
+  return errno == 0;
+}
+
+static bool HasSize(int file, size_t length) {
+  struct stat status;
+  if (fstat(file, &status) != 0) return false;
+  errno = EINVAL;
+  return status.st_size == static_cast<off_t>(length);
+}
+
+// Whoever uses the block holds a shared lock on the file, which his children inherit with the
+// descriptor. So it stays open.
+bool VSharedMemoryCache::Open(const char* path, size_t size, void** data, int* error) {
+  if (data) *data = nullptr;
+  const size_t length = kHeaderSize + size;
+  const int file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+  const bool isReady = file != -1 &&
+                       (flock(file, LOCK_EX | LOCK_NB) != 0 || BeginAnew(file, length)) &&
+                       flock(file, LOCK_SH) == 0 && HasSize(file, length);
+  void* const base =
+      isReady ? mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
+  if (Adopt(base, length, data, error)) return true;
+  if (file != -1) close(file);
+  return false;
 }
 
 void* VSharedMemoryCache::GetData() const {
@@ -61,14 +108,14 @@ static int LockShared(pthread_mutex_t* mutex) {
 
 int VSharedMemoryCache::Lock() {
   if (!base_) return EINVAL;
-  auto* mutex = static_cast<pthread_mutex_t*>(base_);
+  pthread_mutex_t* const mutex = AsMutex(base_);
   const int result = LockShared(mutex);
   // The last holder died and the lock is ours; saying so keeps it usable for those who come after.
   return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
 }
 
 int VSharedMemoryCache::Unlock() {
-  return base_ ? pthread_mutex_unlock(static_cast<pthread_mutex_t*>(base_)) : EINVAL;
+  return base_ ? pthread_mutex_unlock(AsMutex(base_)) : EINVAL;
 }
 
 unsigned VGetProcessorCount() {

@@ -121,6 +121,7 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
     refused = Status(EOPNOTSUPP);
   }
   if (!refused) SendStatus(id, SSH_FX_OP_UNSUPPORTED, refused.GetReport());
+  FileSystemHandle::AddSharing(*session_->GetConfig(), open);
   return refused;
 }
 

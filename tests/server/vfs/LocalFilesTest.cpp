@@ -270,12 +270,6 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
   EXPECT_EQ(Call(&VirtualFileSystemUnix::SetStat, (folder / "here/file").c_str(), emptied),
             static_cast<uint32_t>(ELOOP));
   EXPECT_FALSE(fs::exists(folder / "new"));
-
-  // A file in use isn't emptied.
-  const auto inUse = Open(path, kOpenExisting | kBlockRead | kBlockWrite, file_access::kWrite);
-  EXPECT_FALSE(Open(path, kTruncateExisting | kBlockRead | kBlockWrite, file_access::kWrite));
-  EXPECT_EQ(openError, msg::FileInUse);
-  EXPECT_EQ(ReadTestFile(path), "012345");
 }
 
 TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {

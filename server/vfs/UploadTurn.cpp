@@ -1,0 +1,303 @@
+#include "server/vfs/UploadTurn.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <span>
+#include <thread>
+
+#include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+using namespace std::chrono_literals;
+
+static constexpr uint64_t kNotBegun = UINT64_MAX;
+
+struct UploadTurn::Entry {
+  // Held by the process that has the entry. The system passes it on when that process is killed.
+  pthread_mutex_t life;
+  bool isUsed, refusesOthers, isCreated, isDeleting;
+  Kind kind;
+  pid_t process;
+  const VirtualFileSystem* channel;
+  File file, user;
+  uint64_t begin;
+  // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
+  // it looks at `underWay`. So one of them sees the other.
+  std::atomic<uint64_t> limit, reached;
+  std::atomic<uint32_t> underWay;
+
+  void Hold();
+  bool IsAlive();
+  bool IsBusy(uint64_t from) const {
+    return isDeleting || (limit <= from && reached > from && underWay > 0);
+  }
+};
+
+// Sessions outlive an update of their daemon: when this changes, its file needs another name.
+struct UploadTurn::Table {
+  static constexpr size_t kLimit = 16384;
+
+  size_t used;  // only these are looked at
+  Entry entries[kLimit];
+
+  std::span<Entry> GetUsed() { return {entries, used}; }
+};
+
+UploadTurn::Table* UploadTurn::table_ = nullptr;
+
+static VSharedMemoryCache& GetMemory() {
+  static auto& memory = *new VSharedMemoryCache;
+  return memory;
+}
+
+void UploadTurn::Entry::Hold() {
+  if (pthread_mutex_lock(&life) == EOWNERDEAD) pthread_mutex_consistent(&life);
+}
+
+// Frees the entry of a process that was killed.
+bool UploadTurn::Entry::IsAlive() {
+  const int result = pthread_mutex_trylock(&life);
+  if (result == EBUSY) return true;
+  if (result == EOWNERDEAD) pthread_mutex_consistent(&life);
+  pthread_mutex_unlock(&life);
+  return isUsed = false;
+}
+
+// The table while the lock is held.
+class UploadTurn::Access {
+ public:
+  Access() : table_(UploadTurn::table_ && GetMemory().Lock() == 0 ? UploadTurn::table_ : nullptr) {}
+  ~Access() {
+    if (table_) GetMemory().Unlock();
+  }
+  Access(const Access&) = delete;
+  Access& operator=(const Access&) = delete;
+
+  explicit operator bool() const { return table_ != nullptr; }
+  std::span<Entry> GetEntries() const { return table_->GetUsed(); }
+
+  Entry* FindRoom() const {
+    const auto used = table_->GetUsed();
+    auto free = std::ranges::find_if(used, [](const Entry& e) { return !e.isUsed; });
+    if (free == used.end())
+      free = std::ranges::find_if(used, [](Entry& e) { return !e.IsAlive(); });
+    if (free != used.end()) return &*free;
+    if (table_->used == Table::kLimit) return nullptr;
+    Entry& entry = table_->entries[table_->used++];
+    InitializeSharedMutex(&entry.life);
+    return &entry;
+  }
+
+ private:
+  Table* const table_;
+};
+
+bool UploadTurn::OpenTable(int* error, const char* path) {
+  void* data;
+  if (!GetMemory().Open(path, sizeof(Table), &data, error) &&
+      !GetMemory().Create(sizeof(Table), &data, error)) {
+    return false;
+  }
+  table_ = static_cast<Table*>(data);
+  return true;
+}
+
+UploadTurn::File UploadTurn::Identify(std::string_view placeOnAnotherServer) {
+  File file;
+  std::memcpy(&file, ComputeSha256(placeOnAnotherServer).data(), sizeof file);
+  return file;
+}
+
+std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
+                                                       const OpenRequest& request) {
+  constexpr uint32_t kWriting = file_access::kWriteData | file_access::kAppendData;
+  const bool writes = request.access & kWriting, empties = IsEmptying(request.flags);
+  // Only SFTP's clients can share a file.
+  const bool refusesOthers = request.flags & open_flag::kBlockWrite;
+  const bool isKept =
+      refusesOthers || (writes && files.GetProtocol() != VirtualFileSystem::Protocol::Sftp);
+  if (!isKept && !empties) return {};
+  return Claim{.user = VString(files.GetSession().GetUser()->GetUserName()),
+               .channel = &files,
+               .refusesOthers = refusesOthers,
+               .kind = !writes                                    ? Kind::Reading
+                       : request.access & file_access::kWriteData ? Kind::Upload
+                                                                  : Kind::Appending,
+               .isWhole = empties,
+               .isKept = isKept};
+}
+
+UploadTurn::~UploadTurn() {
+  if (!entry_) return;
+  const Access table;
+  Leave();
+}
+
+// ---- Rivals. ----
+
+bool UploadTurn::IsRival(const Entry& other) const {
+  const bool isShared =
+      other.process == entry_->process && other.channel && other.channel == entry_->channel;
+  const bool isAlike = other.kind == entry_->kind && entry_->kind != Kind::Upload;
+  return other.isUsed && &other != entry_ && other.file == entry_->file && !isShared && !isAlike;
+}
+
+Status UploadTurn::Enter(const File& file, const Claim& claim) {
+  {
+    const Access table;
+    Entry* const entry = table ? table.FindRoom() : nullptr;
+    if (!entry) return {};
+    entry->Hold();
+    entry->refusesOthers = claim.refusesOthers;
+    entry->kind = claim.kind;
+    entry->isCreated = entry->isDeleting = false;
+    entry->process = getpid();
+    entry->channel = claim.channel;
+    entry->file = file;
+    entry->user = Identify(claim.user);
+    entry->begin = kNotBegun;
+    entry->limit = kEnd;
+    entry->reached = 0;
+    entry->underWay = 0;
+    entry->isUsed = true;
+    entry_ = entry;
+    if (std::ranges::any_of(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
+      Leave();
+      return Status(msg::FileInUse);
+    }
+    if (!claim.isWhole || !Replace(table.GetEntries(), 0)) return {};
+  }
+  return WaitForRivals();
+}
+
+bool UploadTurn::IsRefusedFor(Entry& other) const {
+  return IsRival(other) && other.user != entry_->user &&
+         (other.refusesOthers || entry_->refusesOthers) && other.IsAlive();
+}
+
+void UploadTurn::Leave() {
+  entry_->isUsed = false;
+  pthread_mutex_unlock(&entry_->life);
+  entry_ = nullptr;
+}
+
+bool UploadTurn::HasRivals() const {
+  const Access table;
+  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](const Entry& other) {
+           return IsRival(other) && other.kind != Kind::Reading;
+         });
+}
+
+// False when there are none.
+bool UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
+  bool hasRivals = false;
+  entry_->begin = from;
+  for (Entry& other : entries) {
+    // What begins behind this may be a later piece of the same file. From its start on, all of it
+    // is written.
+    if (!IsRival(other) || (from > 0 && other.begin > from)) continue;
+    other.limit = std::min<uint64_t>(other.limit, from);
+    hasRivals = true;
+  }
+  return hasRivals;
+}
+
+Status UploadTurn::Take(uint64_t from) {
+  {
+    const Access table;
+    if (!entry_ || !table) return {};
+    if (from >= entry_->limit) return Status(msg::UploadReplaced);
+    if (!Replace(table.GetEntries(), from)) return {};
+  }
+  return WaitForRivals();
+}
+
+// Their last write may hang with its disk, or be on its way to another server.
+Status UploadTurn::WaitForRivals() const {
+  constexpr auto kPause = 1ms, kLongestWait = 20000ms;
+  const auto isInTheWay = [&](Entry& other) {
+    return IsRival(other) && other.process != entry_->process && other.IsBusy(entry_->begin) &&
+           other.IsAlive();
+  };
+  for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
+    {
+      const Access table;
+      if (!table || std::ranges::none_of(table.GetEntries(), isInTheWay)) return {};
+    }
+    std::this_thread::sleep_for(kPause);
+  }
+  return Status(EBUSY);
+}
+
+void UploadTurn::SetCreated() {
+  if (entry_) entry_->isCreated = true;
+}
+
+std::optional<uint64_t> UploadTurn::TakeOwnTry() {
+  Entry* earlier;
+  {
+    const Access table;
+    if (!entry_ || !table) return {};
+    const auto entries = table.GetEntries();
+    const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
+      return IsRival(other) && other.isCreated && other.user == entry_->user && other.limit == kEnd;
+    });
+    if (found == entries.end()) return {};
+    earlier = &*found;
+  }
+  if (!Take(0)) return {};
+  SetCreated();
+  return earlier->reached;
+}
+
+// ---- Writing. ----
+
+Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
+  if (!entry_) return {};
+  if (entry_->begin == kNotBegun) {
+    if (Status turn = Take(offset); !turn) return turn;
+  }
+  const uint64_t end = size > kEnd - offset ? kEnd : offset + size;
+  ++entry_->underWay;
+  if (end > entry_->reached) entry_->reached = end;
+  if (end <= entry_->limit) return {};
+  EndWrite();
+  return Status(msg::UploadReplaced);
+}
+
+void UploadTurn::EndWrite() {
+  if (entry_) --entry_->underWay;
+}
+
+Status UploadTurn::BeginChange() {
+  if (!entry_) return {};
+  reached_ = entry_->reached;
+  Status status = BeginWrite(0, kEnd);
+  if (!status) entry_->reached = reached_;
+  return status;
+}
+
+void UploadTurn::EndChange() {
+  if (!entry_) return;
+  entry_->reached = reached_;
+  EndWrite();
+}
+
+bool UploadTurn::IsReplaced() const {
+  return entry_ && entry_->reached > entry_->limit;
+}
+
+bool UploadTurn::BeginDeletion() {
+  const Access table;
+  if (!entry_ || !table) return true;
+  return entry_->isDeleting = entry_->limit == kEnd;
+}

@@ -1,0 +1,105 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <array>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "server/vfs/Status.h"
+
+class VirtualFileSystem;
+struct OpenRequest;
+
+// One upload at a time has a file, among the sessions of all daemons: two would leave a mixture,
+// and tell both clients that all is well. The latest one has it from its first byte on, and those
+// before it fail as soon as they write there. For a client whose connection broke tries again while
+// the server still waits for the rest of what he sent first.
+//
+// So pieces of one file may come by several connections. The files that are open in one channel are
+// meant to share.
+class UploadTurn {
+ public:
+  // For the master, before its first fork. The table lies in a file that the daemons have in
+  // common; where there can be none, each daemon has its own. False with an errno: then there are
+  // no turns.
+  static constexpr char kTablePath[] = "/run/tervox-uploads";
+  static bool OpenTable(int* error, const char* path = kTablePath);
+
+  // What a file is known by, whatever its names.
+  using File = std::array<uint64_t, 2>;
+  static File Identify(const struct stat& status) { return {status.st_dev, status.st_ino}; }
+  static File Identify(std::string_view placeOnAnotherServer);
+
+  enum class Kind { Upload, Appending, Reading };  // only uploads are in the way of their like
+  struct Claim {
+    VString user;
+    const VirtualFileSystem* channel = nullptr;  // none: shares with nobody
+    bool refusesOthers = false;  // of two users, the later one is refused instead of the earlier
+    Kind kind = Kind::Upload;
+    bool isWhole = false;  // has its turn at once
+    bool isKept = true;    // a client that shares the file only ends others when he empties it
+  };
+  // None for a client that shares the file, as those do who only read it.
+  static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
+
+  UploadTurn() = default;
+  ~UploadTurn();
+  UploadTurn(const UploadTurn&) = delete;
+  UploadTurn& operator=(const UploadTurn&) = delete;
+
+  // Fails with msg::FileInUse. An upload that goes on with a file has its turn with its first
+  // write.
+  Status Enter(const File& file, const Claim& claim);
+  bool HasRivals() const;
+  // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
+  // when a still later upload has come, and when another process is stuck.
+  Status Take(uint64_t from);
+  // For a client who would not replace a file. What he has created he may replace with his next
+  // try, while the earlier one is still under way. That ends it, and answers how long a file it has
+  // made.
+  void SetCreated();
+  std::optional<uint64_t> TakeOwnTry();
+
+  // Around each write, which fails with msg::UploadReplaced where another upload has the file.
+  Status BeginWrite(uint64_t offset, uint64_t size);
+  void EndWrite();
+  // The same around a change of the whole file, such as emptying it.
+  Status BeginChange();
+  void EndChange();
+  template <class Change>
+  Status ChangeWhole(const Change& change) {
+    Status status = BeginChange();
+    if (!status) return status;
+    status = change();
+    EndChange();
+    return status;
+  }
+  // Whether another upload has what was written here.
+  bool IsReplaced() const;
+
+  // Before this deletes what it has written. Whoever opens the file meanwhile waits for the end of
+  // this turn, and finds it gone. False when the file is another upload's.
+  bool BeginDeletion();
+
+ private:
+  static constexpr uint64_t kEnd = UINT64_MAX;
+
+  struct Entry;
+  struct Table;
+  class Access;
+
+  // These are called while the lock is held.
+  bool IsRival(const Entry& other) const;
+  bool IsRefusedFor(Entry& other) const;
+  bool Replace(std::span<Entry> entries, uint64_t from);
+  void Leave();
+
+  Status WaitForRivals() const;
+
+  static Table* table_;
+
+  uint64_t reached_ = 0;    // before a change
+  Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
+};

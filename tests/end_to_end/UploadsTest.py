@@ -1,0 +1,213 @@
+"""One file, and several who write it: by any protocol, each learns whether his upload is there."""
+
+import contextlib
+import ftplib
+import os
+
+import paramiko
+
+import ftps
+import https
+import tervox
+import webdav
+from tervox import run, wait_for
+
+HALF = 200_000
+WHOLE = b"later" * 60_000
+NEW = {"If-None-Match": "*"}
+
+
+class Upload:
+    """Half of it is sent. finish() sends the rest, and answers whether all was well."""
+
+    def __init__(self, test, name, user=None):
+        self.user, self.name = user or test.user, name
+        self.begin(test)
+
+
+class Sftp(Upload):
+    def begin(self, test):
+        transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
+        test.addCleanup(transport.close)
+        transport.connect(username=self.user.name, password=self.user.password)
+        self.file = transport.open_sftp_client().open(self.name, "w")
+        self.file.write(b"a" * HALF)
+
+    def finish(self, rest=b"a" * HALF):
+        try:
+            self.file.write(rest)
+            self.file.close()
+        except OSError:
+            return False
+        return True
+
+
+class Scp(Upload):
+    def begin(self, test):
+        transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
+        test.addCleanup(transport.close)
+        transport.connect(username=self.user.name, password=self.user.password)
+        self.channel = transport.open_session()
+        self.channel.exec_command(f"scp -t {self.name}")
+        self.channel.sendall(f"C0644 {2 * HALF} x\n".encode() + b"a" * HALF)
+
+    def finish(self):
+        self.channel.sendall(b"a" * HALF + b"\0")
+        self.channel.shutdown_write()
+        return self.channel.makefile().read() == b"\0\0\0"
+
+
+class Ftps(Upload):
+    def begin(self, test):
+        test.daemon = test.ftp_daemon
+        self.client = test.connect()
+        self.client.login(self.user.name, self.user.password)
+        self.client.prot_p()
+        self.client.voidcmd("TYPE I")
+        self.data = self.client.transfercmd(f"STOR {self.name}")
+        self.data.sendall(b"a" * HALF)
+
+    def finish(self):
+        with contextlib.suppress(OSError):
+            self.data.sendall(b"a" * HALF)
+        self.data.close()
+        try:
+            return self.client.voidresp()[:3] == "226"
+        except ftplib.Error:
+            return False
+
+
+class Put(Upload):
+    headers = {}
+
+    def begin(self, test):
+        self.client = test.open_https(self.user)
+        self.client.send(self.client.format("PUT", self.name, None,
+                                            {"Content-Length": 2 * HALF} | self.headers) + b"a" * HALF)
+
+    def finish(self):
+        self.client.send(b"a" * HALF)
+        return self.client.receive().status == 204
+
+
+class PutNew(Put):
+    headers = NEW
+
+
+class UploadsTest(ftps.FtpsTest):
+    def setUp(self):
+        self.user = tervox.Account()
+        self.home = self.user.home
+        options = "RestrictSFTPToHome yes\n"
+        self.ssh_daemon = self.start(options)
+        self.ftp_daemon = self.start(options, ftps.Ftpsd)
+        self.https_daemon = self.start(options + webdav.WRITING, https.Daemon)
+
+    def open_https(self, user=None):
+        client = https.Client(self.https_daemon, https.basic(user or self.user))
+        self.addCleanup(client.close)
+        return client
+
+    def read(self, name):
+        with open(self.home + name, "rb") as file:
+            return file.read()
+
+    def begin(self, kind, name, user=None):
+        upload = kind(self, name, user)
+        wait_for(lambda: os.path.exists(self.home + name) and len(self.read(name)) == HALF,
+                 "the first half")
+        return upload
+
+    def put_whole(self, kind, name):
+        """With a client of everyday use."""
+        local = self.enterContext(open(f"{tervox.FOLDER}/{self.id()}", "wb+"))
+        local.write(WHOLE)
+        local.flush()
+        user = f"{self.user.name}:{self.user.password}"
+        url = {Sftp: f"sftp://127.0.0.1:{self.ssh_daemon.port}",
+               Scp: f"scp://127.0.0.1:{self.ssh_daemon.port}",
+               Ftps: self.ftp_daemon.url(implicit=False),
+               Put: self.https_daemon.url}[kind]
+        run(f"curl -sSfk --ssl-reqd -m 60 -u {user} -T {local.name} {url}{name}")
+
+    def test_later_upload_has_the_file(self):
+        kinds = Sftp, Scp, Ftps, Put
+        for earlier in (*kinds, PutNew):
+            for later in kinds:
+                with self.subTest(earlier=earlier.__name__, later=later.__name__):
+                    name = f"/{earlier.__name__}-{later.__name__}"
+                    upload = self.begin(earlier, name)
+                    self.put_whole(later, name)
+                    self.assertFalse(upload.finish())
+                    self.assertTrue(self.read(name) == WHOLE)
+
+    def test_copy_is_an_upload_too(self):
+        client = self.open_https()
+        self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)
+        (session,) = self.https_daemon.sessions()
+        run(f"install -o {self.user.name} /dev/null {self.home}/copy")
+        slowly = "write", "error=EINTR:delay_enter=1000000:when=2", f"{self.home}/copy"
+        with tervox.failing(session, *slowly):
+            client.send(client.format("COPY", "/source", None, {"Destination": "/copy"}))
+            wait_for(lambda: self.read("/copy"), "a part")
+            self.put_whole(Sftp, "/copy")
+            self.assertEqual(client.receive().status, 409)
+        self.assertTrue(self.read("/copy") == WHOLE)
+        upload = self.begin(Ftps, "/copy2")
+        self.assertEqual(client.request("COPY", "/source", None, {"Destination": "/copy2"}).status, 204)
+        self.assertFalse(upload.finish())
+        self.assertTrue(self.read("/copy2") == b"a" * 2 * HALF)
+
+    def test_dead_line(self):
+        """The client is gone, and the server doesn't know."""
+        key = tervox.make_key()
+        self.user.add_key(run(f"cat {key}.pub"), "authorized_keys")
+        with open(f"{tervox.FOLDER}/whole", "wb") as local:
+            local.write(b"a" * HALF + WHOLE)
+        upload = self.begin(Sftp, "/file")
+        run(f"sftp -qb - -F /dev/null -o GSSAPIAuthentication=no -o StrictHostKeyChecking=no "
+            f"-o UserKnownHostsFile=/dev/null -i {key} -P {self.ssh_daemon.port} "
+            f"{self.user.name}@127.0.0.1", input=f"reput {local.name} file\n", timeout=60)
+        self.assertFalse(upload.finish())  # it was alive after all
+        self.assertTrue(self.read("/file") == b"a" * HALF + WHOLE)
+
+        # What is left of a new file goes with its upload, unless somebody else has written to it.
+        stale = [self.begin(PutNew, name) for name in ("/part", "/sent", "/edited")]
+        self.put_whole(Sftp, "/sent")
+        with open(f"{self.home}/edited", "r+b") as file:
+            file.write(b"b")
+        for upload in stale:
+            upload.client.close()
+        wait_for(lambda: not self.https_daemon.sessions(), "the end of the uploads")
+        self.assertFalse(os.path.exists(f"{self.home}/part"))
+        self.assertTrue(self.read("/sent") == WHOLE)
+        self.assertEqual(self.read("/edited"), b"b" + b"a" * (HALF - 1))
+
+    def test_two_users(self):
+        other = tervox.Account()
+        run(f"usermod -d {self.home} {other.name}; chmod 777 {self.home}")
+
+        def put(name):
+            return self.open_https(other).request("PUT", name, WHOLE).status
+
+        for name in ("/sftp", "/ftps", "/closed"):
+            run(f"install -m 666 /dev/null {self.home}{name}")
+        upload = self.begin(Sftp, "/sftp")
+        self.assertEqual(put("/sftp"), 423)
+        self.assertRaises(OSError, Sftp, self, "/sftp", other)
+        self.assertTrue(upload.finish())
+
+        upload = self.begin(Ftps, "/ftps")
+        self.assertEqual(put("/ftps"), 204)
+        self.assertFalse(upload.finish())
+        self.assertTrue(self.read("/ftps") == WHOLE)
+
+        # Nobody breaks off an upload to a file that he can't write.
+        upload = self.begin(Put, "/closed")
+        run(f"chmod 644 {self.home}/closed")
+        self.assertEqual(put("/closed"), 403)
+        self.assertTrue(upload.finish())
+
+
+if __name__ == "__main__":
+    tervox.main()

@@ -1,0 +1,88 @@
+#include "server/vfs/UploadTurn.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/vfs/VfsMessages.h"
+#include "tests/support/ChildProcess.h"
+#include "tests/support/TemporaryFolder.h"
+
+class UploadTurnTest : public testing::Test {
+ protected:
+  using Claim = UploadTurn::Claim;
+
+  static void SetUpTestSuite() {
+    const TemporaryFolder folder;
+    int error;
+    ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "turns").c_str()));
+  }
+
+  static bool Write(UploadTurn& turn, uint64_t offset, uint64_t size) {
+    const Status status = turn.BeginWrite(offset, size);
+    if (status) turn.EndWrite();
+    return status.Succeeded();
+  }
+
+  const UploadTurn::File file = {1, 2};
+};
+
+TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
+  const struct {
+    const char* name;
+    uint64_t earlier, later;             // where they begin; each writes 10 bytes
+    bool isWhole;                        // the later one empties the file
+    bool isReplaced, mayGoOn, mayEmpty;  // the earlier one
+  } kCases[] = {
+      {"emptied", 0, 0, true, true, false, false},
+      {"emptied behind a piece", 20, 0, true, true, false, false},
+      {"written from its start", 20, 0, false, true, false, false},
+      {"resumed", 0, 10, false, false, false, false},
+      {"resumed too early", 0, 5, false, true, false, false},
+      {"next piece but one", 0, 20, false, false, true, false},
+      {"piece before", 20, 10, false, false, true, true},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    UploadTurn earlier, later;
+    ASSERT_TRUE(earlier.Enter(file, {.user = "ann"}));
+    EXPECT_TRUE(Write(earlier, test.earlier, 10));
+    ASSERT_TRUE(later.Enter(file, {.user = "ann", .isWhole = test.isWhole}));
+    EXPECT_TRUE(Write(later, test.later, 10));
+    EXPECT_EQ(earlier.IsReplaced(), test.isReplaced);
+    EXPECT_EQ(Write(earlier, test.earlier + 10, 10), test.mayGoOn);
+    EXPECT_EQ(earlier.IsReplaced(), !test.mayGoOn);
+    EXPECT_EQ(earlier.ChangeWhole([] { return Status(); }).Succeeded(), test.mayEmpty);
+    EXPECT_EQ(earlier.BeginDeletion(), test.mayEmpty);
+    EXPECT_TRUE(Write(later, test.later + 10, 10));
+    EXPECT_FALSE(later.IsReplaced());
+  }
+}
+
+TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {
+  const Claim ann{.user = "ann", .refusesOthers = true}, bob{.user = "bob"};
+  const Claim reader{.user = "bob", .refusesOthers = true, .kind = UploadTurn::Kind::Reading};
+  const Claim otherReader{.user = "ann", .refusesOthers = true, .kind = UploadTurn::Kind::Reading};
+  const struct {
+    Claim first, second;
+    bool isRefused;
+  } kCases[] = {
+      {ann, bob, true},    {bob, ann, true},    {ann, ann, false},           {bob, bob, false},
+      {ann, reader, true}, {reader, ann, true}, {reader, otherReader, false}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(&test - kCases);
+    UploadTurn first, second, third;
+    ASSERT_TRUE(first.Enter(file, test.first));
+    EXPECT_EQ(second.Enter(file, test.second).GetId(), test.isRefused ? msg::FileInUse : 0);
+    EXPECT_TRUE(third.Enter({1, 3}, test.second));
+  }
+
+  // A process that was killed keeps nobody out, not even in the middle of a write.
+  EXPECT_NE(RunInChild([&] {
+              UploadTurn turn;
+              return turn.Enter(file, ann) && turn.BeginWrite(0, 10) && raise(SIGKILL) != 0;
+            }),
+            0);
+  UploadTurn next;
+  EXPECT_TRUE(next.Enter(file, {.user = "bob", .isWhole = true}));
+}
