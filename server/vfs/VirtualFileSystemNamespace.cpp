@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -197,6 +198,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
   const VString aside =
       VCombinePath(VGetDirectoryPart(destination),
                    ".replaced-" + std::to_string(getpid()) + "-" + std::to_string(++moves));
+  const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
   const Status setAside = rename(destination, aside);
   if (!setAside && setAside.GetId() != ENOENT) return setAside;
 
@@ -206,7 +208,7 @@ Status VirtualFileSystem::ReplaceTree(const Move& move) const {
     (void)rename(aside, destination);
     return renamed;
   }
-  if (const Status deleted = localFiles_->DeleteTree(aside); !deleted) {
+  if (const Status deleted = localFiles_->DeleteTree(aside, old); !deleted) {
     VReportMessageParams message(msg::ReplacedTreeLeft);
     session_.InsertSessionId(message);
     message.With(PathToText(destination)).With(PathToText(aside));

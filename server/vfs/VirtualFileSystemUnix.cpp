@@ -151,9 +151,10 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
   done(OnName(path, Unlink));
 }
 
-Status VirtualFileSystemUnix::DeleteTree(const VString& path) const {
-  return OnName(path, [](int folder, const char* name) {
-    return Unlink(folder, name) == 0 || RemoveDirectoryTreeAt(folder, name) ? 0 : -1;
+Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file) const {
+  return OnName(path, [&file](int folder, const char* name) {
+    if (EmptyDirectory(file.GetDescriptor())) return unlinkat(folder, name, AT_REMOVEDIR);
+    return errno == ENOTDIR ? Unlink(folder, name) : -1;
   });
 }
 

@@ -64,19 +64,31 @@ static bool RemoveEntries(DIR* stream) {
   }
 }
 
+static int OpenDirectory(int parent, const char* name) {
+  return Retry(
+      [&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
+}
+
+// Closes the descriptor.
+static bool EmptyAndClose(int descriptor) {
+  DIR* stream = fdopendir(descriptor);
+  const bool isEmptied = stream && RemoveEntries(stream);
+  const int error = errno;
+  stream ? closedir(stream) : close(descriptor);
+  VSetLastError(error);
+  return isEmptied;
+}
+
 bool RemoveDirectoryTreeAt(int parent, const char* name) {
-  const int descriptor =
-      Retry([&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
-  if (descriptor != -1) {
-    DIR* stream = fdopendir(descriptor);
-    const bool isEmptied = stream && RemoveEntries(stream);
-    const int error = errno;
-    stream ? closedir(stream) : close(descriptor);
-    VSetLastError(error);
-    if (!isEmptied) return false;
-  }
+  const int descriptor = OpenDirectory(parent, name);
+  if (descriptor != -1 && !EmptyAndClose(descriptor)) return false;
   // An unreadable directory may still be empty, and otherwise this names the reason.
   return unlinkat(parent, name, AT_REMOVEDIR) == 0;
+}
+
+bool EmptyDirectory(int directory) {
+  const int descriptor = OpenDirectory(directory, ".");
+  return descriptor != -1 && EmptyAndClose(descriptor);
 }
 
 bool RemoveDirectoryTree(const wchar_t* path) {

@@ -16,3 +16,5 @@ bool RemoveDirectoryTree(const wchar_t* path);
 bool RemoveDirectoryTree(const char* nativePath);
 // The same for a name in a directory that is open.
 bool RemoveDirectoryTreeAt(int parent, const char* name);
+// Only what an open one holds; O_PATH will do.
+bool EmptyDirectory(int directory);

@@ -426,6 +426,24 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
   isRenameOld = false;
 }
 
+TEST_F(LocalFilesTest, DeletesTheTreeThatWasHeld) {
+  const std::string name = folder / "name", away = folder / "away", link = folder / "link";
+  for (const std::string& tree : {name, folder / "other"}) {
+    fs::create_directories(tree + "/sub");
+    WriteTestFile(tree + "/sub/file", "text");
+  }
+  fs::create_directory_symlink("other", link);
+  EXPECT_TRUE(local.DeleteTree(link.c_str(), HeldFile(link.c_str(), Links::Refuse, O_NOFOLLOW)));
+  const HeldFile held(name.c_str(), Links::Refuse, O_NOFOLLOW);
+  fs::rename(name, away);
+  fs::rename(folder / "other", name);
+  EXPECT_FALSE(local.DeleteTree(name.c_str(), held));
+  EXPECT_EQ(ReadTestFile(name + "/sub/file"), "text");
+  EXPECT_TRUE(fs::is_empty(away));
+  EXPECT_TRUE(local.DeleteTree(away.c_str(), held));
+  EXPECT_FALSE(fs::exists(away));
+}
+
 TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {
   const std::string copy = folder / "copy", linked = folder / "linked", hard = folder / "hard",
                     dangling = folder / "dangling";
