@@ -48,6 +48,12 @@ void DataConnection::Finish() {
   if (GetSocket().Shutdown(SHUT_WR) != msg::IoPending) OnShutdown(0);
 }
 
+void DataConnection::Discard(IBuffer& block) {
+  owner_ = nullptr;
+  isShutDown_ = true;  // there is nothing to tell him here
+  Read(block);
+}
+
 void DataConnection::OnShutdown(SocketStatus) {
   isShutDown_ = true;
   CloseWhenDone();

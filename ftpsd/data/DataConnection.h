@@ -25,6 +25,9 @@ class DataConnection final : public Channel {
   // Tells the client that he has all the data. The socket stays until he has closed his side, or
   // until Abort: closed under what he still sends, it would drop what the system hasn't sent yet.
   void Finish();
+  // For a client whose data can't be stored. He may send it to its end, and then reads why: hung up
+  // on, most clients tell of that alone.
+  void Discard(IBuffer& block);
   void Abort();
 
  private:

@@ -37,7 +37,7 @@ void FtpDataProcessor::SetProtected(bool isProtected) {
 }
 
 void FtpDataProcessor::Detach() {
-  CloseConnection(/*isOrderly=*/false);
+  CloseConnection(Ending::Abort);
   target_.Release();
   isRefused_ = false;
   failureReply_ = 0;
@@ -117,16 +117,16 @@ void FtpDataProcessor::OnConnectionReady() {
   if (transfer_) MoveData();
 }
 
-void FtpDataProcessor::CloseConnection(bool isOrderly) {
+void FtpDataProcessor::CloseConnection(Ending ending) {
   listener_->Close();
   isPassive_ = false;
   const bool wasReady = std::exchange(state_, State::None) == State::Ready;
   const auto connection = std::exchange(connection_, {});
   if (!connection) return;
-  if (!isOrderly || !wasReady) return connection->Abort();
+  if (ending == Ending::Abort || !wasReady) return connection->Abort();
   if (finishing_) finishing_->Abort();
   finishing_ = connection;
-  connection->Finish();
+  ending == Ending::Finish ? connection->Finish() : connection->Discard(*block_);
 }
 
 // ---- Transfers. ----
@@ -169,7 +169,7 @@ void FtpDataProcessor::RefuseConnection() {
 
 void FtpDataProcessor::EndRefused() {
   connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // until the client closes it too
-  CloseConnection(/*isOrderly=*/true);
+  CloseConnection(Ending::Finish);
 }
 
 bool FtpDataProcessor::IsAbandoned() const {
@@ -218,7 +218,7 @@ void FtpDataProcessor::EndData(const Status& status) {
 }
 
 void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
-  if (isRefused_) return CloseConnection(/*isOrderly=*/false);  // the client has his reply
+  if (isRefused_) return CloseConnection(Ending::Abort);  // the client has his reply
   FinishTransfer(reply, Status(cause));
   failureReply_ = reply;
 }
@@ -243,7 +243,11 @@ static VReportMessageParams DescribeEnd(uint32_t reply, const Status& failure) {
 void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   const bool isComplete = reply == msg::FtpTransferComplete;
   connecting_.Cancel();
-  if (isComplete) CloseConnection(/*isOrderly=*/true);
+  if (isComplete) {
+    CloseConnection(Ending::Finish);
+  } else if (isUpload_ && reply == msg::FtpTransferFailed) {
+    CloseConnection(Ending::Discard);
+  }
   const auto transfer = std::move(transfer_);
   if (transfer && isComplete) {
     // Before the reply: some file systems tell only now that data is lost.

@@ -54,6 +54,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
 
  private:
   enum class State { None, Connecting, Negotiating, Ready };
+  enum class Ending { Abort, Finish, Discard };  // as DataConnection has them
 
   void Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
               IInternetAddress* peer);
@@ -63,7 +64,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   void OnConnectionReady();
   void RefuseConnection();
   void EndRefused();
-  void CloseConnection(bool isOrderly);
+  void CloseConnection(Ending ending);
 
   void MoveData();
   void SendNextBlock();

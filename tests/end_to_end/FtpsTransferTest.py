@@ -209,9 +209,9 @@ class FtpsTransferTest(ftps.FtpsTest):
         os.write(data.fileno(), b"\x17\x03\x03\x01\x00half a record")
         data.close()
         self.assertEqual(client.getline()[:3], "426")
-        with contextlib.suppress(OSError), client.transfercmd("STOR small/full") as data:
-            data.sendall(bytes(1 << 20))
-        self.assertEqual(client.getline(), "526 Transfer failed: No space left on device")
+        # He may send it all, and so comes to read the reply.
+        self.assertRaisesRegex(ftplib.error_perm, "526 Transfer failed: No space left on device",
+                               client.put, "STOR small/full", bytes(8 << 20))
         begin("aborted")
         self.assertEqual([client.ask("ABOR")[:3], client.getline()[:3]], ["426", "226"])
         begin("stalled")

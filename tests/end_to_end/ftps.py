@@ -101,11 +101,7 @@ class Client(ftplib.FTP_TLS):
     def put(self, command, contents, rest=None):
         """Closes the data connection without TLS's alert, as many clients do."""
         with self.transfercmd(command, rest) as data:
-            try:
-                data.sendall(contents)
-            except OSError:
-                self.voidresp()  # a server that can't take the rest hangs up, and says why
-                raise
+            data.sendall(contents)
         self.voidresp()
 
 
