@@ -14,7 +14,8 @@ VString PathToClient(const VString& path) {
 VString PathFromUserLocale(const VString& path) {
   if (!HasUserLocale()) return path;
   std::string native;
-  if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path;
+  // What his locale lacks would be listed as another name. With a NUL every operation refuses it.
+  if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path + VString("\0", 1);
   return FromSystemPath(native);
 }
 

@@ -45,7 +45,7 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   VString name;
   VSplitPath(path, name);
   VUnicodeString character;
-  if (!restricted.FindFirstIn(name, character)) return {};
+  if (!restricted.FindFirstIn(ToPeerPath(name), character)) return {};  // they stand for bytes
 
   LogForSession(session_, topic::kDebug,
                 MakeRefusal(session_, msg::CharacterRejected, operation)

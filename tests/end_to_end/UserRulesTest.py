@@ -77,6 +77,8 @@ class UserRulesTest(tervox.DaemonTest):
                     file.write(lang)
                 if lang == "latin":
                     self.assertEqual(sftp.normalize("ä"), "/ä")
+                    for name in "日本", b"\xe4":  # would be listed as others
+                        self.assertRaises(OSError, sftp.open, name, "w")
             wait_for(lambda: run(f"cat {notes}") == lang, "the trigger")
             self.assertIn(stored, os.listdir(os.fsencode(user.home)))
 

@@ -32,12 +32,10 @@ export const folderAddress = (path) => join(path, "");
 export const dataAddress = (path) => `${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
-// The server spells a byte that is no text as a lone surrogate.
-const STRAY_BYTE = /%ED%B[0-3]%../g;
 
 // Characters that are invisible or turn the text around could pass one name off as another.
 export const toText = (encoded) =>
-  decoder.decode(toBytes(encoded.replace(STRAY_BYTE, "%FF")))
+  decoder.decode(toBytes(encoded))
     .replace(/[\p{Cc}\p{Bidi_Control}\u200B\u2028\u2029\u2060\uFEFF]/gu, "\uFFFD");
 
 // So could blanks at the ends of a name.

@@ -152,7 +152,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   const auto makeDirectory = [&](const char* path) { return MakeDirectory(path); };
 
   AddRoot("docs");
-  session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a"}));
+  session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a", L"0xe9"}));
   const struct {
     const char* path;
     VStringArray denied, allowed;
@@ -160,6 +160,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
     uint32_t othersError;  // of directories and symbolic links
   } cases[] = {
       {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
+      {"/docs/caf\xED\xB3\xA9", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
       {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
       {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
       {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
