@@ -1,11 +1,18 @@
 """All three daemons serve a folder of Debian's sshd, and one of tervoxd, as if it were local."""
 
+import asyncio
 import errno
 import os
 import subprocess
+import tempfile
+import threading
 import urllib.parse
+import warnings
 
 import paramiko
+
+with warnings.catch_warnings(action="ignore"):  # about old ciphers that it imports
+    import asyncssh
 
 import ftps
 import https
@@ -16,6 +23,8 @@ from tervox import run, wait_for
 
 
 class BehindSshdTest(remote.RemoteTest):
+    full_disk = 500  # version 3 has no word for it
+
     def make_tree(self):
         """The large file is more than what may be under way."""
         run("""set -e; mkdir -p tree/a/b tree/empty
@@ -135,7 +144,8 @@ class BehindSshdTest(remote.RemoteTest):
         # Some failures show only at the end. What is left of a new file would refuse the next try.
         run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
         self.addCleanup(run, f"umount {self.far}/small")
-        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status, 507)
+        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status,
+                         self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
     def test_listing_longer_than_what_is_read_ahead(self):
@@ -325,6 +335,55 @@ class BehindSshdTest(remote.RemoteTest):
 
 class BehindTervoxdTest(BehindSshdTest):
     kind = remote.Tervoxd
+    full_disk = 507
+
+
+class DataOnlyServer:
+    """Refuses whoever opens a file for more than its data, as ProFTPD does."""
+
+    class Files(asyncssh.SFTPServer):
+        def open56(self, path, desired_access, flags, attrs):
+            if desired_access & ~(asyncssh.ACE4_READ_DATA | asyncssh.ACE4_WRITE_DATA):
+                raise asyncssh.SFTPOpUnsupported("more than data")
+            return super().open56(path, desired_access, flags, attrs)
+
+    def __init__(self, _):
+        self.folder = tempfile.mkdtemp(dir=tervox.FOLDER)
+        key = tervox.make_key(path=f"{self.folder}/hostkey")
+        self.loop = asyncio.new_event_loop()
+        listener = self.loop.run_until_complete(asyncssh.listen(
+            "127.0.0.1", 0, server_factory=self.make_login, server_host_keys=[key],
+            sftp_factory=self.Files, sftp_version=6))
+        self.port = listener.sockets[0].getsockname()[1]
+        self.thread = threading.Thread(target=self.loop.run_forever)
+        self.thread.start()
+
+    @staticmethod
+    def make_login():
+        login = asyncssh.SSHServer()
+        login.begin_auth = lambda _: False
+        return login
+
+    def log(self):
+        return ""
+
+    def stop(self):
+        self.loop.call_soon_threadsafe(self.loop.stop)
+        self.thread.join()
+
+
+class BehindDataOnlyServerTest(remote.RemoteTest):
+    kind = DataOnlyServer
+
+    def test_up_and_down(self):
+        with open(f"{self.here}/file", "w") as file:
+            file.write("text")
+        self.front(directory=self.far)
+        self.ssh_client("scp", "-O", "file", "127.0.0.1:/far/scp")
+        self.ssh_client("scp", "-O", "127.0.0.1:/far/scp", "scp")
+        self.front(ftps.Ftpsd, directory=self.far)
+        self.lftp(f"lcd {self.here}; cd /far; put file -o ftps; get ftps")
+        self.assertEqual(run(f"cat scp ftps {self.far}/*", cwd=self.here), "text" * 4)
 
 
 if __name__ == "__main__":
