@@ -215,6 +215,7 @@ void VUserUnix::LogOff() {
   who_->isEnvironmentBuilt = false;
   who_->place.reset();
   who_->key.reset();
+  who_->listedGroups.clear();
 }
 
 void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {
