@@ -8,6 +8,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -35,13 +38,24 @@ static Owned<BIO> Open(const VUnicodeString& path, int flags, mode_t mode = 0) {
   return {};
 }
 
-static bool Parse(PKCS12* container, const VString& password, Owned<X509>& certificate,
-                  Owned<EVP_PKEY>& key) {
-  X509* newCertificate = nullptr;
-  EVP_PKEY* newKey = nullptr;
-  const bool parsed = PKCS12_parse(container, password.c_str(), &newKey, &newCertificate, nullptr);
-  certificate.reset(newCertificate);
-  key.reset(newKey);
+namespace {
+
+struct Contents {
+  Owned<X509> certificate;
+  Owned<EVP_PKEY> key;
+  std::vector<Owned<X509>> issuers;
+};
+
+}  // namespace
+
+static bool Parse(PKCS12* container, const VString& password, Contents& out) {
+  X509* certificate = nullptr;
+  EVP_PKEY* key = nullptr;
+  STACK_OF(X509)* others = nullptr;
+  const bool parsed = PKCS12_parse(container, password.c_str(), &key, &certificate, &others);
+  out = {Owned<X509>(certificate), Owned<EVP_PKEY>(key), {}};
+  while (sk_X509_num(others) > 0) out.issuers.emplace_back(sk_X509_shift(others));
+  sk_X509_free(others);
   return parsed;
 }
 
@@ -53,13 +67,13 @@ static VUnicodeString Explain(uint32_t cause) {
 
 // Empty after a success, else the cause.
 static VUnicodeString ReadPkcs12(const VUnicodeString& path, const VUnicodeString& password,
-                                 Owned<X509>& certificate, Owned<EVP_PKEY>& key) {
+                                 Contents& out) {
   const Owned<BIO> file = Open(path, O_RDONLY);
   if (!file) return VUnicodeString(TakeErrorText());
   const Owned<PKCS12> container(d2i_PKCS12_bio(file.get(), nullptr));
   if (!container) return Explain(msg::CertificateNotPkcs12);
   const VString narrowPassword(password.c_str(), StringMode::Secure);
-  if (Parse(container.get(), narrowPassword, certificate, key)) return {};
+  if (Parse(container.get(), narrowPassword, out)) return {};
   const bool isLocked = ERR_GET_REASON(ERR_peek_last_error()) == PKCS12_R_MAC_VERIFY_FAILURE;
   if (isLocked && password.IsEmpty()) return Explain(msg::CertificateHasPassword);
 
@@ -67,7 +81,7 @@ static VUnicodeString ReadPkcs12(const VUnicodeString& path, const VUnicodeStrin
   OSSL_PROVIDER* legacy = OSSL_PROVIDER_try_load(nullptr, "legacy", /*retain_fallbacks=*/1);
   if (!legacy) return VUnicodeString(TakeErrorText());
   ERR_clear_error();
-  const bool parsed = Parse(container.get(), narrowPassword, certificate, key);
+  const bool parsed = Parse(container.get(), narrowPassword, out);
   const VUnicodeString cause(parsed ? VString() : TakeErrorText());
   OSSL_PROVIDER_unload(legacy);
   return cause;
@@ -85,20 +99,38 @@ static VReportMessageParams NotLoaded(const VUnicodeString& path, const VUnicode
   return VReportMessageParams(msg::CertificateNotLoaded).With(path).With(cause);
 }
 
-static Owned<X509> ReadPemOrDer(const VUnicodeString& path, VReportMessageParams& error) {
+// False, with the reason in `error`, for a file without a certificate. More of them are issuers.
+static bool ReadPemOrDer(const VUnicodeString& path, Contents& out, VReportMessageParams& error) {
   const Owned<BIO> file = Open(path, O_RDONLY);
   if (!file) {
     error = NotLoaded(path, VUnicodeString(TakeErrorText()));
-    return {};
+    return false;
   }
-  Owned<X509> certificate(PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr));
-  if (certificate) return certificate;
+  const auto readPem = [&file] {
+    return Owned<X509>(PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr));
+  };
+  out.certificate = readPem();
+  if (out.certificate) {
+    while (auto issuer = readPem()) out.issuers.push_back(std::move(issuer));
+    ERR_clear_error();
+    return true;
+  }
   VReportMessageParams causes(msg::NeitherPemNorDer);
   causes.AddInsert(TakeErrorText());
   BIO_reset(file.get());
-  certificate.reset(d2i_X509_bio(file.get(), nullptr));
-  if (!certificate) error = NotLoaded(path, causes.With(TakeErrorText()).GetTextTrimmed());
-  return certificate;
+  out.certificate.reset(d2i_X509_bio(file.get(), nullptr));
+  if (out.certificate) return true;
+  error = NotLoaded(path, causes.With(TakeErrorText()).GetTextTrimmed());
+  return false;
+}
+
+// Whether the certificate can take the place of the one that the key came with. A renewal of that
+// one may have left it behind.
+static bool CanReplace(const X509* certificate, const Contents& contents) {
+  const bool isForKey = X509_check_private_key(certificate, contents.key.get()) == 1;
+  ERR_clear_error();
+  return isForKey && ASN1_TIME_compare(X509_get0_notBefore(certificate),
+                                       X509_get0_notBefore(contents.certificate.get())) >= 0;
 }
 
 CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
@@ -107,30 +139,33 @@ CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
                                            VReportMessageParams& warning) {
   warning.Reset(0);
   ERR_clear_error();
-  Owned<X509> certificate;
-  Owned<EVP_PKEY> key;
-  const VUnicodeString cause = ReadPkcs12(path, password, certificate, key);
+  Contents contents;
+  const VUnicodeString cause = ReadPkcs12(path, password, contents);
   if (!cause.IsEmpty()) {
     result = NotLoaded(path, cause);
     return {};
   }
-  if (!certificate || !key) {
+  if (!contents.certificate || !contents.key) {
     result = NotLoaded(path, VReportMessageParams(msg::CertificateNotForSsl).GetTextTrimmed());
     return {};
   }
 
+  result = VReportMessageParams(msg::CertificateLoaded).With(path);
   const VUnicodeString supplement = FindSupplementalFile(path);
-  if (supplement.IsEmpty()) {
-    result = VReportMessageParams(msg::CertificateLoaded).With(path);
-  } else {
-    certificate = ReadPemOrDer(supplement, result);
-    if (!certificate) return {};
-    if (X509_check_private_key(certificate.get(), key.get()) != 1) {
-      warning = VReportMessageParams(msg::SupplementDoesNotMatchKey).With(path).With(supplement);
+  if (!supplement.IsEmpty()) {
+    Contents other;
+    if (!ReadPemOrDer(supplement, other, result)) return {};
+    if (CanReplace(other.certificate.get(), contents)) {
+      contents.certificate = std::move(other.certificate);
+      std::ranges::move(other.issuers, std::back_inserter(contents.issuers));
+      result =
+          VReportMessageParams(msg::CertificateAndSupplementLoaded).With(path).With(supplement);
+    } else {
+      warning = VReportMessageParams(msg::SupplementNotUsed).With(path).With(supplement);
     }
-    result = VReportMessageParams(msg::CertificateAndSupplementLoaded).With(path).With(supplement);
   }
-  return MakeObject<OpenSSL::VCertificate>(std::move(certificate), std::move(key));
+  return MakeObject<OpenSSL::VCertificate>(std::move(contents.certificate), std::move(contents.key),
+                                           nullptr, std::move(contents.issuers));
 }
 
 bool CheckCertificateFile(const VUnicodeString& path, const VUnicodeString& password,

@@ -23,6 +23,7 @@ struct Free {
   void operator()(X509* certificate) const;
   void operator()(X509_req_st* request) const;
   void operator()(X509_STORE* store) const;
+  void operator()(X509_STORE_CTX* search) const;
 };
 
 // One reference to an object of OpenSSL's.

@@ -47,8 +47,12 @@ static VUnicodeString FormatSerialNumber(const ASN1_INTEGER* serial, SerialNumbe
 
 namespace OpenSSL {
 
-VCertificate::VCertificate(Owned<X509> certificate, Owned<EVP_PKEY> key, Owned<X509_REQ> request)
-    : certificate_(std::move(certificate)), key_(std::move(key)), request_(std::move(request)) {}
+VCertificate::VCertificate(Owned<X509> certificate, Owned<EVP_PKEY> key, Owned<X509_REQ> request,
+                           std::vector<Owned<X509>> issuers)
+    : certificate_(std::move(certificate)),
+      key_(std::move(key)),
+      request_(std::move(request)),
+      issuers_(std::move(issuers)) {}
 
 bool VCertificate::GetDetails(CertificateDetails& details, SerialNumberForm form) const {
   details = {};

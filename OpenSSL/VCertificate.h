@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "Library/VUtils/objects/IBuffer.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
@@ -26,11 +27,12 @@ struct ServerContext {
   pid_t ticketKeyOwner = 0;
 };
 
-// An X.509 certificate; a server's own comes with its private key.
+// An X.509 certificate; a server's own comes with its private key, and with its issuers as far as
+// its file has them.
 class VCertificate final : public VUnknown<IUnknown> {
  public:
   explicit VCertificate(Owned<X509> certificate, Owned<EVP_PKEY> key = {},
-                        Owned<X509_req_st> request = {});
+                        Owned<X509_req_st> request = {}, std::vector<Owned<X509>> issuers = {});
 
   bool GetDetails(CertificateDetails& details,
                   SerialNumberForm form = SerialNumberForm::Colons) const;
@@ -44,7 +46,8 @@ class VCertificate final : public VUnknown<IUnknown> {
   bool Save(const VUnicodeString& path, VReportMessageParams& report) const;
 
   X509* GetX509() const { return certificate_.get(); }
-  EVP_PKEY* GetPrivateKey() const { return key_.get(); }  // may be null
+  EVP_PKEY* GetPrivateKey() const { return key_.get(); }                   // may be null
+  const std::vector<Owned<X509>>& GetIssuers() const { return issuers_; }  // in any order
 
  private:
   friend class SslContexts;
@@ -52,6 +55,7 @@ class VCertificate final : public VUnknown<IUnknown> {
   const Owned<X509> certificate_;
   const Owned<EVP_PKEY> key_;
   const Owned<X509_req_st> request_;
+  const std::vector<Owned<X509>> issuers_;
   ServerContext server_;  // shared by all connections that show this certificate
 };
 
@@ -59,8 +63,9 @@ class VCertificate final : public VUnknown<IUnknown> {
 
 using CertificatePointer = VUnknownPointer<OpenSSL::VCertificate>;
 
-// Reads a PKCS #12 file, and the .crt or .cer beside it if there is one. Null with the reason in
-// `result`. `warning` gets an identifier when the certificate loads but won't serve.
+// Reads a PKCS #12 file, and the .crt or .cer beside it if there is one: a CA's answer to a request
+// for that key. It counts unless it is for another key, or older, which `warning` tells. Null with
+// the reason in `result`.
 CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
                                            const VUnicodeString& password,
                                            VReportMessageParams& result,

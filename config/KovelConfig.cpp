@@ -17,11 +17,12 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   if (!isRead) return false;
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
+  WarnOfUselessDenials();
   return Complete(error);
 }
 
 bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
-  return ReadFile(path, error) && Complete(error);
+  return ReadFile(path, error, FileOrder::Later) && Complete(error);
 }
 
 bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
@@ -44,6 +45,13 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
     item->LoadFromKey(key);
   }
   return ReadKey(key, error);
+}
+
+std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
+  std::set<VUnicodeString> paths;
+  for (const auto& entry : SubconfigurationNetworkMap.GetValue()) paths.insert(entry.path);
+  for (const auto& entry : SubconfigurationUserMap.GetValue()) paths.insert(entry.path);
+  return paths;
 }
 
 // Sets what follows from the options; again after each sub-configuration.
@@ -148,6 +156,20 @@ void KovelConfig::WarnOfRequiredMethods() const {
   }
   if (missing.IsEmpty()) return;
   Report(topic::kWarning, msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
+}
+
+// Files and the switches that put them in force.
+void KovelConfig::WarnOfUselessDenials() const {
+  const auto warn = [](const VProfileData& option, const wchar_t* missing) {
+    Report(topic::kWarning, msg::OptionNeedsOther, option.GetOptionName(), missing);
+  };
+  const bool hasUsers = !DenyUsersFile->IsEmpty(), hasHosts = !DenyHostsFile->IsEmpty();
+  if (hasUsers && !EnableDenyUsers) warn(DenyUsersFile, L"EnableDenyUsers");
+  if (!hasUsers && EnableDenyUsers) warn(EnableDenyUsers, L"DenyUsersFile");
+  if (hasHosts && !DenyHostAfterFailure) warn(DenyHostsFile, L"DenyHostAfterFailure");
+  if (!hasHosts && !DenyHostsTemporarily && DenyHostAfterFailure) {
+    warn(DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
+  }
 }
 
 void KovelConfig::WarnOfPassivePorts() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 
 #include "Library/VUtils/log/VLogEvent.h"
 #include "config/ConfigDefaults.h"
@@ -45,6 +46,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // object is partly changed and must be discarded.
   bool ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error);
 
+  // The files that the two maps name, each once.
+  std::set<VUnicodeString> GetSubconfigurations() const;
+
   // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny
   // entry can't be resolved.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
@@ -77,6 +81,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   using Number = VProfile<T>;
   using Seconds = ProfileTimeDuration;
   using Text = VProfile2<VUnicodeString, VProfileSz>;
+  using Name = VProfile2<VUnicodeString, VProfileName>;
+  using Algorithms = VProfile2<VUnicodeString, VProfileJoinedList>;
   using List = VProfile2<VStringArray, VProfileMultiSz>;
 
   // Where the SSH daemon listens.
@@ -84,13 +90,13 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   List ListenAddresses{L"Listen Addresses", defaults::AnyAddress()};
   List ListenV4Addresses{L"Listen V4 Addresses", defaults::AnyAddress()};
   Flag KeepAlive{L"Keep Alive", true};
-  Text PidFilename{L"Pid Filename", L"/var/run/tervoxd.pid"};
+  Name PidFilename{L"Pid Filename", L"/var/run/tervoxd.pid"};
 
   // Host keys.
   ProfileFilenameArray HostKeyFilenames{L"Host Key Filenames", {L"/usr/local/etc/tervoxd_hostkey"}};
-  Text HostKeyFilename{L"Host Key Filename", L"/usr/local/etc/tervoxd_hostkey"};
+  Name HostKeyFilename{L"Host Key Filename", L"/usr/local/etc/tervoxd_hostkey"};
   Flag AutoGenerateHostKey{L"Auto Generate Host Key", true};
-  Text HostKeyAlgorithms{L"Host Key Algorithms"};
+  Algorithms HostKeyAlgorithms{L"Host Key Algorithms"};
 
   // What clients are told.
   Flag RevealVersionInfo{L"Reveal Version Info", true};
@@ -147,7 +153,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   VProfile<::PublickeyPathPermissionChecking> PublickeyPathPermissionChecking{
       L"Publickey Path Permission Checking", ::PublickeyPathPermissionChecking::Strict};
   Flag AllowAutomaticPublicKeySaving{L"Allow Automatic Public Key Saving", false};
-  Text PublicKeyAlgorithms{L"Public Key Algorithms", defaults::PublicKeyAlgorithms()};
+  Algorithms PublicKeyAlgorithms{L"Public Key Algorithms", defaults::PublicKeyAlgorithms()};
   Flag AllowSHA1AlgorithmsForRSAKeys{L"Allow SHA-1 Algorithms For RSA Keys", true};
   Number<uint32_t> PublicKeyTypeRSAMinimumBitSize{
       L"Public Key Type RSA Minimum Bit Size", 1024, {0, L"bits"}};
@@ -157,7 +163,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag EnableUserDatabase{L"Enable User Database", false};
   ProfileUserDatabase UserDatabaseFile{L"User Database File", L"/usr/local/etc/tervoxd_userdb"};
   ProfileCredential UserDatabaseLocalUserName{L"User Database Local User Name"};
-  Text UserDatabaseHomeDirectory{L"User Database Home Directory"};
+  Name UserDatabaseHomeDirectory{L"User Database Home Directory"};
 
   // Rights.
   ProfileAccessControl AccessControl{L"Access Control"};
@@ -166,17 +172,17 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   ProfileSubconfigUserGroups SubconfigurationUserMap{L"Subconfiguration User Map"};
 
   // Encryption of SSH.
-  Text KeyExchangeMethods{L"Key Exchange Methods", defaults::KeyExchangeMethods()};
-  Text Ciphers{L"Ciphers", defaults::Ciphers()};
-  Text MACs{L"MACs", defaults::MACs()};
-  Text Compressions{L"Compressions", defaults::Compressions()};
+  Algorithms KeyExchangeMethods{L"Key Exchange Methods", defaults::KeyExchangeMethods()};
+  Algorithms Ciphers{L"Ciphers", defaults::Ciphers()};
+  Algorithms MACs{L"MACs", defaults::MACs()};
+  Algorithms Compressions{L"Compressions", defaults::Compressions()};
   Number<int32_t> CompressionLevel{L"Compression Level", 5};
   Seconds KeyReExchangeTimeout{L"Key Re-Exchange Timeout", 3600};
   Number<uint32_t> KeyReExchangeMB{L"Key Re-Exchange MB", 1024, {0, L"MiB"}};
   Flag EnableKeyReExchangeCompatibility{L"Enable Key Re-Exchange Compatibility", true};
 
   // Shells and commands.
-  Text UserShell{L"User Shell"};
+  Name UserShell{L"User Shell"};
   List SubsystemList{L"Subsystem List"};
   List EnvironmentVariableFilter{L"Environment Variable Filter", {L"MVX_*"}};
   Number<uint32_t> DefaultUmask{L"Default Umask", 077, {8}};
@@ -188,7 +194,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag X11UseLocalhost{L"X11 Use Localhost", true};
   List X11ListenAddresses{L"X11 Listen Addresses"};
   Number<int32_t> X11DisplayOffset{L"X11 Display Offset", 10};
-  Text XAuthLocation{L"XAuth Location", L"/usr/X11R6/bin/xauth"};
+  Name XAuthLocation{L"XAuth Location", L"/usr/X11R6/bin/xauth"};
 
   // Port forwarding.
   ProfileFilterList PortForwardFilterTableV2{L"Port Forward Filter Table V2",
@@ -201,7 +207,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // Files.
   ProfileVirtualRoots SFTPVirtualDirectories{L"SFTP Virtual Directories"};
-  Text HostKeyDatabaseLocation{L"Host Key Database Location", L"/usr/local/etc/known_hosts/"};
+  Name HostKeyDatabaseLocation{L"Host Key Database Location", L"/usr/local/etc/known_hosts/"};
   Flag AutoCreateUserVirtualRootPath{L"Auto Create User Virtual Root Path", false};
   Flag RestrictSFTPToHome{L"Restrict SFTP To Home", false};
   List ChrootUsers{L"Chroot Users"};
@@ -217,7 +223,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<int32_t> EnableSharingForSFTPOpen{L"Enable Sharing For SFTP Open", 2};
   Flag UseServerTimestampforSFTPUploads{L"Use Server Timestamp for SFTP Uploads", false};
   Flag SFTPIgnoreCreatePermissions{L"SFTP Ignore Create Permissions", false};
-  Text SftpHashAlgorithms{L"Sftp Hash Algorithms", defaults::SftpHashAlgorithms()};
+  Algorithms SftpHashAlgorithms{L"Sftp Hash Algorithms", defaults::SftpHashAlgorithms()};
   Number<uint32_t> SFTPSendQueueByteLimit{L"SFTP Send Queue Byte Limit", 33554432, {0, L"bytes"}};
 
   // Triggers.
@@ -258,7 +264,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag LogTopicDebug{L"Log Topic Debug", false};
   Number<int32_t> LogTopicDebugLevel{L"Log Topic Debug Level", 5};
   VProfile<Syslog> SyslogFacility{L"Syslog Facility", Syslog::Daemon};
-  Text SyslogServer{L"Syslog Server"};
+  Name SyslogServer{L"Syslog Server"};
   VProfile<::SyslogSetting> SyslogSetting{L"Syslog Setting", ::SyslogSetting::Udp};
 
   // FTPS and HTTPS.
@@ -273,10 +279,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<uint16_t> FTPSPassivePortRangeMinimum{L"FTPS Passive Port Range Minimum", 1025};
   Number<uint16_t> FTPSPassivePortRangeMaximum{L"FTPS Passive Port Range Maximum", 65535};
   Flag FTPSUseAlternatePASVAddress{L"FTPS Use Alternate PASV Address", false};
-  Text FTPSAlternatePASVAddress{L"FTPS Alternate PASV Address"};
+  Name FTPSAlternatePASVAddress{L"FTPS Alternate PASV Address"};
   Text FTPSIdentVersion{L"FTPS Ident Version"};
   Text FTPSSYSTResponse{L"FTPS SYST Response"};
-  Text FTPSPidFilename{L"FTPS Pid Filename", L"/var/run/tervox-ftpsd.pid"};
+  Name FTPSPidFilename{L"FTPS Pid Filename", L"/var/run/tervox-ftpsd.pid"};
 
   // HTTPS.
   ProfileHttpsListenAddresses HTTPSListenAddresses{L"HTTPS Listen Addresses",
@@ -284,7 +290,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   ProfileHttpListenAddresses HTTPListenAddresses{L"HTTP Listen Addresses",
                                                  HttpListenAddressArray(defaults::AnyAddress())};
   Flag RedirectHTTPListenAddressesToHTTPS{L"Redirect HTTP Listen Addresses To HTTPS", true};
-  Text HTTPSRedirectHostname{L"HTTPS Redirect Hostname"};
+  Name HTTPSRedirectHostname{L"HTTPS Redirect Hostname"};
   Text HTTPSRealmName{L"HTTPS Realm Name", L"Tervox"};
   Flag HTTPSUseSingleSignOn{L"HTTPS Use Single Sign On", false};
   Number<uint32_t> HTTPSHardExpireTimeout{L"HTTPS Hard Expire Timeout", 10080, {0, L"minutes"}};
@@ -293,7 +299,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag HTTPSEnableHEAD{L"HTTPS Enable HEAD", true};
   Flag HTTPSEnableOPTIONS{L"HTTPS Enable OPTIONS", true};
   Number<uint32_t> HTTPChunkSizeThreshold{L"HTTP Chunk Size Threshold", 4096, {0, L"bytes"}};
-  Text HTTPSPidFilename{L"HTTPS Pid Filename", L"/var/run/tervox-httpsd.pid"};
+  Name HTTPSPidFilename{L"HTTPS Pid Filename", L"/var/run/tervox-httpsd.pid"};
 
   // Channels and buffers of SSH.
   Number<uint32_t> SSH2ChannelLimit{L"SSH2 Channel Limit", 0};
@@ -332,14 +338,15 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckUmask, CheckHome, CheckSharing, CheckHostKeyAlgorithms, CheckMethods,
-      CheckTlsVersions;
+      CheckChrootGroups, CheckKeyFolder, CheckUmask, CheckHome, CheckSharing,
+      CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();
+  void WarnOfUselessDenials() const;
   void WarnOfRequiredMethods() const;
   void WarnOfPassivePorts() const;
 

@@ -5,6 +5,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
+#include "config/filters/FilterMessages.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 
 // All options, and what is checked when one was read.
@@ -13,56 +14,59 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
   using K = KovelConfig;
   using Tables = SSH::AlgorithmTables;
   constexpr int64_t kDay = 24 * 60 * 60;  // in seconds
+  // For what is asked before the client is known, or for all clients together.
+  constexpr bool kOnlyInMainFile = true;
   static constexpr Option kOptions[] = {
-      {Item<&K::EnableUserDatabase>},
-      {Item<&K::UserDatabaseFile>},
-      {Item<&K::UserDatabaseLocalUserName>},
-      {Item<&K::UserDatabaseHomeDirectory>},
-      {Item<&K::ListenV4Addresses>},
-      {Item<&K::Port>},
-      {Item<&K::ListenAddresses>},
-      {Item<&K::KeepAlive>},
-      {Item<&K::HostKeyFilename>},
-      {Item<&K::HostKeyFilenames>},
+      {Item<&K::EnableUserDatabase>, nullptr, kOnlyInMainFile},
+      {Item<&K::UserDatabaseFile>, nullptr, kOnlyInMainFile},
+      {Item<&K::UserDatabaseLocalUserName>, nullptr, kOnlyInMainFile},
+      {Item<&K::UserDatabaseHomeDirectory>, nullptr, kOnlyInMainFile},
+      {Item<&K::ListenV4Addresses>, nullptr, kOnlyInMainFile},
+      {Item<&K::Port>, nullptr, kOnlyInMainFile},
+      {Item<&K::ListenAddresses>, nullptr, kOnlyInMainFile},
+      {Item<&K::KeepAlive>, nullptr, kOnlyInMainFile},
+      {Item<&K::HostKeyFilename>, nullptr, kOnlyInMainFile},
+      {Item<&K::HostKeyFilenames>, nullptr, kOnlyInMainFile},
       {Item<&K::HostKeyAlgorithms>, &K::CheckHostKeyAlgorithms},
-      {Item<&K::AutoGenerateHostKey>},
+      {Item<&K::AutoGenerateHostKey>, nullptr, kOnlyInMainFile},
       {Item<&K::ConnectionLimit>},
-      {Item<&K::MaximumTotalConnections>},
-      {Item<&K::RevealVersionInfo>},
-      {Item<&K::IdentProduct>},
-      {Item<&K::IdentVersion>},
-      {Item<&K::FTPSIdentVersion>},
-      {Item<&K::IdentComment>},
+      {Item<&K::MaximumTotalConnections>, nullptr, kOnlyInMainFile},
+      {Item<&K::RevealVersionInfo>, nullptr, kOnlyInMainFile},
+      {Item<&K::IdentProduct>, nullptr, kOnlyInMainFile},
+      {Item<&K::IdentVersion>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSIdentVersion>, nullptr, kOnlyInMainFile},
+      {Item<&K::IdentComment>, nullptr, kOnlyInMainFile},
       {Item<&K::MaximumAuthenticationRetries>,
-       &K::ClampUnlessOffInFile<&K::MaximumAuthenticationRetries, 1, 20>},
+       &K::ClampUnlessOffInFile<&K::MaximumAuthenticationRetries, 1, 20>, kOnlyInMainFile},
       {Item<&K::AuthenticationTimeout>,
-       &K::ClampUnlessOffInFile<&K::AuthenticationTimeout, 30, INT32_MAX>},
-      {Item<&K::DisallowBlankPasswords>},
-      {Item<&K::KeyReExchangeTimeout>, &K::Clamp<&K::KeyReExchangeTimeout, 600, 7 * kDay>},
-      {Item<&K::EnableKeyReExchangeCompatibility>},
-      {Item<&K::KeyReExchangeMB>},
+       &K::ClampUnlessOffInFile<&K::AuthenticationTimeout, 30, INT32_MAX>, kOnlyInMainFile},
+      {Item<&K::DisallowBlankPasswords>, nullptr, kOnlyInMainFile},
+      {Item<&K::KeyReExchangeTimeout>, &K::Clamp<&K::KeyReExchangeTimeout, 600, 7 * kDay>,
+       kOnlyInMainFile},
+      {Item<&K::EnableKeyReExchangeCompatibility>, nullptr, kOnlyInMainFile},
+      {Item<&K::KeyReExchangeMB>, nullptr, kOnlyInMainFile},
       {Item<&K::SSH2IdleTimeout>, &K::ClampUnlessOff<&K::SSH2IdleTimeout, 1, 30 * kDay>},
       {Item<&K::FTPSIdleTimeout>, &K::ClampUnlessOff<&K::FTPSIdleTimeout, 1, 30 * kDay>},
       {Item<&K::HTTPSIdleTimeout>, &K::ClampUnlessOff<&K::HTTPSIdleTimeout, 1, 30 * kDay>},
-      {Item<&K::IdleNOOPTimeout>, &K::Clamp<&K::IdleNOOPTimeout, 0, 30 * kDay>},
-      {Item<&K::DenyHostsFile>},
-      {Item<&K::DenyHostsWhiteList>},
-      {Item<&K::DenyHostAfterFailureCount>},
-      {Item<&K::DenyHostAfterFailureTime>},
-      {Item<&K::DenyHostUnbanTime>},
-      {Item<&K::DenyHostAfterFailure>},
-      {Item<&K::DenyHostsTemporarily>},
-      {Item<&K::DenyUsersFile>},
-      {Item<&K::EnableDenyUsers>},
+      {Item<&K::IdleNOOPTimeout>, &K::Clamp<&K::IdleNOOPTimeout, 0, 30 * kDay>, kOnlyInMainFile},
+      {Item<&K::DenyHostsFile>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostsWhiteList>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostAfterFailureCount>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostAfterFailureTime>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostUnbanTime>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostAfterFailure>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostsTemporarily>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyUsersFile>, nullptr, kOnlyInMainFile},
+      {Item<&K::EnableDenyUsers>, nullptr, kOnlyInMainFile},
       {Item<&K::InvalidFilepathCharacters>, &K::CheckEntries<&K::InvalidFilepathCharacters>},
       {Item<&K::FileExtensionsDenied>, &K::CheckEntries<&K::FileExtensionsDenied>},
       {Item<&K::FileExtensionsAllowed>, &K::CheckEntries<&K::FileExtensionsAllowed>},
-      {Item<&K::PublicKeyFolder>},
-      {Item<&K::CommonPublicKeyFolder>},
-      {Item<&K::RejectRSAPublicKeysWithExponent3>},
+      {Item<&K::PublicKeyFolder>, &K::CheckKeyFolder, kOnlyInMainFile},
+      {Item<&K::CommonPublicKeyFolder>, nullptr, kOnlyInMainFile},
+      {Item<&K::RejectRSAPublicKeysWithExponent3>, nullptr, kOnlyInMainFile},
       {Item<&K::MaximumPasswordOnlyAttempts>},
-      {Item<&K::AllowAutomaticPublicKeySaving>},
-      {Item<&K::LogFilesMaintained>},
+      {Item<&K::AllowAutomaticPublicKeySaving>, nullptr, kOnlyInMainFile},
+      {Item<&K::LogFilesMaintained>, nullptr, kOnlyInMainFile},
       {Item<&K::UserShell>},
       {Item<&K::MOTDPath>},
       {Item<&K::LogFolder>},
@@ -87,8 +91,8 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
        &K::CheckAlgorithms<&K::PublicKeyAlgorithms, &Tables::serverUserKey>},
       {Item<&K::PublicKeyTypeRSAMinimumBitSize>,
        &K::Clamp<&K::PublicKeyTypeRSAMinimumBitSize, 512, 16384>},
-      {Item<&K::ConnectionFilterTable>},
-      {Item<&K::PortForwardFilterTable>},
+      {Item<&K::ConnectionFilterTable>, &K::CheckFilter<&K::ConnectionFilterTable>},
+      {Item<&K::PortForwardFilterTable>, &K::CheckFilter<&K::PortForwardFilterTable>},
       {Item<&K::SFTPUploadCommand>},
       {Item<&K::SFTPDownloadCommand>},
       {Item<&K::IdleTimeout>, &K::ClampUnlessOff<&K::IdleTimeout, 1, 30 * kDay>},
@@ -104,7 +108,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::HostKeyDatabaseLocation>},
       {Item<&K::FireFileTriggersOnError>},
       {Item<&K::UseShortUsernameForTriggers>},
-      {Item<&K::SendDisconnectErrorsToClient>},
+      {Item<&K::SendDisconnectErrorsToClient>, nullptr, kOnlyInMainFile},
       {Item<&K::UploadCommand>},
       {Item<&K::UploadFailedCommand>},
       {Item<&K::DownloadCommand>},
@@ -118,78 +122,78 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::FolderCreateCommand>},
       {Item<&K::FolderRenameCommand>},
       {Item<&K::FolderDeleteCommand>},
-      {Item<&K::ConcurrentTriggerActionLimitEnabled>},
-      {Item<&K::ConcurrentTriggerActionLimit>, &K::CheckTriggerLimit},
+      {Item<&K::ConcurrentTriggerActionLimitEnabled>, nullptr, kOnlyInMainFile},
+      {Item<&K::ConcurrentTriggerActionLimit>, &K::CheckTriggerLimit, kOnlyInMainFile},
       {Item<&K::ChrootUsers>, &K::CheckChrootUsers},
       {Item<&K::ChrootGroups>, &K::CheckChrootGroups},
       {Item<&K::RemoveDuplicatePathSeparators>},
-      {Item<&K::MaximumConnectionsPerUser>},
-      {Item<&K::SubconfigurationNetworkMap>},
-      {Item<&K::SubconfigurationUserMap>},
+      {Item<&K::MaximumConnectionsPerUser>, nullptr, kOnlyInMainFile},
+      {Item<&K::SubconfigurationNetworkMap>, nullptr, kOnlyInMainFile},
+      {Item<&K::SubconfigurationUserMap>, nullptr, kOnlyInMainFile},
       {Item<&K::AuthenticationsAllowed>, &K::CheckMethods},
       {Item<&K::AuthenticationsRequired>},
       {Item<&K::EnableDeprecatedGssapi>},
       {Item<&K::EnableSharingForSFTPOpen>, &K::CheckSharing},
       {Item<&K::UseServerTimestampforSFTPUploads>},
-      {Item<&K::SFTPSendQueueByteLimit>},
+      {Item<&K::SFTPSendQueueByteLimit>, nullptr, kOnlyInMainFile},
       {Item<&K::SessionChannelWindowSize>, &K::CheckChannelSizes},
       {Item<&K::SessionChannelMaximumPacket>, &K::CheckChannelSizes},
       {Item<&K::SSH2ChannelLimit>},
-      {Item<&K::EnableBSMAuditLogging>},
+      {Item<&K::EnableBSMAuditLogging>, nullptr, kOnlyInMainFile},
       {Item<&K::SyslogFacility>},
-      {Item<&K::SyslogServer>},
-      {Item<&K::SyslogSetting>},
-      {Item<&K::SubsystemList>},
+      {Item<&K::SyslogServer>, nullptr, kOnlyInMainFile},
+      {Item<&K::SyslogSetting>, nullptr, kOnlyInMainFile},
+      {Item<&K::SubsystemList>, nullptr, kOnlyInMainFile},
       {Item<&K::UseRenameSystemCall>},
       {Item<&K::SFTPIgnoreCreatePermissions>},
       {Item<&K::X11AllowForwarding>},
       {Item<&K::X11UseLocalhost>},
       {Item<&K::X11DisplayOffset>},
       {Item<&K::X11ListenAddresses>},
-      {Item<&K::XAuthLocation>},
-      {Item<&K::DefaultUmask>, &K::CheckUmask},
-      {Item<&K::EnableUmaskDiscovery>},
+      {Item<&K::XAuthLocation>, nullptr, kOnlyInMainFile},
+      {Item<&K::DefaultUmask>, &K::CheckUmask, kOnlyInMainFile},
+      {Item<&K::EnableUmaskDiscovery>, nullptr, kOnlyInMainFile},
       {Item<&K::RestrictSFTPToHome>, &K::CheckHome},
-      {Item<&K::ResolveHostnamesForUtmp>},
-      {Item<&K::DenyRoot>},
-      {Item<&K::PublickeyPathPermissionChecking>},
-      {Item<&K::PidFilename>},
-      {Item<&K::FTPSPidFilename>},
-      {Item<&K::HTTPSPidFilename>},
-      {Item<&K::RedirectHTTPListenAddressesToHTTPS>},
-      {Item<&K::EncodeAuthDataAsUTF8>},
-      {Item<&K::FTPSImplicitListenAddressesV2>},
-      {Item<&K::FTPSExplicitListenAddressesV2>},
-      {Item<&K::FTPSEnablePassivePortRange>},
-      {Item<&K::FTPSPassivePortRangeMinimum>},
-      {Item<&K::FTPSPassivePortRangeMaximum>},
-      {Item<&K::FTPSAlternatePASVAddress>},
-      {Item<&K::FTPSUseAlternatePASVAddress>},
-      {Item<&K::FTPSSYSTResponse>},
-      {Item<&K::HTTPSRealmName>},
-      {Item<&K::HTTPListenAddresses>},
-      {Item<&K::HTTPSListenAddresses>},
-      {Item<&K::HTTPSRedirectHostname>},
+      {Item<&K::ResolveHostnamesForUtmp>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyRoot>, nullptr, kOnlyInMainFile},
+      {Item<&K::PublickeyPathPermissionChecking>, nullptr, kOnlyInMainFile},
+      {Item<&K::PidFilename>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSPidFilename>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSPidFilename>, nullptr, kOnlyInMainFile},
+      {Item<&K::RedirectHTTPListenAddressesToHTTPS>, nullptr, kOnlyInMainFile},
+      {Item<&K::EncodeAuthDataAsUTF8>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSImplicitListenAddressesV2>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSExplicitListenAddressesV2>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSEnablePassivePortRange>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSPassivePortRangeMinimum>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSPassivePortRangeMaximum>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSAlternatePASVAddress>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSUseAlternatePASVAddress>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSSYSTResponse>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSRealmName>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPListenAddresses>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSListenAddresses>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSRedirectHostname>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPChunkSizeThreshold>},
-      {Item<&K::HTTPSHardExpireTimeout>},
-      {Item<&K::HTTPSEnablePUT>},
-      {Item<&K::HTTPSEnableDELETE>},
-      {Item<&K::HTTPSEnableHEAD>},
-      {Item<&K::HTTPSEnableOPTIONS>},
+      {Item<&K::HTTPSHardExpireTimeout>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSEnablePUT>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSEnableDELETE>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSEnableHEAD>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSEnableOPTIONS>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSUseSingleSignOn>},
-      {Item<&K::EnabledTLSVersions>, &K::CheckTlsVersions},
-      {Item<&K::ServerPrincipleName>},
+      {Item<&K::EnabledTLSVersions>, &K::CheckTlsVersions, kOnlyInMainFile},
+      {Item<&K::ServerPrincipleName>, nullptr, kOnlyInMainFile},
       {Item<&K::SftpHashAlgorithms>},
       {Item<&K::ForceSftpVersion>},
-      {Item<&K::EnvironmentVariableFilter>},
-      {Item<&K::TransportWriteBufferSize>},
-      {Item<&K::TransportWriteBufferCount>},
-      {Item<&K::TransportReceiveBufferSize>},
-      {Item<&K::TransportReceiveBufferCount>},
-      {Item<&K::PortForwardReceiveWindow>},
-      {Item<&K::PortForwardMaxPacket>},
-      {Item<&K::PortForwardBufferCount>},
-      {Item<&K::PortForwardBufferSize>},
+      {Item<&K::EnvironmentVariableFilter>, nullptr, kOnlyInMainFile},
+      {Item<&K::TransportWriteBufferSize>, nullptr, kOnlyInMainFile},
+      {Item<&K::TransportWriteBufferCount>, nullptr, kOnlyInMainFile},
+      {Item<&K::TransportReceiveBufferSize>, nullptr, kOnlyInMainFile},
+      {Item<&K::TransportReceiveBufferCount>, nullptr, kOnlyInMainFile},
+      {Item<&K::PortForwardReceiveWindow>, nullptr, kOnlyInMainFile},
+      {Item<&K::PortForwardMaxPacket>, nullptr, kOnlyInMainFile},
+      {Item<&K::PortForwardBufferCount>, nullptr, kOnlyInMainFile},
+      {Item<&K::PortForwardBufferSize>, nullptr, kOnlyInMainFile},
       {Item<&K::BandwidthLimit>},
   };
   return kOptions;
@@ -300,7 +304,7 @@ static VArray<VString> FindMissing(const VString& names, const VString& known) {
 template <auto kItem, auto kTable>
 bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
                                   IReportMessageParams& report) {
-  Text& item = this->*kItem;
+  Algorithms& item = this->*kItem;
   const SSH::AlgorithmTable& table = SSH2::GetAlgorithmTables().*kTable;
   const VString names(item.GetValue());
   const VString known = SSH::IntersectAlgorithmList(
@@ -386,10 +390,30 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser*, IReportMessageParam
   return true;
 }
 
-// Entries of the key store haven't been looked at yet.
+// Entries of the key store haven't been looked at yet. Where no entry matches the answer is no, so
+// a table that only denies lets nobody in.
 template <auto kItem>
-bool KovelConfig::CheckFilter(VProfileData&, IParser* parser, IReportMessageParams& report) {
-  return parser || (this->*kItem).Validate(report);
+bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
+  const ProfileFilterList& table = this->*kItem;
+  if (!parser) return table.Validate(report);
+  const bool isMeant = table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2;
+  const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
+  if (isMeant || std::ranges::any_of(filter.GetEntries(), &ConnectionFilterListEntry::IsAllow)) {
+    return true;
+  }
+  parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
+  return true;
+}
+
+bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
+                                 IReportMessageParams& report) {
+  VUnicodeString path = PublicKeyFolder;
+  path.MakeUpper();
+  const bool isPersonal = path.Find(L"$HOME") != -1 || path.Find(L"$USER") != -1;
+  if (parser && !isPersonal && !path.IsEmpty()) {
+    parser->Fail(report, msg::KeyFolderOfAll, option.GetOptionName());
+  }
+  return true;
 }
 
 bool KovelConfig::CheckUmask(VProfileData&, IParser* parser, IReportMessageParams& report) {

@@ -31,7 +31,7 @@ static Level ToLevel(uint32_t number, Level strictest) {
 static void AddEntry(const FtpsListenAddress& address, bool isImplicit,
                      std::vector<ListenEntry>& entries) {
   const auto info = std::make_shared<FtpsListenSocketInfo>();
-  if (!LoadListenCertificate(address, msg::FtpAddressIgnored, info->certificate)) return;
+  const bool isUsable = LoadListenCertificate(address, msg::FtpAddressIgnored, info->certificate);
   info->isImplicit = isImplicit;
   info->encryption = ToLevel(address.requiredEncryptionLevel, EncryptionLevel::All);
   info->clientCertificates =
@@ -41,7 +41,8 @@ static void AddEntry(const FtpsListenAddress& address, bool isImplicit,
     PrepareSslServer(*info->certificate, info->GetControlTlsFlags());
     PrepareSslServer(*info->certificate, info->GetDataTlsFlags());
   }
-  entries.push_back({VString(address.address), info, /*servesOneSidedClients=*/!isImplicit});
+  entries.push_back(
+      {VString(address.address), info, /*servesOneSidedClients=*/!isImplicit, isUsable});
 }
 
 std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& config) {

@@ -42,7 +42,6 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
   report.Reset(0);
   bool isSafe = true;
   for (Entry& entry : entries_) {
-    if (scope == Scope::Missing && entry.principal) continue;
     if (scope == Scope::Internal &&
         !(database && database->GetEntity(VUnicodeString(entry.name)))) {
       // The name may be one of the system's now.
@@ -58,7 +57,10 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
       entry.isReported = false;
       continue;
     }
-    if (lookup == PrincipalLookup::NotFound) entry.principal.reset();
+    const bool isNoAccount =
+        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
+    const bool isKept = lookup == PrincipalLookup::Doubtful && !entry.isAllow;
+    if (isNoAccount && !isKept) entry.principal.reset();
 
     const VReportMessageParams message = Explain(lookup, error, entry.name, entry.isGroup);
     if (!entry.isReported) {
@@ -67,7 +69,7 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
       PostLogEvent(event);
       entry.isReported = true;
     }
-    const bool isLost = lookup != PrincipalLookup::NotFound && !entry.principal;
+    const bool isLost = !isNoAccount && !entry.principal;
     if (isLost && !entry.isAllow && isSafe) {
       report.CopyFrom(&message);
       isSafe = false;
@@ -94,6 +96,13 @@ bool AccessControlList::IsGrantedByUserEntry(const IUserInfo& user, uint32_t wan
     return entry.isAllow && !entry.isGroup && (entry.rights & wanted) == wanted &&
            entry.IsFor(user);
   });
+}
+
+uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
+  for (const Entry& entry : entries_) {
+    if (entry.isAllow || entry.name == "*") rights &= ~entry.rights;
+  }
+  return rights;
 }
 
 bool AccessControlList::operator==(const AccessControlList& other) const {

@@ -10,8 +10,8 @@
 // win, allow entries add up; an empty list grants nothing.
 //
 // A list keeps its names as they were written. ResolveEntries finds the accounts behind them: when
-// the configuration was read, when the user database was reloaded, and for names without an account
-// in each session that logs a user in. Until then an entry has no effect.
+// the configuration was read, when the user database was reloaded, and at each log-in, for a number
+// may have got another owner since. Until then an entry has no effect.
 class AccessControlList {
  public:
   // Rights for a name that the list has already are added to its entry.
@@ -19,19 +19,23 @@ class AccessControlList {
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights);
   void Clear() { entries_.clear(); }
 
-  // Which entries are looked up: all, those without a result, or, after a change of the internal
-  // user database, those that it can answer, without asking the system.
-  enum class Scope { All, Missing, Internal };
+  // Which entries are looked up: all or, after a change of the internal user database, those that
+  // it can answer, without asking the system.
+  enum class Scope { All, Internal };
   // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
-  // fails for a system error leaves an earlier result in force. False, with the message in
-  // `report`, when a deny entry is left without one, or names the group "*": the list would admit
-  // users that it is meant to deny.
+  // fails for a system error leaves an earlier result in force, as does for a deny entry one that
+  // may have failed. False, with the message in `report`, when a deny entry is left without one, or
+  // names the group "*": the list would admit users that it is meant to deny.
   bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
 
   // Every wanted bit is granted, and none is denied.
   bool IsAccessAllowed(const IUserInfo& user, uint32_t wanted) const;
   // One entry for a named user or for everybody grants all the bits.
   bool IsGrantedByUserEntry(const IUserInfo& user, uint32_t wanted) const;
+
+  // Those of the rights that nobody is allowed, though no entry denies them to everybody. Whoever
+  // wrote the list may take them for granted.
+  uint32_t FindForgotten(uint32_t rights) const;
 
   bool operator==(const AccessControlList& other) const;  // the same entries in the same order
 

@@ -8,15 +8,16 @@
 #include "Library/VUtils/system/Retry.h"
 #include "config/accounts/UserDatabaseFile.h"
 
-// The system's answers for a name that it doesn't know; see getpwnam(3).
-static bool MeansNotFound(int error) {
-  return error == 0 || error == ENOENT || error == ESRCH || error == EBADF || error == EPERM;
+// What the error says of a name that wasn't found; see getpwnam(3).
+static PrincipalLookup Judge(int error) {
+  if (error == 0 || error == ESRCH) return PrincipalLookup::NotFound;
+  const bool isDoubtful = error == ENOENT || error == EBADF || error == EPERM;
+  return isDoubtful ? PrincipalLookup::Doubtful : PrincipalLookup::SystemError;
 }
 
 static PrincipalLookup FindUser(const VString& name, uint32_t& id) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-  if (entry) return id = entry->pw_uid, PrincipalLookup::Found;
-  return MeansNotFound(errno) ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
+  return entry ? (id = entry->pw_uid, PrincipalLookup::Found) : Judge(errno);
 }
 
 // The groups that were ever found; sessions have those of the master.
@@ -24,8 +25,7 @@ static std::map<VString, uint32_t> knownGroups;
 
 static PrincipalLookup FindGroup(const VString& name, uint32_t& id) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
-  if (entry) return id = knownGroups[name] = entry->gr_gid, PrincipalLookup::Found;
-  return MeansNotFound(errno) ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
+  return entry ? (id = knownGroups[name] = entry->gr_gid, PrincipalLookup::Found) : Judge(errno);
 }
 
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
@@ -46,9 +46,11 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
   return PrincipalLookup::Found;
 }
 
-PrincipalLookup AccessControlPrincipal::ResolveKnownGroup(const VString& name) {
+PrincipalLookup AccessControlPrincipal::ResolveGroup(const VString& name) {
+  const PrincipalLookup lookup = Resolve(name, /*isGroup=*/true, nullptr);
   const auto known = knownGroups.find(name);
-  if (known == knownGroups.end()) return Resolve(name, /*isGroup=*/true, nullptr);
+  const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
+  if (isAnswered || known == knownGroups.end()) return lookup;
   *this = AccessControlPrincipal();
   isGroup_ = true;
   id_ = known->second;

@@ -9,6 +9,7 @@ class UserDatabaseFile;
 enum class PrincipalLookup {
   Found,
   NotFound,
+  Doubtful,     // the same, but so does a directory answer that is out of order
   Refused,      // "*" as a group
   SystemError,  // the account databases could not be asked; the last error tells why
 };
@@ -21,9 +22,9 @@ class AccessControlPrincipal {
   // never falls back to the Unix accounts. Only Found changes the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database);
 
-  // For a Unix group. One that was found before is not looked up again, so that a directory that
-  // fails meanwhile lets nobody out of his groups.
-  PrincipalLookup ResolveKnownGroup(const VString& name);
+  // For a Unix group. While a directory fails, one that was found before is taken as it was, so
+  // that nobody gets out of his groups.
+  PrincipalLookup ResolveGroup(const VString& name);
 
   bool Matches(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }

@@ -79,6 +79,12 @@ bool ConnectionFilterListEntry::MatchAddress(const IInternetAddress* address, ui
   return address->IsInNetwork(network_.Get(), prefix_);
 }
 
+bool ConnectionFilterListEntry::Covers(const ConnectionFilterListEntry& later) const {
+  if (!network_ || (port_ != 0 && port_ != later.port_)) return false;
+  if (later.NeedsName()) return prefix_ == 0;
+  return later.prefix_ >= prefix_ && later.network_->IsInNetwork(network_.Get(), prefix_);
+}
+
 VUnicodeString FormatFilterEntry(const VUnicodeString& kind, const VUnicodeString& access,
                                  const VUnicodeString& address, const VUnicodeString& port,
                                  const VUnicodeString& comment) {

@@ -35,6 +35,8 @@ class ConnectionFilterListEntry {
   // entry with a port never matches that, an address entry does.
   bool MatchName(const VString& name, uint16_t port) const;
   bool MatchAddress(const IInternetAddress* address, uint16_t port) const;
+  // Whether no peer is left for an entry that comes after this one.
+  bool Covers(const ConnectionFilterListEntry& later) const;
 
  private:
   ConnectionFilterListEntry() = default;

@@ -62,7 +62,9 @@ std::vector<int> DenyFilterListBase::Replace(const wchar_t* path, const struct s
   Clear();
 
   std::vector<int> invalid;
-  std::istringstream lines(contents);
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  std::istringstream lines(
+      contents.starts_with(kByteOrderMark) ? contents.substr(kByteOrderMark.size()) : contents);
   std::string line;
   for (int number = 1; std::getline(lines, line); ++number) {
     if (!ParseLine(line)) invalid.push_back(number);
@@ -92,6 +94,7 @@ bool DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path
   }
 
   VFile file;
+  struct stat status = {};
   file.SetSecurityAttributes(VSecurityAttributes(0600));
   bool isWritten = file.Open(path, kReadData | kAppendData, FileDisposition::OpenAlways);
   if (isWritten) {
@@ -104,6 +107,9 @@ bool DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path
   if (!isWritten) {
     Report(topic::kInformation, msg::FileNotWritable, path,
            std::wstring(L"Deny ") + kind_.capitalizedName);
+    return false;
   }
-  return isWritten;
+  if (file.GetStatus(&status) && IsRootOnly(status)) return true;
+  Report(topic::kError, kind_.unsafeFileMessage, path);
+  return false;
 }

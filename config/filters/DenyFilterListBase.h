@@ -30,7 +30,8 @@ class DenyFilterListBase {
   explicit DenyFilterListBase(const Kind& kind) : kind_(kind) {}
 
   // Adds «<entry> # Failure Count: 3, Time: 07-01-2026/12:30:15» to the file, and creates it where
-  // it is missing. False, with a report, when it can't.
+  // it is missing. False, with a report, when it can't, and when the file isn't one that Load
+  // takes.
   bool AppendBanLine(const VString& entry, const wchar_t* path, uint32_t failureCount) const;
 
   // Both are called with the lock held.

@@ -29,8 +29,8 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
     if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
   }
   if (AppendBanLine(key, path, failureCount) || !*path) return;
-  // The file couldn't be written. This process's own list ends with its client, so the temporary
-  // bans, which all processes share, keep the client out.
+  // This process's own list ends with its client, so the temporary bans, which all processes share,
+  // keep the client out.
   temporaryBans_.Add(key, VTime::Now().GetTime());
 }
 

@@ -16,8 +16,8 @@ class DenyHostsFilterList final : public DenyFilterListBase {
 
   void SetWhiteList(DenyHostsWhiteList whiteList);
 
-  // These do nothing for a client in the white list. A ban that can't be written to the file holds
-  // for a time; without a file there is none.
+  // These do nothing for a client in the white list. A ban that can't be written to the file, or
+  // that nobody would read there, holds for a time; without a file there is none.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
   void AddTemporaryBan(const AddressPointer& address, time_t time);
 

@@ -21,5 +21,10 @@ bool DenyUsersFilterList::AddEntry(const VString& line) {
   std::wstring name;
   VUTF8ToWString(line.c_str(), line.length(), name, BadUTF8::KeepAsCharacters);
   names_.Add(VUnicodeString(name));
-  return true;
+  for (const wchar_t* remark : {L" #", L"\t#"}) {
+    VUnicodeString before(name.substr(0, name.find(remark)));
+    before.Trim();
+    if (before.length() < name.size() && !before.IsEmpty()) names_.Add(before);
+  }
+  return name.starts_with(L'#') || name.find_first_of(L"\",;:*") == name.npos;
 }

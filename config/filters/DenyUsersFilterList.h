@@ -3,7 +3,8 @@
 #include "Library/VUtils/text/VStringArray.h"
 #include "config/filters/DenyFilterListBase.h"
 
-// Users who may not log in, by name.
+// Users who may not log in, by name. «ann # has left» stands for «ann» as well as for itself, as a
+// name may hold the sign.
 class DenyUsersFilterList final : public DenyFilterListBase {
  public:
   DenyUsersFilterList();

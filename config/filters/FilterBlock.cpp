@@ -1,25 +1,8 @@
 #include "config/filters/FilterBlock.h"
 
 #include "Library/VUtils/text/NumberText.h"
-#include "Library/VUtils/text/Tokenize.h"
 #include "config/filters/ConnectionFilterListEntry.h"
 #include "config/filters/FilterMessages.h"
-
-bool ReadKeywords(const VUnicodeString& block, VStringMap& keywords) {
-  VArray<VUnicodeString> parts;
-  VSplitString(block.c_str(), parts, L',');
-  for (VUnicodeString& part : parts) {
-    part.Trim();
-    const size_t blank = part.find_first_of(L" \t");
-    if (blank == VUnicodeString::npos) return false;
-    VUnicodeString keyword = part.Left(blank);
-    keyword.MakeLower();
-    VUnicodeString& value = keywords[keyword];
-    value = part.Mid(blank);
-    value.Trim();
-  }
-  return true;
-}
 
 template <class... Inserts>
 static bool Refuse(IReportMessageParams& report, uint32_t id, const Inserts&... inserts) {
@@ -28,54 +11,70 @@ static bool Refuse(IReportMessageParams& report, uint32_t id, const Inserts&... 
   return false;
 }
 
-bool ParseFilterBlock(VUnicodeString& out, const VUnicodeString& block, bool hasPort,
-                      IReportMessageParams& report) {
-  VStringMap keywords;
-  if (!ReadKeywords(block, keywords)) return Refuse(report, msg::FilterParameterMissing, block);
+static bool IsValid(const VUnicodeString& kind, const VUnicodeString& address) {
+  return ConnectionFilterListEntry::Create(FormatFilterEntry(kind, L"deny", address, L"0", L""))
+      .has_value();
+}
+
+// A host is known by its name. What is an address, a network or a domain would match nobody as one,
+// so it is taken for what it is. Empty for what can't be a name either.
+static VUnicodeString GetHostKind(const VUnicodeString& host) {
+  for (const wchar_t* kind : {L"I", L"N", L"D"}) {
+    if (IsValid(kind, host)) return kind;
+  }
+  return host.find_first_of(L"*/ ") == VUnicodeString::npos ? L"H" : L"";
+}
+
+bool ParseFilterBlock(VUnicodeString& out, BlockWords& words, const VUnicodeString& block,
+                      bool hasPort, IReportMessageParams& report) {
+  if (!words.Read(block)) return Refuse(report, msg::FilterParameterMissing, block);
 
   static constexpr struct {
-    const wchar_t* keyword;
+    const wchar_t* word;
     const wchar_t* kind;
   } kKinds[] = {{L"host", L"H"}, {L"ip", L"I"}, {L"netmask", L"N"}, {L"domain", L"D"}};
   VUnicodeString kind, address;
   for (const auto& candidate : kKinds) {
-    if (!keywords.Lookup(candidate.keyword, address)) continue;
+    if (!words.Take(candidate.word, address)) continue;
     kind = candidate.kind;
     break;
   }
   if (address.IsEmpty()) return Refuse(report, msg::FilterAddressNotValid, block);
+  if (kind == L"H") kind = GetHostKind(address);
+  if (!IsValid(kind, address)) return Refuse(report, msg::FilterAddressNotValid, block);
 
   VUnicodeString access = L"deny";
-  keywords.Lookup(L"access", access);
+  words.Take(L"access", access);
   access.MakeLower();
   if (access != L"allow" && access != L"deny") {
     return Refuse(report, msg::FilterAccessNotValid, access, block);
   }
 
   VUnicodeString port = L"0";
-  if (hasPort) keywords.Lookup(L"port", port);
-  if (!VIsNumber(port.c_str())) return Refuse(report, msg::FilterPortNotValid, port, block);
-
-  if (!ConnectionFilterListEntry::Create(FormatFilterEntry(kind, access, address, L"0", L""))) {
-    return Refuse(report, msg::FilterAddressNotValid, block);
+  uint16_t number;
+  if (hasPort) words.Take(L"port", port);
+  if (!VParseUInt16(port.c_str(), &number)) {
+    return Refuse(report, msg::FilterPortNotValid, port, block);
   }
-  out = FormatFilterEntry(kind, access, address, port, keywords[L"comment"]);
+  VUnicodeString comment;
+  words.Take(L"comment", comment);
+  out = FormatFilterEntry(kind, access, address, port, comment);
   return true;
 }
 
-bool ParseWhiteListBlock(VUnicodeString& out, const VUnicodeString& block,
+bool ParseWhiteListBlock(VUnicodeString& out, BlockWords& words, const VUnicodeString& block,
                          IReportMessageParams& report) {
-  VStringMap keywords;
-  if (!ReadKeywords(block, keywords)) return Refuse(report, msg::WhiteListParameterMissing, block);
+  if (!words.Read(block)) return Refuse(report, msg::WhiteListParameterMissing, block);
 
   VUnicodeString kind = L"I";
-  VUnicodeString address;
-  if (!keywords.Lookup(L"ip", address)) {
+  VUnicodeString address, comment;
+  if (!words.Take(L"ip", address)) {
     kind = L"N";
-    if (!keywords.Lookup(L"netmask", address)) {
+    if (!words.Take(L"netmask", address)) {
       return Refuse(report, msg::WhiteListTypeMissing, block);
     }
   }
-  out = kind + L"," + address + L"," + keywords[L"comment"];
+  words.Take(L"comment", comment);
+  out = kind + L"," + address + L"," + comment;
   return true;
 }

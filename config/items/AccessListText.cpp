@@ -18,7 +18,7 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
                 {L"DenyGroups", false, true}};
 
   VStringArray groups;
-  if (!parser.ReadList(groups, block, report, true)) return false;
+  if (!parser.ReadList(groups, block, report)) return false;
   for (const VUnicodeString& group : groups) {
     VUnicodeString word;
     VString names;
@@ -27,7 +27,7 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
         kLists, [&word](const auto& list) { return word.CompareNoCase(list.word) == 0; });
     if (kind == std::end(kLists)) return parser.Fail(report, msg::AccessListUnknown, word);
     NamesList& list = out.emplace_back(NamesList{kind->isAllow, kind->isGroup, {}});
-    if (!parser.ReadList(list.names, names, report, true, true)) return false;
+    if (!parser.ReadList(list.names, names, report, /*noSplitAfterGroup=*/true)) return false;
   }
   return true;
 }
@@ -39,7 +39,7 @@ bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& grou
     return parser.Fail(report, msg::MalformedStatement);
   }
   word = group.Left(brace);
-  word.Trim();
+  for (const wchar_t blank : {L' ', L'\t', L'\n'}) word.Remove(blank);
   block = VString(group.Mid(brace));
   return true;
 }

@@ -7,7 +7,7 @@
 
 // The syntax that all options with access lists share:
 //
-//   AllowUsers{ann,bob} DenyGroups{guests}
+//   AllowUsers{ann, bob} DenyGroups{guests, domain users}
 
 struct NamesList {
   bool isAllow;
@@ -17,7 +17,7 @@ struct NamesList {
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
 
-// Takes «login{…}» apart: the text before the brace, and the block from there on.
+// Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.
 bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,
                 const IParser& parser, IReportMessageParams& report);
 

@@ -5,13 +5,11 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileFilename.h"
 
-static bool Take(VStringMap& keywords, const wchar_t* keyword, VUnicodeString& value) {
-  return keywords.Lookup(keyword, value) && keywords.erase(keyword);
-}
-
-bool ListenAddress::Parse(VStringMap& keywords) {
-  Take(keywords, L"address", address);
-  Take(keywords, L"certificatepath", certificatePath);
+bool ListenAddress::Parse(BlockWords& words) {
+  words.Take(L"address", address);
+  words.Take(L"certificatepath", certificatePath);
+  address = Unquote(address);
+  certificatePath = Unquote(certificatePath);
   return true;
 }
 
@@ -61,16 +59,16 @@ bool HttpListenAddress::Save(VProfileKey& key, size_t position) const {
 }
 
 // A setting that can't be read must not fall back to a weaker one.
-static bool ParseNumber(VStringMap& keywords, const wchar_t* keyword, uint32_t& out) {
+static bool TakeNumber(BlockWords& words, const wchar_t* word, uint32_t& out) {
   VUnicodeString text;
-  return !Take(keywords, keyword, text) || VParseUInt32(text.c_str(), &out);
+  return !words.Take(word, text) || VParseUInt32(text.c_str(), &out);
 }
 
-bool FtpsListenAddress::Parse(VStringMap& keywords) {
-  return ListenAddress::Parse(keywords) &&
-         ParseNumber(keywords, L"requiredencryptionlevel", requiredEncryptionLevel) &&
-         ParseNumber(keywords, L"clientcertificateauthenticationmode",
-                     clientCertificateAuthenticationMode);
+bool FtpsListenAddress::Parse(BlockWords& words) {
+  return ListenAddress::Parse(words) &&
+         TakeNumber(words, L"requiredencryptionlevel", requiredEncryptionLevel) &&
+         TakeNumber(words, L"clientcertificateauthenticationmode",
+                    clientCertificateAuthenticationMode);
 }
 
 bool FtpsListenAddress::Load(VProfileKey& key) {

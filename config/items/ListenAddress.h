@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
-#include "Library/VUtils/text/VStringMap.h"
+#include "config/filters/BlockWords.h"
 #include "config/profile/VProfileKey.h"
 
 // An address that a daemon listens on, with the certificate that it shows there.
@@ -11,9 +11,9 @@ struct ListenAddress {
   bool certificateIsPasswordProtected = false;
   VUnicodeString subkeyName;  // where the key store keeps it; empty for a new one
 
-  // Takes the values, and the words that it knows, out of an entry of the configuration file. False
-  // for an invalid one.
-  bool Parse(VStringMap& keywords);
+  // Takes the words that it knows out of an entry of the configuration file. False for an invalid
+  // value.
+  bool Parse(BlockWords& words);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
   // Only whether the certificate has a password: the key store never holds one.
@@ -41,7 +41,7 @@ struct FtpsListenAddress : ListenAddress {
   uint32_t clientCertificateAuthenticationMode = 0;
   bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared
 
-  bool Parse(VStringMap& keywords);
+  bool Parse(BlockWords& words);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
   bool operator==(const FtpsListenAddress& other) const;

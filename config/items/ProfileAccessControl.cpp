@@ -1,5 +1,6 @@
 #include "config/items/ProfileAccessControl.h"
 
+#include "Library/VUtils/text/Tokenize.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
@@ -37,7 +38,8 @@ VUnicodeString SftpOperationName(uint32_t command) {
 // denies it something is refused, as leaving it out would admit those whom it is meant to keep out.
 static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t right,
                      const IParser& parser, IReportMessageParams& report) {
-  for (const VUnicodeString& name : list.names) {
+  for (const VUnicodeString& entry : list.names) {
+    const VUnicodeString name = Unquote(entry);
     if (list.isGroup && name == L"*") {
       parser.Fail(report, VReportMessageParams(msg::EveryoneIsNoGroup));
       if (!list.isAllow) return false;
@@ -54,23 +56,42 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
   return true;
 }
 
+// A right that isn't allowed to somebody is refused to all. Whoever only denies it to some takes it
+// that the others have it, and those that he leaves out, too.
+void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t named,
+                                       const IParser& parser, IReportMessageParams& report) const {
+  VStringArray forgotten;
+  uint32_t rights = 0;
+  for (const RightWord& word : words) {
+    if (list.FindForgotten(word.rights & ~rights) == 0) continue;
+    forgotten.Add(word.word);
+    rights |= word.rights;
+  }
+  if ((rights & (named | needed)) == 0) return;
+  parser.Fail(report, msg::RightsForNobody, VJoinStrings(forgotten, L", "));
+  LogConfigWarning(report);
+}
+
 bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
                                   IReportMessageParams& report) const {
   VStringArray groups;
-  if (!parser.ReadList(groups, text, report, true)) return false;
+  if (!parser.ReadList(groups, text, report)) return false;
   out.Clear();
+  uint32_t named = 0;
   for (const VUnicodeString& group : groups) {
     VUnicodeString word;
     VString block;
     if (!SplitGroup(word, block, group, parser, report)) return false;
     const uint32_t right = FindRights(words, word);
     if (right == 0) return parser.Fail(report, unknownWord, word);
+    named |= right;
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser, report)) return false;
     for (const NamesList& list : lists) {
       if (!AddNames(out, list, right, parser, report)) return false;
     }
   }
+  WarnOfForgotten(out, named, parser, report);
   return true;
 }
 
@@ -88,7 +109,7 @@ ProfileAccessControl::ProfileAccessControl(const wchar_t* name)
     : ProfileAccessLists(name,
                          ForEverybody(access_type::kAll & ~access_type::kRemotePortForwarding,
                                       access_type::kRemotePortForwarding),
-                         {{}, kAccessTypes, msg::AccessTypeUnknown}) {}
+                         {{}, kAccessTypes, msg::AccessTypeUnknown, access_type::kLogin}) {}
 
 ProfileSftpCommandControl::ProfileSftpCommandControl(const wchar_t* name)
     : ProfileAccessLists(name, ForEverybody(sftp_command::kAll, 0),

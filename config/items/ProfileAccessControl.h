@@ -44,9 +44,14 @@ VUnicodeString SftpOperationName(uint32_t command);
 struct AccessRightsForm : NotStored {
   std::span<const RightWord> words;
   uint32_t unknownWord;  // the message for any other
+  uint32_t needed = 0;   // for all other rights
 
   bool ParseValue(AccessControlList& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;
+
+ private:
+  void WarnOfForgotten(const AccessControlList& list, uint32_t named, const IParser& parser,
+                       IReportMessageParams& report) const;
 };
 
 class ProfileAccessControl : public ProfileAccessLists<AccessControlList, AccessRightsForm> {

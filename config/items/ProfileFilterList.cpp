@@ -1,8 +1,11 @@
 #include "config/items/ProfileFilterList.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "config/filters/FilterBlock.h"
 #include "config/filters/FilterMessages.h"
+#include "config/items/EntryWarnings.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
@@ -12,20 +15,44 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
   out.RemoveAll();
   for (const VUnicodeString& block : blocks) {
     VUnicodeString entry;
+    BlockWords words;
     VReportMessageParams reason;
-    if (!convert(entry, block, reason)) return parser.Fail(report, reason);
+    if (!convert(entry, words, block, reason)) return parser.Fail(report, reason);
+    WarnOfWords(words.GetRest(), parser, report);
     out.Add(entry);
   }
   return true;
 }
 
+// A denial behind a permission for the same clients, or for more, never counts.
+static void WarnOfLateDenials(const VStringArray& texts, const IParser& parser,
+                              IReportMessageParams& report) {
+  ConnectionFilterList allowed;
+  for (const VUnicodeString& text : texts) {
+    const auto entry = ConnectionFilterListEntry::Create(text);
+    if (!entry) continue;
+    if (entry->IsAllow()) {
+      allowed.AddEntry(text);
+    } else if (std::ranges::any_of(allowed.GetEntries(), [&entry](const auto& earlier) {
+                 return earlier.Covers(*entry);
+               })) {
+      WarnOfLateEntry(entry->GetAddress(), parser, report);
+    }
+  }
+}
+
 bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser& parser,
                                 IReportMessageParams& report) const {
   VStringArray blocks;
-  return parser.ReadBracedItems(blocks, text, report) &&
-         ReadEntries(out, blocks, parser, report, [this](auto& entry, auto& block, auto& reason) {
-           return ParseFilterBlock(entry, block, hasPort, reason);
-         });
+  if (!parser.ReadBracedItems(blocks, text, report) ||
+      !ReadEntries(out, blocks, parser, report,
+                   [this](auto& entry, auto& words, auto& block, auto& reason) {
+                     return ParseFilterBlock(entry, words, block, hasPort, reason);
+                   })) {
+    return false;
+  }
+  WarnOfLateDenials(out, parser, report);
+  return true;
 }
 
 ConnectionFilterList ProfileFilterList::CreateFilterList(uint32_t refusal) const {

@@ -7,9 +7,8 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "Library/VUtils/system/VFileStatus.h"
-#include "config/filters/FilterBlock.h"
+#include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
-#include "config/profile/ReadConfigFile.h"
 
 // Says HTTP and means HTTPS; that is how key stores have it.
 static constexpr const wchar_t* kRedirectName = L"Redirect HTTP Listen Addresses to HTTP";
@@ -26,14 +25,11 @@ bool ListenAddressArray<Address>::Parse(const VString& text, IParser& parser,
   if (!parser.ReadBracedItems(entries, text, report)) return false;
   this->clear();
   for (const VUnicodeString& entry : entries) {
-    VStringMap keywords;
-    if (!ReadKeywords(entry, keywords) || !this->emplace_back().Parse(keywords)) {
+    BlockWords words;
+    if (!words.Read(entry) || !this->emplace_back().Parse(words)) {
       return parser.Fail(report, VReportMessageParams(msg::ListenAddressNotValid).With(entry));
     }
-    for (const auto& [word, value] : keywords) {
-      parser.Fail(report, msg::ListenAddressWordUnknown, word);
-      LogConfigWarning(report);
-    }
+    WarnOfWords(words.GetRest(), parser, report);
   }
   return true;
 }

@@ -1,11 +1,15 @@
 #include "config/items/ProfileSubconfigLocations.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
 
 std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicodeString& text) {
   VUnicodeString fields = text;
-  const size_t blank = text.find_first_of(L" \t");
+  fields.Replace(L'\n', L',');
+  const size_t blank = fields.find_first_of(L" \t");
   if (blank != VUnicodeString::npos) fields.SetAt(blank, L',');
   VArray<VUnicodeString> all, parts;
   VSplitString(fields.c_str(), all, L',');
@@ -21,7 +25,7 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
   auto clients =
       ConnectionFilterListEntry::Create(FormatFilterEntry(kind, L"allow", parts[1], L"0", L""));
   if (!clients) return {};
-  return SubconfigLocationInfo{std::move(*clients), parts[2]};
+  return SubconfigLocationInfo{std::move(*clients), Unquote(parts[2])};
 }
 
 VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
@@ -41,6 +45,11 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     auto location = SubconfigLocationInfo::Create(entry);
     if (!location) {
       return parser.Fail(report, VReportMessageParams(msg::LocationSubconfigNotValid).With(entry));
+    }
+    if (std::ranges::any_of(out, [&location](const SubconfigLocationInfo& earlier) {
+          return earlier.clients.Covers(location->clients);
+        })) {
+      WarnOfLateEntry(location->clients.GetAddress(), parser, report);
     }
     out.push_back(std::move(*location));
   }

@@ -1,7 +1,11 @@
 #include "config/items/ProfileSubconfigUserGroups.h"
 
-#include "Library/VUtils/text/Tokenize.h"
+#include <algorithm>
+#include <utility>
+
+#include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 static constexpr uint32_t kMember = 1;  // the only right that the lists know
 
@@ -18,44 +22,85 @@ VUnicodeString FindUserSubconfig(const SubconfigUserGroupArray& map, const IUser
   return {};
 }
 
-// What stands between the keyword, which ends with the opening character, and the closing one.
-enum class Enclosed { Missing, Open, Found };
-static Enclosed FindEnclosed(VUnicodeString& out, const VUnicodeString& entry,
-                             const wchar_t* keyword, wchar_t close) {
-  VUnicodeString lowerCase = entry;
-  lowerCase.MakeLower();
-  const size_t at = lowerCase.find(keyword);
-  if (at == VUnicodeString::npos) return Enclosed::Missing;
-  const size_t start = at + std::wstring_view(keyword).size();
-  const size_t end = entry.find(close, start);
-  if (end == VUnicodeString::npos) return Enclosed::Open;
-  out = entry.Mid(start, end - start);
-  return Enclosed::Found;
-}
+namespace {
 
-static bool ParseEntry(SubconfigUserGroupInfo& out, const VUnicodeString& text) {
-  if (FindEnclosed(out.path, text, L"path\"", L'"') != Enclosed::Found) return false;
-  for (const bool isGroup : {false, true}) {
-    VUnicodeString names;
-    if (FindEnclosed(names, text, isGroup ? L"groups{" : L"users{", L'}') == Enclosed::Open) {
-      return false;
+// An entry's words, each with what it encloses: «users{ann, bob} path"/etc/sub/admins.conf"».
+class EntryReader {
+ public:
+  EntryReader(IParser& parser, IReportMessageParams& report) : parser_(parser), report_(report) {}
+
+  bool Read(SubconfigUserGroupInfo& out, std::wstring_view entry) {
+    if (!entry.starts_with(L'{')) return false;
+    VStringArray unknown;
+    for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
+      const bool isGroup = word_.CompareNoCase(L"groups") == 0;
+      if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
+        out.path = VUnicodeString(value_.substr(1, value_.size() - 2));
+        out.path.Trim();
+      } else if ((isGroup || word_.CompareNoCase(L"users") == 0) && !isInQuotes_) {
+        if (!AddMembers(out.members, isGroup)) return false;
+      } else {
+        unknown.Add(word_);
+      }
     }
-    VArray<VUnicodeString> list;
-    VSplitString(names.c_str(), list, L',');
-    for (const VUnicodeString& name : list) {
-      if (!name.IsEmpty()) out.members.AddAllowEntry(VString(name), isGroup, kMember);
+    if (!rest_.empty() || out.path.IsEmpty()) return false;
+    WarnOfWords(unknown, parser_, report_);
+    if (out.members == AccessControlList()) {
+      parser_.Fail(report_, msg::SubconfigForNobody, out.path);
+      LogConfigWarning(report_);
+    } else if (std::exchange(hadAll_, hasAll_)) {
+      WarnOfLateEntry(out.path, parser_, report_);
     }
+    return true;
   }
-  return true;
-}
+
+ private:
+  // False at the end, and where something is left that can't be read.
+  bool TakeWord() {
+    static constexpr std::wstring_view kBetween = L" \t\r\n,";
+    rest_.remove_prefix(std::min(rest_.find_first_not_of(kBetween), rest_.size()));
+    const size_t open = rest_.find_first_of(L"{\"");
+    if (open == rest_.npos || open == 0) return false;
+    isInQuotes_ = rest_[open] == L'"';
+    const size_t close = rest_.find(isInQuotes_ ? L'"' : L'}', open + 1);
+    if (close == rest_.npos) return false;
+    word_ = VUnicodeString(rest_.substr(0, open));
+    word_.Trim();
+    value_ = rest_.substr(open, close + 1 - open);
+    rest_.remove_prefix(close + 1);
+    return true;
+  }
+
+  bool AddMembers(AccessControlList& members, bool isGroup) {
+    VStringArray names;
+    if (!parser_.ReadList(names, VString(VUnicodeString(value_)), report_)) return false;
+    for (const VUnicodeString& name : names) {
+      members.AddAllowEntry(VString(Unquote(name)), isGroup, kMember);
+      hasAll_ |= !isGroup && name == L"*";
+    }
+    return true;
+  }
+
+  IParser& parser_;
+  IReportMessageParams& report_;
+  std::wstring_view rest_;
+  VUnicodeString word_;
+  std::wstring_view value_;  // with its braces or quotes
+  bool isInQuotes_ = false;
+  bool hasAll_ = false;  // one entry is for all users
+  bool hadAll_ = false;  // and an earlier one
+};
+
+}  // namespace
 
 bool SubconfigUserGroupsForm::ParseValue(SubconfigUserGroupArray& out, const VString& text,
                                          IParser& parser, IReportMessageParams& report) const {
   VStringArray entries;
-  if (!parser.ReadList(entries, text, report, true)) return false;
+  if (!parser.ReadList(entries, text, report)) return false;
   out.clear();
+  EntryReader reader(parser, report);
   for (const VUnicodeString& entry : entries) {
-    if (ParseEntry(out.emplace_back(), entry)) continue;
+    if (reader.Read(out.emplace_back(), entry)) continue;
     VReportMessageParams reason(msg::SubconfigNotValid);
     reason.AddInsert(entry);
     reason.AddMessageInsert(msg::SubconfigUserWord);

@@ -4,10 +4,8 @@
 
 // Configuration files that are laid over the daemon's for certain users and members of groups:
 //
-//   SubconfigurationUserMap { {users{ann,bob} path"/etc/sub/admins.conf"}
-//                             {groups{staff} path"/etc/sub/staff.conf"} }
-//
-// Blanks don't count, so names and paths have none.
+//   SubconfigurationUserMap { { users{ann, bob} path"/etc/sub/admins.conf" }
+//                             { groups{domain users} path"/etc/sub/staff.conf" } }
 struct SubconfigUserGroupInfo {
   AccessControlList members;
   VUnicodeString path;

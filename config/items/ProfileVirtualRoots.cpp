@@ -7,11 +7,11 @@
 #include "config/items/AccessListText.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 namespace {
 
-// What is left of a root's text. The lines of a block are joined as they are, so a keyword may
-// touch the next word: it is known by its beginning.
+// What is left of a root's text. A keyword is known by its beginning: quotes may follow at once.
 class RootText {
  public:
   explicit RootText(std::wstring_view text) : rest_(text) {}
@@ -59,8 +59,15 @@ class RootReader {
     VUnicodeString head = block.Left(brace);
     head.Trim();
     RootText text(std::wstring_view(block).substr(brace + 1));
-    return ReadHead(root, head, others) && (root.alias.IsEmpty() || ReadPlace(root, text)) &&
-           ReadAccessLists(root.accessList, "{" + text.GetRest());
+    if (!ReadHead(root, head, others) || (!root.alias.IsEmpty() && !ReadPlace(root, text)) ||
+        !ReadAccessLists(root.accessList, "{" + text.GetRest())) {
+      return false;
+    }
+    if (root.accessList.FindForgotten(root_right::kUse) != 0) {
+      parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head : root.alias);
+      LogConfigWarning(report_);
+    }
+    return true;
   }
 
  private:
@@ -119,10 +126,19 @@ class RootReader {
   bool ReadAccessLists(AccessControlList& out, const VString& block) {
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser_, report_)) return false;
-    return std::ranges::all_of(lists, [&](const NamesList& list) {
-      return std::ranges::all_of(
-          list.names, [&](const VUnicodeString& entry) { return AddEntry(out, list, entry); });
-    });
+    permissionsOfAll_ = 0;
+    limited_.clear();
+    for (const NamesList& list : lists) {
+      for (const VUnicodeString& entry : list.names) {
+        if (!AddEntry(out, list, entry)) return false;
+      }
+    }
+    for (const auto& [name, permissions] : limited_) {
+      if ((permissions & permissionsOfAll_) == permissionsOfAll_) continue;
+      parser_.Fail(report_, msg::PermissionsOfAll, name);
+      LogConfigWarning(report_);
+    }
+    return true;
   }
 
   // «ann», «ann:perm={read,list}:home».
@@ -132,8 +148,11 @@ class RootReader {
     uint32_t permissions = root_right::kAll;
     uint32_t home = 0;
     bool hasPermissions = false;
+    for (VUnicodeString& part : parts) part.Trim();
     for (size_t i = 1; i < parts.GetCount(); ++i) {
-      const VUnicodeString key = parts[i].PrefixNotInSet(L"=");
+      const size_t equals = std::min(parts[i].find(L'='), parts[i].length());
+      VUnicodeString key = parts[i].Left(equals);
+      key.Trim();
       if (key.CompareNoCase(L"home") == 0) {
         home = root_right::kHome;
       } else if (key.CompareNoCase(L"perm") != 0) {
@@ -142,12 +161,17 @@ class RootReader {
         return parser_.Fail(report_, msg::PermissionListRepeated);
       } else {
         hasPermissions = true;
-        if (!ReadPermissions(permissions, parts[i].Mid(key.length()))) return false;
+        if (!ReadPermissions(permissions, parts[i].Mid(equals))) return false;
       }
     }
 
-    const VString name(parts[0]);
+    const VString name(Unquote(parts[0]));
     if (list.isGroup && name == "*") return Fail(msg::EveryoneIsNoGroup);
+    if (list.isAllow && name == "*") {
+      permissionsOfAll_ |= permissions;
+    } else if (list.isAllow && hasPermissions) {
+      limited_.emplace_back(name, permissions);
+    }
     if (list.isAllow) {
       out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home);
     } else {
@@ -158,17 +182,22 @@ class RootReader {
 
   // «={read,list}»
   bool ReadPermissions(uint32_t& rights, const VUnicodeString& text) {
-    const std::wstring_view view = text;
-    if (!view.starts_with(L"={") || !view.ends_with(L'}')) {
+    VUnicodeString list = text.Mid(1);
+    list.Trim();
+    const std::wstring_view view = list;
+    if (!view.starts_with(L'{') || !view.ends_with(L'}')) {
       return parser_.Fail(report_, msg::PermissionListNotValid);
     }
     VStringArray words;
-    return parser_.ReadList(words, VString(text), report_, true) &&
+    return parser_.ReadList(words, VString(list), report_) &&
            (PermissionSetToRights(words, rights) || parser_.Fail(report_, msg::PermissionUnknown));
   }
 
   IParser& parser_;
   IReportMessageParams& report_;
+  // Of the root that is read: rights add up, so a name has those of «*», too.
+  uint32_t permissionsOfAll_ = 0;
+  std::vector<std::pair<VUnicodeString, uint32_t>> limited_;
 };
 
 }  // namespace
@@ -176,7 +205,7 @@ class RootReader {
 bool VirtualRootsForm::ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
                                   IReportMessageParams& report) const {
   VStringArray blocks;
-  if (!parser.ReadList(blocks, text, report, false)) return false;
+  if (!parser.ReadList(blocks, text, report)) return false;
   out.clear();
   RootReader reader(parser, report);
   for (const VUnicodeString& block : blocks) {

@@ -13,9 +13,8 @@
 //     Unrestricted { AllowUsers{root:home} }
 //   }
 //
-// The parts of a root come in this order; Protocol Local may be left out, and no line ends after a
-// word without quotes. A name without permissions has them all; «home» makes the root the home of
-// those who are allowed.
+// The parts of a root come in this order; Protocol Local may be left out. A name without
+// permissions has them all; «home» makes the root the home of those who are allowed.
 struct VirtualRootsForm : NotStored {
   bool ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

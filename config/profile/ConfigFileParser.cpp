@@ -26,7 +26,27 @@ bool ConfigFileParser::FailToRead(IReportMessageParams& report) const {
 bool ConfigFileParser::ReadLine(VString& line) {
   if (!file_.ReadLine(line)) return false;
   ++lineNumber_;
+  lines_.push_back(line);
   return true;
+}
+
+static bool HasWord(std::string_view line, std::string_view word) {
+  const auto isPartOfWord = [&](size_t at) {
+    return at < line.size() && isalnum(static_cast<unsigned char>(line[at]));
+  };
+  for (size_t at = line.find(word); at != line.npos; at = line.find(word, at + 1)) {
+    if ((at == 0 || !isPartOfWord(at - 1)) && !isPartOfWord(at + word.size())) return true;
+  }
+  return false;
+}
+
+int ConfigFileParser::FindLine(const VUnicodeString& word) const {
+  const VString text(word);
+  const std::string_view firstLine = std::string_view(text).substr(0, text.find('\n'));
+  const auto found = std::ranges::find_if(
+      lines_, [firstLine](const VString& line) { return HasWord(line, firstLine); });
+  const auto linesBehind = static_cast<int>(lines_.end() - found);
+  return found == lines_.end() ? lineNumber_ : lineNumber_ - linesBehind + 1;
 }
 
 // Text that the locale can't decode would become an empty value.
@@ -51,6 +71,7 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
                                      IReportMessageParams& report) {
   VString line;
   do {
+    lines_.clear();
     if (!ReadLine(line)) {
       if (VGetLastError() != static_cast<int>(msg::EndOfFile)) FailToRead(report);
       return false;
@@ -78,8 +99,7 @@ static int CountBraces(std::string_view line) {
   return static_cast<int>(std::ranges::count(line, '{') - std::ranges::count(line, '}'));
 }
 
-bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
-                                 bool removeWhiteSpace) {
+bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMessageParams& report) {
   const size_t open = value.find('{');
   if (open == VString::npos) return Fail(report, msg::MissingOpenBrace);
   const int firstLine = lineNumber_;
@@ -91,6 +111,7 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
     if (depth < 0) return Fail(report, msg::UnmatchedCloseBrace);
     if (depth == 0) break;
     block += line;
+    block += '\n';
     if (!ReadLine(line)) {
       report.Reset(msg::UnclosedBlock);
       AddPosition(report, firstLine);
@@ -101,20 +122,23 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
     if (!CheckEncoding(line, report)) return false;
   }
   block += line.Left(line.rfind('}'));
-  if (removeWhiteSpace) {
-    block.Remove(' ');
-    block.Remove('\t');
-  }
   out = std::move(block);
   return true;
 }
 
+// Whether an entry ends here: the comma may be left out at the end of a line, and a group's braces
+// may begin on the next one.
+static bool IsSeparator(std::string_view block, size_t at) {
+  if (block[at] != '\n') return block[at] == ',';
+  const size_t next = block.find_first_not_of(" \t\r\n", at);
+  return next == block.npos || block[next] != '{';
+}
+
 bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
-                                IReportMessageParams& report, bool removeWhiteSpace,
-                                bool noSplitAfterGroup) {
+                                IReportMessageParams& report, bool noSplitAfterGroup) {
   out.RemoveAll();
   VString block;
-  if (!ReadBlock(block, value, report, removeWhiteSpace)) return false;
+  if (!ReadBlock(block, value, report)) return false;
 
   size_t start = 0;
   const auto addItem = [&](size_t end) {
@@ -127,7 +151,7 @@ bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
   for (size_t i = 0; i < block.length(); ++i) {
     if (block[i] == '{') ++depth;
     if (block[i] == '}' && --depth == 0 && !noSplitAfterGroup) addItem(i + 1);
-    if (block[i] == ',' && depth == 0) {
+    if (depth == 0 && IsSeparator(block, i)) {
       addItem(i);
       start = i + 1;
     }
@@ -140,7 +164,7 @@ bool ConfigFileParser::ReadBracedItems(VStringArray& out, const VString& value,
                                        IReportMessageParams& report, VStringArray* bare) {
   out.RemoveAll();
   VStringArray groups;
-  if (!ReadList(groups, value, report, false, false)) return false;
+  if (!ReadList(groups, value, report, /*noSplitAfterGroup=*/false)) return false;
   for (const VUnicodeString& group : groups) {
     if (group[0] != L'{' || group[group.length() - 1] != L'}') {
       if (!bare) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "Library/VUtils/system/VFile.h"
 #include "config/profile/IParser.h"
 
@@ -8,7 +10,7 @@
 //   # A comment
 //   OptionName value              # up to the end of the line; \# is no comment
 //   OptionName ""                 # the empty value
-//   OptionName { one, two,        # a block goes on until its braces are closed
+//   OptionName { one, two         # a block goes on until its braces are closed
 //                three }
 //
 // ReadConfigFile runs the whole file; items see the IParser side of this class.
@@ -20,10 +22,9 @@ class ConfigFileParser final : public IParser {
   // malformed or can't be read.
   bool ReadStatement(VString& option, VString& value, IReportMessageParams& report);
 
-  bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
-                 bool removeWhiteSpace) override;
+  bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) override;
   bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
-                bool removeWhiteSpace, bool noSplitAfterGroup) override;
+                bool noSplitAfterGroup) override;
   bool ReadBracedItems(VStringArray& out, const VString& value, IReportMessageParams& report,
                        VStringArray* bare) override;
   // true, t, yes, y, 1, false, f, no, n or 0, in any case.
@@ -33,6 +34,7 @@ class ConfigFileParser final : public IParser {
 
   const VUnicodeString& GetFileName() const override { return path_; }
   int GetLineNumber() const override { return lineNumber_; }
+  int FindLine(const VUnicodeString& word) const override;
 
  private:
   bool ReadLine(VString& line);
@@ -42,4 +44,5 @@ class ConfigFileParser final : public IParser {
   VUnicodeString path_;
   VFile file_;
   int lineNumber_ = 0;
+  std::vector<VString> lines_;  // of the statement that was read last
 };

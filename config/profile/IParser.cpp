@@ -11,7 +11,7 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
 bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const {
   report.Reset(id);
   report.AddInsert(word.c_str());
-  AddPosition(report, GetLineNumber());
+  AddPosition(report, FindLine(word));
   return false;
 }
 

@@ -11,13 +11,13 @@ class IParser {
  public:
   virtual ~IParser() = default;
 
-  // The text inside the braces that begin in `value`; it may go on over the following lines.
-  // Without an opening brace the message is msg::MissingOpenBrace.
-  virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report,
-                         bool removeWhiteSpace) = 0;
-  // A block split at its top-level commas, and after a group's closing brace unless told not to.
+  // The text inside the braces that begin in `value`; it may go on over the following lines, whose
+  // ends it keeps. Without an opening brace the message is msg::MissingOpenBrace.
+  virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) = 0;
+  // A block split at its top-level commas and ends of lines, and after a group's closing brace
+  // unless told not to. A group's word may stand on the line before it.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
-                        bool removeWhiteSpace, bool noSplitAfterGroup = false) = 0;
+                        bool noSplitAfterGroup = false) = 0;
   // A list of groups in braces: what stands inside each. Entries without braces of their own are
   // refused, or given to whoever asks for them.
   virtual bool ReadBracedItems(VStringArray& out, const VString& value,
@@ -28,6 +28,8 @@ class IParser {
 
   virtual const VUnicodeString& GetFileName() const = 0;
   virtual int GetLineNumber() const = 0;  // of the last line read, from 1
+  // The line of the option's value that has this word, else the last one.
+  virtual int FindLine(const VUnicodeString& word) const = 0;
 
   // For refusals: these put a message into the report and answer false.
   //

@@ -4,7 +4,7 @@
 
 // The name of an account. Its secrets are never kept in the key store; once it is disabled, neither
 // is the name. The configuration file sets it either way.
-class ProfileCredential : public VProfile2<VUnicodeString, VProfileSz> {
+class ProfileCredential : public VProfile2<VUnicodeString, VProfileName> {
  public:
   using VProfile2::VProfile2;
 

@@ -9,11 +9,9 @@
 ExtensionList::ExtensionList(VStringArray entries) : entries_(std::move(entries)) {
   VArray<VUnicodeString> invalid;
   for (VUnicodeString entry : entries_) {
-    if (ValidateExtension(entry, nullptr)) {
-      extensions_.Add(VUnicodeToUTF8(entry[0] == L'.' ? entry.Mid(1) : entry));
-    } else {
-      invalid.Add(entry);
-    }
+    const bool isValid = ValidateExtension(entry, nullptr);
+    if (isValid) extensions_.Add(VUnicodeToUTF8(entry[0] == L'.' ? entry.Mid(1) : entry));
+    if (!isValid || entry.find_first_of(L" \t;|") != VUnicodeString::npos) invalid.Add(entry);
   }
   invalid_ = VJoinStrings(invalid, L", ", nullptr, nullptr, JoinEmpty::Keep);
 }

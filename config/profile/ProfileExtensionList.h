@@ -10,7 +10,9 @@ class ExtensionList {
   explicit ExtensionList(VStringArray entries);
 
   const VStringArray& GetEntries() const { return entries_; }
-  const VUnicodeString& GetInvalidEntries() const { return invalid_; }  // with ", " between them
+  // With ", " between them. «exe bat» and «exe;bat» are among them, though they match what they
+  // say: their author will have meant two.
+  const VUnicodeString& GetInvalidEntries() const { return invalid_; }
 
   bool IsEmpty() const { return extensions_.IsEmpty(); }  // of valid entries
   bool Contains(std::string_view extension) const;        // without its dot, in any case

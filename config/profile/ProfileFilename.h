@@ -5,7 +5,8 @@
 // Items that name files. A value that fails its check stays; empty ones are valid. The message is
 // msg::ConfiguredPathNotValid.
 
-class ProfileFilename : public VProfile2<VUnicodeString, VProfileSz>, public IProfileDataValidator {
+class ProfileFilename : public VProfile2<VUnicodeString, VProfileName>,
+                        public IProfileDataValidator {
  public:
   using VProfile2::VProfile2;
   bool Validate(IReportMessageParams& report) const override;  // a file that is there
@@ -19,7 +20,8 @@ class ProfileFilenameArray : public VProfile2<VStringArray, VProfileMultiSz>,
   bool Validate(IReportMessageParams& report) const override;
 };
 
-class ProfilePathname : public VProfile2<VUnicodeString, VProfileSz>, public IProfileDataValidator {
+class ProfilePathname : public VProfile2<VUnicodeString, VProfileName>,
+                        public IProfileDataValidator {
  public:
   using VProfile2::VProfile2;
   // A directory that is there, as far as the path is fixed: of «/var/log/%U» that is «/var/log».

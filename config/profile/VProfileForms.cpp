@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "Library/VUtils/text/Tokenize.h"
 #include "config/profile/ProfileMessages.h"
 
 // «5m» is 5 here, whatever its author had in mind.
@@ -32,11 +33,58 @@ bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t min
   return true;
 }
 
+VUnicodeString Unquote(VUnicodeString text) {
+  const size_t length = text.length();
+  const wchar_t quote = text[0];
+  const bool isQuoted =
+      length >= 2 && (quote == L'"' || quote == L'\'') && text.find(quote, 1) == length - 1;
+  return isQuoted ? text.Mid(1, length - 2) : text;
+}
+
 bool VProfileSz::ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                             IReportMessageParams& report) const {
-  VString value = text;
   // A brace further on belongs to the text: «${HOME}/shell».
-  if (text[0] == '{' && !parser.ReadBlock(value, text, report, true)) return false;
-  out = VUnicodeString(value);
+  if (text[0] != '{') {
+    out = VUnicodeString(text);
+    return true;
+  }
+  VStringArray entries;
+  if (!parser.ReadList(entries, text, report, /*noSplitAfterGroup=*/true)) return false;
+  out = VJoinStrings(entries, L",");
+  return true;
+}
+
+bool VProfileName::ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
+                              IReportMessageParams& report) const {
+  if (!VProfileSz::ParseValue(out, text, parser, report)) return false;
+  out = Unquote(out);
+  return true;
+}
+
+static VUnicodeString TrimEntries(const VUnicodeString& text) {
+  VArray<VUnicodeString> entries;
+  VSplitString(text.c_str(), entries, L',');
+  for (VUnicodeString& entry : entries) entry.Trim();
+  return VJoinStrings(entries, L",", nullptr, nullptr, JoinEmpty::Keep);
+}
+
+bool VProfileJoinedList::ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
+                                    IReportMessageParams& report) const {
+  if (!VProfileSz::ParseValue(out, text, parser, report)) return false;
+  out = TrimEntries(Unquote(out));
+  return true;
+}
+
+bool VProfileJoinedList::ReadValue(VProfileKey& key, const wchar_t* name,
+                                   VUnicodeString& out) const {
+  if (!VProfileSz::ReadValue(key, name, out)) return false;
+  out = TrimEntries(out);
+  return true;
+}
+
+bool VProfileMultiSz::ParseValue(VStringArray& out, const VString& text, IParser& parser,
+                                 IReportMessageParams& report) const {
+  if (!parser.ReadList(out, text, report)) return false;
+  for (VUnicodeString& entry : out) entry = Unquote(entry);
   return true;
 }

@@ -62,8 +62,10 @@ struct VProfileDuration : VProfileDword<int32_t> {
   }
 };
 
-// A text as it stands, or a block in braces, which loses its blanks and may go on over several
-// lines: a long list of algorithms.
+// Takes away the quotes that enclose the whole text, single or double.
+VUnicodeString Unquote(VUnicodeString text);
+
+// A text as it stands, or a list in braces, which becomes one text with commas.
 struct VProfileSz {
   bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;
@@ -75,12 +77,24 @@ struct VProfileSz {
   }
 };
 
-// A list in braces.
+// The name of a file or an account, which may stand in quotes.
+struct VProfileName : VProfileSz {
+  bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+};
+
+// A list that is kept as one text with commas: «aes256-ctr,aes128-ctr». Blanks around its entries
+// don't count, and in braces it may go on over several lines.
+struct VProfileJoinedList : VProfileSz {
+  bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
+                  IReportMessageParams& report) const;
+  bool ReadValue(VProfileKey& key, const wchar_t* name, VUnicodeString& out) const;
+};
+
+// A list in braces, whose entries may stand in quotes.
 struct VProfileMultiSz {
   bool ParseValue(VStringArray& out, const VString& text, IParser& parser,
-                  IReportMessageParams& report) const {
-    return parser.ReadList(out, text, report, false);
-  }
+                  IReportMessageParams& report) const;
   bool ReadValue(VProfileKey& key, const wchar_t* name, VStringArray& out) const {
     return key.ReadMultiString(name, out);
   }

@@ -33,6 +33,8 @@ class VProfileStruct {
     // what stays in the report otherwise is a warning.
     bool (T::*afterRead)(VProfileData& item, IParser* parser,
                          IReportMessageParams& report) = nullptr;
+    // Whether a file that is laid over another can set it. Else a warning says so.
+    bool isOnlyInFirstFile = false;
   };
   template <auto kMember>
   static VProfileData& Item(T& owner) {
@@ -40,11 +42,13 @@ class VProfileStruct {
   }
 
   // Lays the statements of a file over the present values; see ReadConfigFile.h.
-  bool ReadFile(const wchar_t* path, IReportMessageParams& report) {
+  enum class FileOrder { First, Later };
+  bool ReadFile(const wchar_t* path, IReportMessageParams& report,
+                FileOrder order = FileOrder::First) {
     OptionLines lines;
     const auto take = [&](const VUnicodeString& option, const VString& value, IParser& parser,
                           IReportMessageParams& report) {
-      return TakeOption(option, value, lines, parser, report);
+      return TakeOption(option, value, order, lines, parser, report);
     };
     if (!ReadConfigFile(path, take, report)) return false;
     lines.WarnOfRepeated(path);
@@ -90,12 +94,16 @@ class VProfileStruct {
  private:
   T& Self() { return static_cast<T&>(*this); }
 
-  bool TakeOption(const VUnicodeString& name, const VString& value, OptionLines& lines,
-                  IParser& parser, IReportMessageParams& report) {
+  bool TakeOption(const VUnicodeString& name, const VString& value, FileOrder order,
+                  OptionLines& lines, IParser& parser, IReportMessageParams& report) {
     for (const Option& option : T::GetOptions()) {
       VProfileData& item = option.item(Self());
       if (!item.HasOptionName(name)) continue;
       lines.Add(item, parser.GetLineNumber());
+      if (order == FileOrder::Later && option.isOnlyInFirstFile) {
+        parser.Fail(report, msg::OptionWithoutEffect, item.GetOptionName());
+        LogConfigWarning(report);
+      }
       if (!item.ParseConfigValue(value, parser, report)) return false;
       LogConfigWarning(report);
       return !option.afterRead || (Self().*option.afterRead)(item, &parser, report);

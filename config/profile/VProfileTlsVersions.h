@@ -11,7 +11,7 @@ inline constexpr uint32_t kDefaultTlsVersions = kTls12 | kTls13;
 
 // «1.0=0,1.1=0,1.2=1,1.3=1»: 1 turns a version on, anything else off. Versions that aren't named
 // keep their defaults, unknown ones are ignored.
-class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileSz> {
+class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileJoinedList> {
  public:
   VProfileTlsVersions() : VProfile2(L"Enabled TLS Versions", FormatVersions(kDefaultTlsVersions)) {}
 

@@ -95,9 +95,13 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
            FormatVersionText(kProductVersion));
     return 0;
   }
-  // The warnings of a configuration are what its test is for.
+  // The warnings of a configuration are what its test is for. Paths lead where they lead the
+  // daemon.
   const bool onlyTests = mode == RunMode::TestConfiguration || mode == RunMode::SignalDaemon;
-  if (onlyTests) log.AddConsole();
+  if (onlyTests) {
+    log.AddConsole();
+    if (chdir("/") != 0) return log.Fail(LastError());
+  }
 
   const VUnknownPointer<VServerUnix> server = program.createServer();
   server->SetRunMode(mode);
@@ -108,9 +112,9 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
   } else if (!onlyTests) {
     return Serve(*server, mode, log);
   } else {
-    const uint32_t addressError = server->TestListenAddresses();
+    const uint32_t error = server->TestConfiguration(mode == RunMode::SignalDaemon);
     const uint32_t folderError = log.TestFolder();
-    configError = addressError != 0 ? addressError : folderError;
+    configError = error != 0 ? error : folderError;
   }
   if (configError != 0) {
     if (mode == RunMode::SignalDaemon) {

@@ -75,34 +75,88 @@ static bool ServesIPv4Too(const AddressPointer& address, const std::vector<Liste
   });
 }
 
-void ListenSockets::Update(std::vector<ListenEntry> entries, bool keepAlive) {
-  const std::vector<ListenEntry> all = entries;
-  for (Listener& listener : std::exchange(listeners_, {})) {
-    const auto wanted = std::ranges::find_if(entries, [&](const ListenEntry& entry) {
+void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAlive) {
+  Change change{entries, keepAlive, std::exchange(listeners_, {})};
+  std::vector<ListenEntry> missing;
+  for (const ListenEntry& entry : entries) {
+    const auto open = std::ranges::find_if(change.former, [&](const Listener& listener) {
       return IsSameAddress(entry.address, listener.entry.address);
     });
-    if (wanted == entries.end()) {
-      listener.socket->Close();
+    if (open == change.former.end()) {
+      missing.push_back(entry);
       continue;
     }
-    listeners_.push_back({*wanted, listener.socket, listener.number});
-    entries.erase(wanted);
+    if (entry.isUsable) {
+      open->entry = entry;
+    } else {
+      Report(topic::kWarning, msg::AddressKept, entry.address);
+    }
+    listeners_.push_back(std::move(*open));
+    change.former.erase(open);
   }
-  for (const ListenEntry& entry : entries) Open(entry, all, keepAlive);
+
+  bool isComplete = true;
+  for (const ListenEntry& entry : missing) isComplete &= entry.isUsable && Open(entry, change);
+  for (Listener& listener : change.former) {
+    if (isComplete) {
+      listener.socket->Close();
+    } else {
+      Report(topic::kWarning, msg::AddressKept, listener.entry.address);
+      listeners_.push_back(std::move(listener));
+    }
+  }
 }
 
-void ListenSockets::Open(const ListenEntry& entry, const std::vector<ListenEntry>& all,
-                         bool keepAlive) {
+bool ListenSockets::Open(const ListenEntry& entry, Change& change) {
   const AddressPointer address = ParseListenAddress(entry);
-  if (!address || !owner_.AcceptListenAddress(entry)) return;
+  if (!address || !owner_.AcceptListenAddress(entry)) return false;
 
   VReportMessageParams error;
-  const auto socket = CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), *address,
-                                         kBacklog, keepAlive, error, ServesIPv4Too(address, all));
-  if (!socket) return ReportListenAddress(topic::kError, *address, error);
+  const auto socket = ListenInPlace(*address, change, error);
+  if (!socket) {
+    ReportListenAddress(topic::kError, *address, error);
+    return false;
+  }
   listeners_.push_back({entry, socket, lastNumber_});
   AddressPointer local;
   owner_.OnListening(entry, socket->GetLocalAddress(local.Receive()) ? *local : *address);
+  return true;
+}
+
+VUnknownPointer<VListenSocket> ListenSockets::Listen(IInternetAddress& address,
+                                                     const Change& change,
+                                                     VReportMessageParams& error) {
+  const bool servesIPv4Too = ServesIPv4Too(AddressPointer::Retain(&address), change.entries);
+  return CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), address, kBacklog,
+                            change.keepAlive, error, servesIPv4Too);
+}
+
+// A wildcard and a single address can't share a port. So what was open at this one closes, and
+// opens again if that was in vain.
+VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& address,
+                                                            Change& change,
+                                                            VReportMessageParams& error) {
+  auto socket = Listen(address, change, error);
+  const auto [others, end] =
+      std::ranges::partition(change.former, [&address](const Listener& listener) {
+        return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
+      });
+  if (socket || others == end) return socket;
+
+  std::for_each(others, end, [](Listener& listener) { listener.socket->Close(); });
+  socket = Listen(address, change, error);
+  if (socket) {
+    change.former.erase(others, end);
+    return socket;
+  }
+  for (auto listener = others; listener != end; ++listener) {
+    VReportMessageParams ignored;
+    listener->socket =
+        Listen(*ParseInternetAddress(listener->entry.address.c_str()), change, ignored);
+    listener->number = lastNumber_;
+  }
+  std::erase_if(change.former, [](const Listener& listener) { return !listener.socket; });
+  return {};
 }
 
 bool ListenSockets::IsListeningOn(const VString& address) const {

@@ -12,6 +12,8 @@ struct ListenEntry {
   std::shared_ptr<void> context{};  // released when the address is no longer listened on
   // In plain text a client may send all his requests at once, end his side, and wait for answers.
   bool servesOneSidedClients = false;
+  // Else the address isn't opened, and keeps the settings that it has while it is open.
+  bool isUsable = true;
 };
 
 // Null for a text that is no address, which is logged.
@@ -43,8 +45,9 @@ class ListenSockets {
   explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
   // Listens on exactly these addresses: a socket whose address is still wanted stays open and takes
-  // the new context. Addresses that can't be opened are logged and skipped.
-  void Update(std::vector<ListenEntry> entries, bool keepAlive);
+  // the new context. Addresses that can't be opened are logged. While there are any, the others
+  // that are open stay so, for their clients would have nowhere to go.
+  void Update(const std::vector<ListenEntry>& entries, bool keepAlive);
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }
   bool IsListeningOn(const VString& address) const;
@@ -58,7 +61,17 @@ class ListenSockets {
     uintptr_t number;  // the socket's context; never reused
   };
 
-  void Open(const ListenEntry& entry, const std::vector<ListenEntry>& all, bool keepAlive);
+  // One turn of Update: what was open before and isn't wanted, or not yet, waits in `former`.
+  struct Change {
+    const std::vector<ListenEntry>& entries;
+    bool keepAlive;
+    std::vector<Listener> former;
+  };
+  bool Open(const ListenEntry& entry, Change& change);
+  VUnknownPointer<VListenSocket> Listen(IInternetAddress& address, const Change& change,
+                                        VReportMessageParams& error);
+  VUnknownPointer<VListenSocket> ListenInPlace(IInternetAddress& address, Change& change,
+                                               VReportMessageParams& error);
 
   IListenOwner& owner_;
   std::vector<Listener> listeners_;

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/system/Paths.h"
@@ -110,10 +112,30 @@ uint32_t VServer::RefreshListenSockets() {
   return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
 }
 
+uint32_t VServer::TestConfiguration(bool isForReload) {
+  VServer::RefreshFilters();
+  const uint32_t errors[] = {TestSubconfigurations(), TestDaemonSettings(*config_, isForReload),
+                             TestListenAddresses()};
+  const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
+  return error == std::end(errors) ? 0 : *error;
+}
+
+// Sessions read these files, and one that can't ends.
+uint32_t VServer::TestSubconfigurations() const {
+  uint32_t failure = 0;
+  for (const VUnicodeString& path : config_->GetSubconfigurations()) {
+    VReportMessageParams error;
+    if (KovelConfig(*config_).ApplySubconfiguration(path.c_str(), error)) continue;
+    ReportMessage(topic::kError, error);
+    failure = error.GetMessageId();
+  }
+  return failure;
+}
+
 uint32_t VServer::TestListenAddresses() {
   bool isAnyUsable = false;
   for (const ListenEntry& entry : GetListenEntries(*config_)) {
-    if (ParseListenAddress(entry)) isAnyUsable = true;
+    if (entry.isUsable && ParseListenAddress(entry)) isAnyUsable = true;
   }
   return isAnyUsable ? 0 : FailWithoutAddress();
 }

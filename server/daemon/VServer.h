@@ -28,9 +28,9 @@ class VServer : public VUnknown<Interface::VServer> {
   uint32_t ReloadConfiguration();
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
-  // Logs what is wrong with the addresses and their certificates, without listening. Returns 0, or
-  // a message when none is left to listen on.
-  uint32_t TestListenAddresses();
+  // Logs what a daemon would find wrong with the files that the configuration names, and with its
+  // addresses, without listening. Returns 0, or the message of what keeps clients out.
+  uint32_t TestConfiguration(bool isForReload);
 
   // The fallback of the remote syslog. No reference is taken.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
@@ -57,6 +57,8 @@ class VServer : public VUnknown<Interface::VServer> {
   // ---- Hooks for a daemon; IListenOwner has more. ----
   virtual uint32_t PrepareDaemon() { return 0; }     // before it listens; not 0: it doesn't start
   virtual void ApplyDaemonSettings(KovelConfig&) {}  // after each load
+  // A part of TestConfiguration.
+  virtual uint32_t TestDaemonSettings(KovelConfig&, bool /*isForReload*/) { return 0; }
   virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) = 0;
   void OnListening(const ListenEntry& entry, IInternetAddress& local) override;  // logs it
   virtual void OnStop() {}
@@ -85,6 +87,8 @@ class VServer : public VUnknown<Interface::VServer> {
   };
 
   void OnLogFileCreated() override { OnSettingsApplied(); }
+  uint32_t TestSubconfigurations() const;
+  uint32_t TestListenAddresses();
   uint32_t FailWithoutAddress() const;
   bool LoadConfiguration(VReportMessageParams& error);
   void ApplyConfiguration();
@@ -102,5 +106,4 @@ class VServer : public VUnknown<Interface::VServer> {
   VUnknownPointer<VSyslogServerDestination> remoteSyslog_;
   LogFileDestination* logFile_ = nullptr;
   bool isLibraryStarted_ = false;
-  bool areAccessListsResolved_ = false;
 };

@@ -39,13 +39,12 @@ void VServer::RefreshUserDatabase() {
   config_->ResolveAccessLists(AccessControlList::Scope::Internal, ignored);
 }
 
-// In the session's process. The names that were found when the configuration was read still hold.
+// In the session's process.
 bool VServer::ResolveAccessLists() {
-  if (areAccessListsResolved_) return true;
   VReportMessageParams error;
-  areAccessListsResolved_ = config_->ResolveAccessLists(AccessControlList::Scope::Missing, error);
-  if (!areAccessListsResolved_) ReportMessage(topic::kError, error);
-  return areAccessListsResolved_;
+  const bool isResolved = config_->ResolveAccessLists(AccessControlList::Scope::All, error);
+  if (!isResolved) ReportMessage(topic::kError, error);
+  return isResolved;
 }
 
 bool VServer::IsClientAllowed(const AddressPointer& client) {

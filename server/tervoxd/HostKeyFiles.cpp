@@ -1,7 +1,10 @@
 #include "server/tervoxd/HostKeyFiles.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/text/Tokenize.h"
 #include "server/tervoxd/TervoxdMessages.h"
 #include "ssh/keys/Fingerprints.h"
 #include "ssh/keys/KeyFileFormats.h"
@@ -27,10 +30,12 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   VStringArray& fingerprints = config.HostKeyFingerprints;
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
 
-  SSH2::ClearHostKeys();
+  auto former = SSH2::TakeHostKeys();
+  bool areAllUsable = true;
   for (size_t i = 0; i < paths.GetCount(); ++i) {
     const VUnicodeString& path = paths[i];
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
+      areAllUsable = false;
       if (i > 0 || !mayGenerate) Report(topic::kWarning, msg::HostKeyNotUsable, path);
     } else {
       if (SSH2::IsHostKeyLoaded(path.c_str())) {
@@ -46,6 +51,7 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     }
   }
 
+  if (!areAllUsable) SSH2::RestoreHostKeys(std::move(former));
   if (SSH2::GetHostKeys().empty()) {
     if (mayGenerate) return;
     if (paths.IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
@@ -53,6 +59,30 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   } else if (!config.HostKeyAlgorithms->IsEmpty()) {
     Report(topic::kInformation, msg::HostKeyAlgorithmsAllowed, config.HostKeyAlgorithms.GetValue());
   }
+}
+
+static bool HasKeyFor(const KovelConfig& config) {
+  VArray<VString> algorithms;
+  VSplitString(VString(config.HostKeyAlgorithms).c_str(), algorithms, ',');
+  return algorithms.IsEmpty() || std::ranges::any_of(algorithms, [](const VString& algorithm) {
+           return SSH2::FindHostKey(algorithm.c_str()) != nullptr;
+         });
+}
+
+uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
+  const VStringArray& paths = config.HostKeyFilenames;
+  const bool isToBeMade = !isForReload && config.AutoGenerateHostKey && !paths.IsEmpty() &&
+                          !VFileStatus(paths[0].c_str(), /*noFollow=*/true).Exists();
+  LoadHostKeyFiles(config, isToBeMade);
+  if (paths.IsEmpty()) return 0;  // Kerberos can stand in for them
+  if (SSH2::GetHostKeys().empty()) {
+    if (!isToBeMade) return msg::HostKeyNotUsable;
+    Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
+    return 0;
+  }
+  if (HasKeyFor(config)) return 0;
+  Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
+  return msg::HostKeyAlgorithmsUnserved;
 }
 
 static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key) {

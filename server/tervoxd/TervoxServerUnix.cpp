@@ -82,6 +82,10 @@ void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
   SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
 }
 
+uint32_t TervoxServerUnix::TestDaemonSettings(KovelConfig& config, bool isForReload) {
+  return TestHostKeyFiles(config, isForReload);
+}
+
 std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& config) {
   std::vector<ListenEntry> entries;
   for (const VUnicodeString& address : config.ListenAddresses.GetValue()) {

@@ -18,6 +18,7 @@ class TervoxServerUnix final : public VServerUnix {
   uint32_t RegisterServices() override;
   uint32_t PrepareDaemon() override;
   void ApplyDaemonSettings(KovelConfig& config) override;
+  uint32_t TestDaemonSettings(KovelConfig& config, bool isForReload) override;
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   VString GetGreeting(const ListenEntry&) const override;
   void ReportStarted() override;

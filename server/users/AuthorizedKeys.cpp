@@ -120,7 +120,9 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
 
   const VUnicodeString common = config->CommonPublicKeyFolder;
   if (!common.IsEmpty() && VFileStatus(common.c_str()).IsDirectory()) {
-    if (const auto decision = search.Search(common, GetChecks(*config, L""))) return *decision;
+    KeyFolderChecks checks = GetChecks(*config, L"");
+    checks.isCommon = true;
+    if (const auto decision = search.Search(common, checks)) return *decision;
   }
   if (hasKeys || !config->AllowAutomaticPublicKeySaving || SharesKeyFolder(*user)) {
     search.Tell(msg::NoPublicKeyMatches);

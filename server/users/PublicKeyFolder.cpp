@@ -12,7 +12,7 @@
 
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
-    : folder_(folder), session_(session), user_(session.GetUser()) {
+    : folder_(folder), session_(session), user_(session.GetUser()), isCommon_(checks.isCommon) {
   if (const int cause = listing_.Open(folder.c_str())) {
     isUsable_ = false;
     error_.Reset(cause);
@@ -29,15 +29,19 @@ void PublicKeyFolder::CheckFolders(const VUnicodeString& boundary) {
   };
   for (VUnicodeString path = folder_; !path.IsEmpty() && !isBoundary(path);
        path = VGetDirectoryPart(path)) {
-    if (IsSafe(VFileStatus(path.c_str()).GetStat())) continue;
+    const Fault fault = FindFault(VFileStatus(path.c_str()).GetStat());
+    if (fault == Fault::None) continue;
     isUsable_ = false;
-    return Log(VReportMessageParams(msg::PublicKeyFolderWritable).With(folder_).With(path));
+    const uint32_t reason =
+        fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfStranger;
+    return Log(VReportMessageParams(reason).With(folder_).With(path));
   }
 }
 
-bool PublicKeyFolder::IsSafe(const struct stat& status) const {
-  return (status.st_mode & (S_IWGRP | S_IWOTH)) == 0 &&
-         (status.st_uid == 0 || status.st_uid == user_->GetUid());
+PublicKeyFolder::Fault PublicKeyFolder::FindFault(const struct stat& status) const {
+  if (status.st_mode & (S_IWGRP | S_IWOTH)) return Fault::Writable;
+  const bool isKnown = isCommon_ || status.st_uid == 0 || status.st_uid == user_->GetUid();
+  return isKnown ? Fault::None : Fault::OfStranger;
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {
@@ -91,8 +95,10 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {
     return false;
-  } else if (!IsSafe(status)) {
-    Log(MakeSessionMessage(*user_, msg::PublicKeyFileWritable, folder_, name));
+  } else if (const Fault fault = FindFault(status); fault != Fault::None) {
+    const uint32_t reason =
+        fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfStranger;
+    Log(MakeSessionMessage(*user_, reason, folder_, name));
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);
@@ -102,8 +108,8 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   return true;
 }
 
-static bool HasKeys(IClientSession& session, const VUnicodeString& path) {
-  PublicKeyFolder folder(path, session);
+static bool HasKeys(IClientSession& session, const VUnicodeString& path, bool isCommon) {
+  PublicKeyFolder folder(path, session, {.isCommon = isCommon});
   std::unique_ptr<SSH2::PublicKey> key;
   while (folder.Next(key)) {
     if (key) return true;
@@ -114,7 +120,7 @@ static bool HasKeys(IClientSession& session, const VUnicodeString& path) {
 bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folder) {
   try {
     const Impersonator identity(*session.GetUser());
-    return HasKeys(session, folder);
+    return HasKeys(session, folder, /*isCommon=*/false);
   } catch (const std::system_error&) {  // the process can't work as the user
     return false;
   }
@@ -122,7 +128,8 @@ bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folde
 
 bool CommonPublicKeyFolderHasKeys(IClientSession& session) {
   const VUnicodeString folder = GetServerConfig()->CommonPublicKeyFolder;
-  return !folder.IsEmpty() && VFileStatus(folder.c_str()).IsDirectory() && HasKeys(session, folder);
+  return !folder.IsEmpty() && VFileStatus(folder.c_str()).IsDirectory() &&
+         HasKeys(session, folder, /*isCommon=*/true);
 }
 
 VUnicodeString GetKeyFileName(const SSH2::PublicKey& key) {

@@ -11,11 +11,12 @@
 struct KeyFolderChecks {
   bool folders = false;
   VUnicodeString boundary = {};  // from there on upwards they needn't; empty: up to the root
+  bool isCommon = false;         // the administrator's, who may have given it to any account
 };
 
 // Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. What somebody else
-// could change is refused, and logged: a file or folder that group or others may write to, or that
-// belongs neither to the user nor to root.
+// could change is refused, and logged: a file or folder that group or others may write to or,
+// unless the folder is the common one, that belongs neither to the user nor to root.
 class PublicKeyFolder {
  public:
   PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
@@ -36,14 +37,16 @@ class PublicKeyFolder {
 
  private:
   void CheckFolders(const VUnicodeString& boundary);
+  enum class Fault { None, Writable, OfStranger };
+  Fault FindFault(const struct stat& status) const;
   bool MoveToNextFile();
   bool MoveTo(const VUnicodeString& name);
-  bool IsSafe(const struct stat& status) const;
   void Log(const VReportMessageParams& message) const;
 
   const VUnicodeString folder_;
   const IClientSession& session_;
   const UserPointer user_;
+  const bool isCommon_;
   VDirectoryIterator listing_;
   VUnicodeString first_;
   bool isFirstNext_ = false;

@@ -180,12 +180,15 @@ std::optional<bool> VUserUnix::FindInLists(const VStringArray& users,
 
   int error = 0;
   for (const VUnicodeString& name : groups) {
+    const auto [group, isNew] = who_->listedGroups.try_emplace(name);
     std::string native;
-    if (!VFileNameToNative(name, native)) continue;
-    AccessControlPrincipal group;
-    const PrincipalLookup lookup = group.ResolveKnownGroup(native.c_str());
-    if (lookup == PrincipalLookup::Found && group.Matches(*this)) return true;
-    if (lookup == PrincipalLookup::SystemError) error = VGetLastError();
+    if (isNew && VFileNameToNative(name, native) &&
+        group->second.ResolveGroup(native.c_str()) == PrincipalLookup::SystemError) {
+      error = VGetLastError();
+      who_->listedGroups.erase(group);
+    } else if (group->second.Matches(*this)) {
+      return true;
+    }
   }
   if (error == 0) return false;
   VSetLastError(error);

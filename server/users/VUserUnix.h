@@ -1,6 +1,8 @@
 #pragma once
 
-#include "config/accounts/IUserInfo.h"
+#include <map>
+
+#include "config/accounts/AccessControlPrincipal.h"
 #include "config/accounts/UserDatabaseEntity.h"
 #include "server/interfaces/IUser.h"
 #include "server/users/PamSession.h"
@@ -105,6 +107,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's variables that the user's have replaced; no value where there was none.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
+    // Those of "Chroot Groups", as this log-in has found them.
+    std::map<VUnicodeString, AccessControlPrincipal> listedGroups;
   };
 
   // IUserInfo

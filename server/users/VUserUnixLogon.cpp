@@ -229,6 +229,7 @@ void VUserUnix::LogOff() {
   who_->place.reset();
   who_->umask.reset();
   who_->key.reset();
+  who_->listedGroups.clear();
 }
 
 void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {

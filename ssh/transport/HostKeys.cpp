@@ -1,6 +1,7 @@
 #include "ssh/transport/HostKeys.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/text/Tokenize.h"
@@ -66,6 +67,18 @@ bool IsHostKeyFileUsable(const wchar_t* path, bool allowSshRsa) {
 
 void ClearHostKeys() {
   GetKeys().clear();
+}
+
+std::vector<std::unique_ptr<PrivateKey>> TakeHostKeys() {
+  return std::exchange(GetKeys(), {});
+}
+
+void RestoreHostKeys(std::vector<std::unique_ptr<PrivateKey>> former) {
+  for (auto& key : former) {
+    if (FindAlgorithm(key->GetAlgorithmName()) == GetKeys().end()) {
+      GetKeys().push_back(std::move(key));
+    }
+  }
 }
 
 const std::vector<std::unique_ptr<PrivateKey>>& GetHostKeys() {

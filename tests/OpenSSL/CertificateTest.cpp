@@ -65,16 +65,29 @@ TEST_F(CertificateTest, LoadsNewAndLegacyFiles) {
 TEST_F(CertificateTest, SupplementalFileReplacesTheCertificate) {
   Make("a");
   Make("other");
-  ASSERT_TRUE(
-      Run("openssl pkcs12 -export -in a.pem -inkey a.key -out a.PFX -passout pass: && "
-          "openssl req -x509 -key a.key -subj /CN=issued -outform DER -out a.cer"));
+  const std::string pack = "openssl pkcs12 -export -inkey a.key -out a.PFX -passout pass: -in ";
+  ASSERT_TRUE(Run(pack + "a.pem && openssl req -x509 -key a.key -subj /CN=issued -outform DER "
+                         "-out a.cer"));
   EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"issued");
   EXPECT_EQ(result_, msg::CertificateAndSupplementLoaded);
   EXPECT_EQ(warning_, 0u);
 
-  ASSERT_TRUE(Run("cp other.pem a.crt"));
-  EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"other");
-  EXPECT_EQ(warning_, msg::SupplementDoesNotMatchKey);
+  // A renewal for the same key.
+  ASSERT_TRUE(
+      Run("touch index && echo 01 >serial && "
+          "printf '[ca]\ndefault_ca=c\n[c]\ndatabase=index\nserial=serial\nnew_certs_dir=.\n"
+          "default_md=sha256\npolicy=p\n[p]\ncommonName=supplied\n' >ca.conf && "
+          "openssl req -new -key a.key -subj /CN=renewed -out a.csr && "
+          "openssl ca -batch -config ca.conf -selfsign -keyfile a.key -in a.csr -out renewed.pem "
+          "-startdate 20900101000000Z -enddate 20910101000000Z -notext && " +
+          pack + "renewed.pem"));
+  EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"renewed");
+  EXPECT_EQ(result_, msg::CertificateLoaded);
+  EXPECT_EQ(warning_, msg::SupplementNotUsed);
+
+  ASSERT_TRUE(Run("cp other.pem a.crt && " + pack + "a.pem"));
+  EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"a");
+  EXPECT_EQ(warning_, msg::SupplementNotUsed);
 
   ASSERT_TRUE(Run("cp a.PFX a.bin && echo nonsense > a.bin.crt"));
   EXPECT_FALSE(Load("a.bin"));

@@ -47,10 +47,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "algorithm(s): ssh-rsa.  Valid algorithms are rsa-sha2-512,rsa-sha2-256,ecdsa-sha2-nistp256,"
        "ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
       {"HostKeyAlgorithms ssh-ed25519, rsa-sha2-512",
-       [](Config c) { return c.HostKeyAlgorithms == L"ssh-ed25519"; },
-       "1 The option HostKeyAlgorithms in file 'FILE' on line 1 has the following invalid "
-       "algorithm(s):  rsa-sha2-512.  Valid algorithms are rsa-sha2-512,rsa-sha2-256,"
-       "ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,ssh-ed25519,ssh-rsa,ssh-dss\n"},
+       [](Config c) { return c.HostKeyAlgorithms == L"ssh-ed25519,rsa-sha2-512"; }},
+      {"MACs {\n  hmac-sha2-256 ,hmac-sha1\n  hmac-sha2-512\n}",
+       [](Config c) { return c.MACs == L"hmac-sha2-256,hmac-sha1,hmac-sha2-512"; }},
       {"AuthenticationsAllowed {passwd, publickey}",
        [](Config c) { return Join(c.AuthenticationsAllowed) == "publickey|"; },
        "1 The option AuthenticationsAllowed in file 'FILE' on line 1 has the following invalid "
@@ -66,13 +65,24 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config c) { return c.NextPassivePort() == 50000; },
        "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: all passive "
        "transfers use port 50000\n"},
-      {"AccessControl {login{AllowUsers{*}}}\n\naccesscontrol {\n ftps{AllowUsers{*}}}",
+      {"AccessControl {login{AllowUsers{*}}}\n\naccesscontrol {\n login{AllowUsers{*}}}",
        [](Config) { return true; },
        "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"},
-      {"FileExtensionsDenied {exe, *, a.b}",
-       [](Config c) { return c.FileExtensionsDenied->Contains("exe"); },
-       "1 The option FileExtensionsDenied in file 'FILE' on line 1 has the following invalid "
-       "entries: *, a.b\n"},
+      {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd}",
+       [](Config c) {
+         return c.FileExtensionsDenied->Contains("exe") && c.FileExtensionsDenied->Contains("bat");
+       },
+       "1 The option FileExtensionsDenied in file 'FILE' on line 2 has the following invalid "
+       "entries: *, a.b, com cmd\n"},
+      {"ConnectionFilterTableV2 {{ip 10.1.2.3}}", [](Config) { return true; },
+       "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
+       "matches is refused\n"},
+      {"DenyUsersFile '/etc/denied'", [](Config c) { return c.DenyUsersFile == L"/etc/denied"; },
+       "1 The option DenyUsersFile has no effect without EnableDenyUsers\n"},
+      {"DenyHostAfterFailure yes\nEnableDenyUsers yes", [](Config) { return true; },
+       "1 The option EnableDenyUsers has no effect without DenyUsersFile\n"
+       "1 The option DenyHostAfterFailure has no effect without DenyHostsTemporarily or "
+       "DenyHostsFile\n"},
       {"ChrootUsers {*, root, no-such-user}",
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
        "1 Parse Chroot: Could not resolve user name no-such-user: User not found\n"},

@@ -85,7 +85,7 @@ TEST_F(KovelTest, AccessListsFindUsersThatAreCreatedLater) {
   EXPECT_TRUE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   config.UserDatabaseFile.GetUserDatabase().Reload();
-  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::Missing, error));
+  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::All, error));
   EXPECT_FALSE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   // Another user of that name.

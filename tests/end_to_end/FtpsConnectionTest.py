@@ -155,6 +155,14 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.daemon.certificate = ftps.server_certificate().pem
         self.daemon.reload("")
         self.daemon.wait_for_log("will be ignored due to failure to load certificate")
+        self.assertIn("new", str(self.log_in().sock.getpeercert()["subject"]))
+
+        # Another port that is taken.
+        with socket.create_server((self.daemon.host, 0)) as taken:
+            port, self.daemon.port = self.daemon.port, taken.getsockname()[1]
+            self.daemon.reload("")
+            self.daemon.port = port
+            self.log_in()
 
     def test_passive_ports(self):
         first = 20000 + os.urandom(1)[0] * 4  # below those that the system hands out

@@ -4,6 +4,7 @@ import contextlib
 import os
 import signal
 import socket
+import subprocess
 
 import paramiko
 
@@ -43,6 +44,30 @@ class ProcessTest(tervox.DaemonTest):
         self.assertNotEqual(os.waitpid(-1, 0)[1], 0)
         self.assertIn("is not a valid key", daemon.log())
         self.assertEqual(run(f"cat {file.name}"), "the only copy of something")
+
+    def test_reload_keeps_the_host_keys_that_nothing_replaces(self):
+        user, daemon = Account(), self.start()
+        for name in ("ed25519", "ecdsa"):
+            tervox.make_key(name, f"{daemon.folder}/{name}")
+        can_log_in = ("-o", "HostKeyAlgorithms=ssh-ed25519"), ("-o", "HostKeyAlgorithms=ecdsa-*")
+        for names, expected in (("misspelt", ["password", None]),
+                                ("ecdsa, misspelt", ["password", "password"]),
+                                ("ecdsa", [None, "password"])):
+            files = ", ".join(f"{daemon.folder}/{name}" for name in names.split(", "))
+            daemon.reload(f"HostKeyFilenames {{ {files} }}")
+            answers = [("assword", user.password)]
+            self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
+                              for options in can_log_in], expected, names)
+
+        # Which both tests tell beforehand; only a start may make the first key.
+        for options, mode, status in (("HostKeyFilenames { /misspelt }", "-reload", 18),
+                                      ("HostKeyFilenames { /misspelt }", "-t", 0),
+                                      ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 18),
+                                      ("HostKeyAlgorithms rsa-sha2-512", "-t", 130)):
+            daemon.configure(options)
+            test = subprocess.run([tervox.program("tervoxd"), mode, "-f", daemon.config],
+                                  capture_output=True, text=True)
+            self.assertEqual(test.returncode, status, test.stderr)
 
     def test_sessions_outlive_the_master(self):
         user = Account()
@@ -148,6 +173,31 @@ class ProcessTest(tervox.DaemonTest):
             user = Account()
             self.assertEqual(tervox.log_in(daemon, user.name, answers=[("assword", "secret")]),
                              outcome)
+
+    def test_rights_belong_to_names(self):
+        """And not to the numbers that their accounts had when the configuration was read."""
+        ann, bob, eve, guest, inmate = users = [Account() for _ in range(5)]
+        run(f"groupadd guests; groupadd shut; gpasswd -a {guest.name} guests; "
+            f"gpasswd -a {inmate.name} shut")
+        daemon = self.start(f"""
+            AccessControl {{
+              Login {{ AllowUsers{{*}} DenyUsers{{{eve.name}}} DenyGroups{{guests}} }}
+              RemoteExecution {{ AllowUsers{{{ann.name}, {inmate.name}}} }} }}
+            ChrootGroups {{ shut }}""")
+
+        def find_rights():
+            """Who can log in, and who can run the shell, which no home has."""
+            outputs = [tervox.ssh(daemon, user.name, answers=[("assword", "secret")],
+                                  command="echo run$((6*7))") for user in users]
+            return [["Authenticated to" in output, "run42" in output] for output in outputs]
+
+        expected = [[True, True], [True, False], [False, False], [False, False], [True, False]]
+        self.assertEqual(find_rights(), expected)
+        run(f"""set -e
+            number=$(id -u {ann.name})
+            usermod -u 60001 {ann.name}; usermod -u $number {bob.name}; usermod -u 60002 {eve.name}
+            groupmod -g 60003 guests; groupmod -g 60004 shut""")
+        self.assertEqual(find_rights(), expected)
 
 
 if __name__ == "__main__":

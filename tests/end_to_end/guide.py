@@ -41,8 +41,7 @@ done
 # Lays the certificate where the real one would, and runs the hooks in the same order.
 CERTBOT = """#!/bin/bash -e
 export RENEWED_LINEAGE=/etc/letsencrypt/live/$4 && shift 4
-install -D -t $RENEWED_LINEAGE privkey.pem cert.pem chain.pem
-cat cert.pem chain.pem >$RENEWED_LINEAGE/fullchain.pem
+install -D -t $RENEWED_LINEAGE privkey.pem fullchain.pem
 declare -A hooks
 while [ "$1" ]; do hooks[$1]=$2 && shift 2; done
 for hook in pre deploy post; do ${hooks[--$hook-hook]}; done
@@ -62,8 +61,7 @@ def issue_certificate(intermediate):
         make {intermediate}-2 basicConstraints=critical,CA:TRUE {intermediate}-1
         make server subjectAltName=DNS:{HOST} {intermediate}-2
         mv server.key privkey.pem
-        mv server.pem cert.pem
-        cat {intermediate}-2.pem {intermediate}-1.pem >chain.pem""")
+        cat server.pem {intermediate}-2.pem {intermediate}-1.pem >fullchain.pem""")
 
 
 def prepare_system():
@@ -89,9 +87,8 @@ def prepare_system():
     run(f"""set -e
         chmod +x systemctl certbot askpass
         rm -rf /etc/pam.d/tervox* /etc/tervox /etc/letsencrypt
-        mkdir -p /run/sshd /usr/local/share/ca-certificates
-        echo '#' >/etc/ca-certificates.conf  # spares update-ca-certificates the machine's own
-        rm -rf /etc/ssl/certs/* /etc/ca-certificates/update.d/*
+        mkdir -p /run/sshd
+        rm -rf /etc/ssl/certs/*
         echo 127.0.0.1 {HOST} nas.example.com localhost $(uname -n) >/etc/hosts
         sed -i '/^\\(ann\\|bob\\|eve\\|courier\\|transfer\\|keeper\\|readers\\):/d' \
           /etc/passwd /etc/shadow /etc/group /etc/gshadow

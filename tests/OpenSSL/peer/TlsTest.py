@@ -84,9 +84,9 @@ class Client:
 
 
 class ServerTest(unittest.TestCase):
-    def start(self, flags=TLS12 | TLS13):
-        server = subprocess.Popen([PEER, "server", str(flags), SERVER.p12], text=True,
-                                  stdout=subprocess.PIPE)
+    def start(self, flags=TLS12 | TLS13, p12=None, **environment):
+        server = subprocess.Popen([PEER, "server", str(flags), p12 or SERVER.p12], text=True,
+                                  stdout=subprocess.PIPE, env=os.environ | environment)
         self.addCleanup(server.kill)
         self.addCleanup(lambda: (server.terminate(), self.assertEqual(server.wait(LIMIT), 0)))
         self.port = int(server.stdout.readline())
@@ -150,6 +150,35 @@ class ServerTest(unittest.TestCase):
         self.start(0)
         self.assertFalse(self.s_client(""))
         self.expect("connect e1570012")
+
+    def test_issuers_are_sent(self):
+        """Clients know only the root. What the file lacks comes from the system's folder."""
+        folder = f"{FOLDER}/issuers"
+        subprocess.run(f"""set -e; mkdir -p {folder}/system; cd {folder}
+            make() {{
+              openssl req -x509 -config /dev/null -newkey {certificates.ELLIPTIC} -nodes -days 2 \
+                -subj "/CN=$1" -keyout "$1.key" -out "$1.pem" -addext $2 -CA "$3.pem" -CAkey "$3.key"
+            }}
+            ln -s "{CA.pem}" root.pem; ln -s "{CA.key}" root.key
+            make upper basicConstraints=critical,CA:TRUE root
+            make lower basicConstraints=critical,CA:TRUE upper
+            make server subjectAltName=DNS:localhost lower
+            pack() {{ openssl pkcs12 -export -passout pass: -inkey server.key -out "$1.p12"; }}
+            cat server.pem root.pem {SERVER.pem} upper.pem lower.pem | pack all
+            cat server.pem lower.pem | pack some
+            cat server.pem | pack none
+            cp upper.pem system; openssl rehash system
+            cp none.p12 beside.p12; cat server.pem lower.pem upper.pem >beside.crt""", shell=True, check=True, capture_output=True)
+        for name, system, is_trusted in (("all", "", True), ("some", "system", True),
+                                         ("some", "", False), ("beside", "", True)):
+            with self.subTest(name=name, system=system):
+                self.start(p12=f"{folder}/{name}.p12", SSL_CERT_DIR=f"{folder}/{system or 'none'}")
+                shown = subprocess.run(
+                    f"openssl s_client -connect 127.0.0.1:{self.port} -showcerts -CAfile '{CA.pem}' "
+                    "-no-CApath -verify_return_error", shell=True, stdin=subprocess.DEVNULL,
+                    capture_output=True, text=True, timeout=LIMIT)
+                self.assertEqual(shown.returncode == 0, is_trusted, shown.stderr)
+                self.assertEqual(shown.stdout.count("BEGIN CERT"), 3 if is_trusted else 2)
 
     def test_handshake_that_never_completes(self):
         self.start()

@@ -85,7 +85,7 @@ TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
   EXPECT_FALSE(list_.IsGrantedByUserEntry(root_, 0x5));
 
   list_.AddDenyEntry("root", true, 0x8);
-  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x9));
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x17));
   list_.Clear();
@@ -126,7 +126,7 @@ TEST_F(AccessControlListTest, FollowsTheDatabaseWithoutAskingTheSystem) {
   ASSERT_TRUE(database_.DeleteUser(L"root"));
   ASSERT_TRUE(Resolve(kInternal));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
-  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  ASSERT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 }
 
@@ -134,14 +134,14 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
   list_.AddAllowEntry("*", false, 0x1);
   list_.AddDenyEntry("tervox-late", false, 0x1);
   ASSERT_TRUE(Resolve());
-  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  ASSERT_TRUE(Resolve());
   EXPECT_EQ(log_->texts,
             std::vector<std::string>{
                 "1 Parse ACL: Could not resolve user name tervox-late: User name not found\n"});
 
   const TestUser late = AddInternalUser(L"tervox-late");
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
-  ASSERT_TRUE(Resolve(AccessControlList::Scope::Missing));
+  ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
 }
 
@@ -159,6 +159,13 @@ TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
   accountsError = EIO;
   EXPECT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));  // as it was resolved before
+  list_.AddAllowEntry("root", false, 0x2);
+  accountsError = 0;
+  EXPECT_TRUE(Resolve());
+  accountsError = ENOENT;  // so does a directory answer that can't be asked
+  EXPECT_TRUE(Resolve());
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x2));
   accountsError = ESRCH;
   EXPECT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));  // the account is gone

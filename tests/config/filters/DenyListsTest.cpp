@@ -71,14 +71,20 @@ TEST_F(DenyListsTest, ReadsHostsAndReportsOtherLines) {
   EXPECT_EQ(GetRefusal({Address("10.1.2.5"), Address("10.1.2.3")}), msg::HostInDenyFile);
 }
 
+// As Windows and people write them, with a byte-order mark and remarks.
 TEST_F(DenyListsTest, ReadsUsersByWholeName) {
-  WriteList("Bob\r\n carol # banned \nj\xC3\xBCrgen\n");
+  WriteList(
+      "\xEF\xBB\xBF"
+      "Bob\r\n carol # banned \n# gone\nj\xC3\xBCrgen\nsmith #2\t# left\nann, eve\n");
   EXPECT_TRUE(users_.Load(path_));
-  for (const wchar_t* name : {L"bob", L"carol # banned", L"J\u00FCrgen"}) {
+  for (const wchar_t* name :
+       {L"bob", L"carol # banned", L"carol", L"J\u00FCrgen", L"smith #2", L"smith"}) {
     EXPECT_FALSE(users_.IsUserAllowed(name)) << VString(name);
   }
-  EXPECT_TRUE(users_.IsUserAllowed(L"carol"));
-  EXPECT_TRUE(users_.IsUserAllowed(L""));
+  for (const wchar_t* name : {L"", L"gone", L"ann"}) {
+    EXPECT_TRUE(users_.IsUserAllowed(name)) << VString(name);
+  }
+  EXPECT_EQ(log_->texts.front(), "1 Line number 6 in the deny users file is invalid\n");
 }
 
 TEST_F(DenyListsTest, ReadsAgainOnlyWhatChanged) {
@@ -155,6 +161,13 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 }
 
 TEST_F(DenyListsTest, HoldsABanThatCannotBeWritten) {
+  DenyHostsFilterList later(bans_);
+  WriteList("10.1.2.9\n", 0644);  // which Load refuses
+  hosts_.BanInFile(Address("10.1.2.2"), path_, 50);
+  EXPECT_FALSE(later.Load(path_));
+  VReportMessageParams refusal;
+  EXPECT_FALSE(later.IsHostAllowed({{}, {Address("10.1.2.2")}, {}}, kUnbanMinutes, refusal));
+
   const std::pair<const char*, const char*> cases[] = {{"10.1.2.3", "/proc/no/such/file"},
                                                        {"10.1.2.4", "/dev/full"}};
   DenyHostsFilterList others(bans_);  // as the processes of later connections have it

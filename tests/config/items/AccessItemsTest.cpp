@@ -10,6 +10,7 @@ TEST_F(ItemsTest, AccessRights) {
       {"{}", 0, 0, 0},
       {"{LOGIN{AllowUsers{*}}, shell{AllowGroups{root} DenyUsers{daemon}}}", 3, 1, 1},
       {"{Logon{allowusers{root, no-such-user, daemon}}\n sftp {AllowUsers{}} }", 1, 1, 0},
+      {"{Lo gin\n{AllowUsers{*} DenyGroups{\n 'root'\n \"daemon\"\n}}}", 0, 0, 1},
       {"{login{AllowUsers{*}} login{DenyGroups{daemon}} scp{AllowUsers{daemon}}}", 1, 0x40, 1},
       {"{portforwarding{AllowUsers{*}} remoteportforwarding{AllowUsers{*}}"
        " remoteexecution{AllowUsers{*}} ftps{AllowUsers{root}} https{AllowUsers{daemon}}}",
@@ -45,6 +46,7 @@ TEST_F(ItemsTest, RightsInAVirtualRoot) {
       {"AllowUsers{*}", 0xFFFF, 0xFFFF},
       {"AllowUsers{*:home} DenyUsers{daemon:perm={}:home}", 0x1FFFF, 0x1FFFE},
       {"AllowUsers{root:perm={READ, l}}, AllowGroups{daemon:perm={}}", 0xDA53, 1},
+      {"AllowUsers{ 'root' : perm = {READ\n l}\n daemon:perm={} }", 0xDA53, 1},
       {"AllowUsers{*:PERM={w}, daemon:perm={create,dd,df}}", 0x783D, 0x7DBD},
       {"AllowUsers{root:perm={allfile}, daemon:home:perm={alldir}}", 0x7C3F, 0x1DBD1},
   };
@@ -61,12 +63,13 @@ TEST_F(ItemsTest, RightsInAVirtualRoot) {
 
 TEST_F(ItemsTest, VirtualRoots) {
   EXPECT_EQ(
-      Read("SFTPVirtualDirectories {\n"
-           "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
-           "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
-           "  Alias \"docs\" { Protocol SFTP\n"
-           "    RemoteHost files.test RemotePort 2022 RemoteUsername ann RemotePassword a=\\#b, "
-           "RemoteDirectory \"/pub\"\n    AllowUsers{root} } }"),
+      Read(
+          "SFTPVirtualDirectories {\n"
+          "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
+          "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
+          "  Alias \"docs\" { Protocol SFTP\n"
+          "    RemoteHost files.test\n RemotePort 2022 RemoteUsername ann\nRemotePassword a=\\#b,\n"
+          "RemoteDirectory \"/pub\"\n    AllowUsers{root} } }"),
       "");
   ASSERT_EQ(options_.Roots->size(), 3u);
   const VirtualRoot& spaced = options_.Roots.GetValue()[0];
@@ -120,13 +123,13 @@ TEST_F(ItemsTest, LocationSubconfigs) {
 
 TEST_F(ItemsTest, UserSubconfigs) {
   EXPECT_EQ(
-      Read("SubconfigurationUserMap { {Path \"/Root\" USERS{ no-such-user , root }}\n"
-           "  {groups{daemon,root} path\"/groups\"}, {path\"/nobody\"} {users{*} path\"/all\"}"
+      Read("SubconfigurationUserMap { {Path \"/my root\" USERS{ no-such-user , root }}\n"
+           "  {groups{daemon\nroot}, path\"/groups\"}, {path\"/nobody\"} {users{*} path\"/all\"}"
            " }"),
       "");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kRoot), L"");
   EXPECT_TRUE(Resolve(options_.Users));
-  EXPECT_EQ(FindUserSubconfig(options_.Users, kRoot), L"/Root");
+  EXPECT_EQ(FindUserSubconfig(options_.Users, kRoot), L"/my root");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kDaemon), L"/groups");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kOther), L"/all");
 }

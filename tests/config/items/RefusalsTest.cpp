@@ -79,7 +79,7 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"SubconfigurationUserMap {{users{ann}}}",
        "AT The '{users{ann}}' user subconfiguration was invalid\n"},
       {"SubconfigurationUserMap {{users{ann} path\"/p}}",
-       "AT The '{users{ann}path\"/p}' user subconfiguration was invalid\n"},
+       "AT The '{users{ann} path\"/p}' user subconfiguration was invalid\n"},
 
       {"HTTPSListenAddresses {{address 1.2.3.4:443, certificatepath}}",
        "AT Invalid listen address: address 1.2.3.4:443, certificatepath\n"},
@@ -109,8 +109,46 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n",
         "1 The entry '10.0.0.1' on line 1 : 'FILE' must stand in braces of its own\n"}},
       {"HTTPSListenAddresses { {address 1.2.3.4, certificate /c.p12} {address 1.2.3.5, cert /c} }",
-       {"1 Unknown word 'certificate' in a listen address on line 1 : 'FILE'\n",
-        "1 Unknown word 'cert' in a listen address on line 1 : 'FILE'\n"}},
+       {"1 The word 'certificate' on line 1 : 'FILE' has no effect: its entry holds as if it "
+        "weren't "
+        "there\n",
+        "1 The word 'cert' on line 1 : 'FILE' has no effect: its entry holds as if it weren't "
+        "there\n"}},
+      {"PortForwardFilterTableV2 {\n {host a, access allow,\n  ports 80}\n}\n",
+       {"1 The word 'ports' on line 3 : 'FILE' has no effect: its entry holds as if it weren't "
+        "there\n"}},
+      {"SubconfigurationUserMap {\n {user{bob} path\"/p\"}\n {users{user} path\"/q\"} }",
+       {"1 The word 'user' on line 2 : 'FILE' has no effect: its entry holds as if it weren't "
+        "there\n",
+        "1 The subconfiguration '/p' on line 2 : 'FILE' names neither users nor groups, so it is "
+        "for "
+        "nobody\n"}},
+      {"AccessControl { login{AllowUsers{*}} shell{DenyUsers{guest}} scp{DenyUsers{*}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: shell, sftp, "
+        "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
+        "is "
+        "refused\n"}},
+      {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
+       {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
+        "of '*' are added to them\n"}},
+      {"ConnectionFilterTableV2 { {netmask 10.0.0.0/8, access allow}\n {ip 10.1.2.3}\n {ip "
+       "1.2.3.4}\n"
+       " {netmask 0.0.0.0/0, access allow} {host a.test} }",
+       {"1 The entry for '10.1.2.3' on line 2 : 'FILE' has no effect, for the first entry that "
+        "matches counts, and an earlier one does\n",
+        "1 The entry for 'a.test' on line 4 : 'FILE' has no effect, for the first entry that "
+        "matches "
+        "counts, and an earlier one does\n"}},
+      {"SubconfigurationNetworkMap { {Netmask 10.0.0.0/8, /a} {Netmask 10.1.0.0/16, /b} }\n"
+       "SubconfigurationUserMap { {users{*} path\"/c\"} {users{ann} path\"/d\"} }",
+       {"1 The entry for '10.1.0.0/16' on line 1 : 'FILE' has no effect, for the first entry that "
+        "matches counts, and an earlier one does\n",
+        "1 The entry for '/d' on line 2 : 'FILE' has no effect, for the first entry that matches "
+        "counts, and an earlier one does\n"}},
+      {"AccessControl { login{AllowUsers{*}} sftp{AllowUsers{*}} }", {}},
+      {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
+      {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
+       {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},
       {"AccessControl { login{AllowGroups{*, root}} }",
        {"1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
         "DenyUsers (ex. Login{ AllowUsers{*} })\n"}},

@@ -147,8 +147,8 @@ TEST_F(ListenAddressesTest, StayOutWithoutTheirDaemon) {
 }
 
 TEST_F(ItemsTest, FilterLists) {
-  EXPECT_EQ(Read("ConnectionFilterTableV2 {{ip 10.1.2.3, port 22} {domain *.test, access allow}}\n"
-                 "PortForwardFilterTableV2 {{ip 10.1.2.3, port 99999}, {ip 10.1.2.4, port 22}}\n"
+  EXPECT_EQ(Read("ConnectionFilterTableV2 {{ip 10.1.2.3} {domain *.test, access allow}}\n"
+                 "PortForwardFilterTableV2 {{ip 10.1.2.4, port 22}}\n"
                  "DenyHostsWhiteList {{netmask 10.0.0.0/8} {ip 10.1.2.300}}"),
             "");
   EXPECT_EQ(Join(options_.Filters), "I,deny,10.1.2.3,0|D,allow,*.test,0|");
@@ -160,7 +160,6 @@ TEST_F(ItemsTest, FilterLists) {
   EXPECT_EQ(log_->texts, (std::vector<std::string>{
                              "1 Error on line 3 in file '" + path_ +
                                  "': Invalid white list entry: I,10.1.2.300,\n",
-                             "0 Invalid port forward filter: I,deny,10.1.2.3,99999\n",
                          }));
 
   // Entries of the key store were never looked at.
@@ -169,6 +168,9 @@ TEST_F(ItemsTest, FilterLists) {
   options_.Filters.SetValue({L"N,deny,10.0.0.0/40,0"});
   EXPECT_FALSE(options_.Filters.Validate(report));
   EXPECT_EQ(report, msg::FilterAddressNotValid);
+  EXPECT_TRUE(
+      options_.Filters.CreateFilterList(msg::ConnectionFilterNotValid).GetEntries().empty());
+  EXPECT_EQ(log_->texts.back(), "0 Invalid connection filter: N,deny,10.0.0.0/40,0\n");
 }
 
 TEST_F(ItemsTest, TheUserDatabaseFollowsItsPath) {

@@ -44,7 +44,7 @@ TEST_F(ReadConfigFileTest, Values) {
       {"UserShell # note", [](const auto& o) { return o.Shell->IsEmpty(); }},
       {"UserShell /tmp/\\#\\##", [](const auto& o) { return o.Shell == L"/tmp/##"; }},
       {"UserShell ${HOME}/{é}", [](const auto& o) { return o.Shell == L"${HOME}/{é}"; }},
-      {"UserShell { a, b,  # one\n  # two\n\tc\n}",
+      {"UserShell { a, b  # one\n  # two\n\tc\n}",
        [](const auto& o) { return o.Shell == L"a,b,c"; }},
   };
   for (const auto& c : cases) {
@@ -69,7 +69,9 @@ TEST_F(ReadConfigFileTest, Lists) {
       {"{}", ""},
       {"{ a b, ,c\t}", "a b|c|"},
       {"{a, b,\n  c}", "a|b|c|"},
-      {"{a\r\n b}", "ab|"},
+      {"{a\r\n b}", "a|b|"},
+      {"{a\n\n{b}\n{c} {d}\n, e,\n}", "a\n\n{b}|{c}|{d}|e|"},
+      {"{\"a b\", 'c', \"d\" -e \"f\", \"}", "a b|c|\"d\" -e \"f\"|\"|"},
       {"{a, {b, c}, d}", "a|{b, c}|d|"},
       {"{ {x} {y,z} w }", "{x}|{y,z}|w|"},
       {"{a\\#b,\n # c}\n d\\#e, # f\n \\#g}", "a#b|d#e|#g|"},

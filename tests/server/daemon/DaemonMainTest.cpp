@@ -27,9 +27,28 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
             std::string::npos);
 }
 
+// Also those of the files that the configuration names.
 TEST_F(DaemonTest, TestsShowWarnings) {
-  Configure("CompressionLevel 77\n");
-  EXPECT_NE(Run({"-t", "-f", "config"}).find("out of range"), std::string::npos);
+  WriteTestFile(folder_ / "denied", "bob\n");
+  chmod((folder_ / "denied").c_str(), 0644);
+  WriteTestFile(folder_ / "lab", "DenyRoot yes\n");
+  WriteTestFile(folder_ / "broken", "NoSuchOption 1\n");
+  const std::string map = "SubconfigurationNetworkMap {{IP 10.1.2.3, " + folder_ / "";
+  const struct {
+    std::string options, outcome, warning;
+  } cases[] = {
+      {"CompressionLevel 77\n", "0 ", "out of range"},
+      {"EnableDenyUsers yes\nDenyUsersFile " + folder_ / "denied\n", "0 ",
+       "has more permissions than expected"},
+      {map + "lab}}\n", "0 ", "The option DenyRoot on line 1 : '" + folder_ / "lab' has no effect"},
+      {map + "broken}}\n", "23 ", "Unknown option specified on line 1"},
+  };
+  for (const auto& c : cases) {
+    Configure(c.options);
+    const std::string output = Run({"-t", "-f", "config"});
+    EXPECT_TRUE(output.starts_with(c.outcome)) << output;
+    EXPECT_NE(output.find(c.warning), std::string::npos) << output;
+  }
 }
 
 TEST_F(DaemonTest, LeavesTheTerminal) {

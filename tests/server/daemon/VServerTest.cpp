@@ -88,34 +88,48 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_TRUE(HasLogged("at address ::"));
 
   server_->entries = {{"192.0.2.1:1"}};
-  EXPECT_EQ(server_->TestListenAddresses(), 0u);  // it doesn't listen
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // it doesn't listen
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
 
   server_->entries = {{"nowhere"}, {"1.2.3.400:22"}};
-  EXPECT_EQ(server_->TestListenAddresses(), msg::NoAddressUsable);
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), msg::NoAddressUsable);
   EXPECT_TRUE(HasLogged("address 1.2.3.400:22 is not a valid"));
 }
 
+struct ListenOwner final : VUnknown<IListenOwner> {
+  bool AcceptListenAddress(const ListenEntry& entry) override { return entry.context != nullptr; }
+  void OnListening(const ListenEntry&, IInternetAddress& local) override {
+    opened.push_back(local.GetPort());
+  }
+  void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress*,
+                IInternetAddress*) override {
+    if (status != 0) return;
+    accepted = context;
+    socklen_t size = sizeof noDelay;
+    socket->GetOption(TCP_NODELAY, &noDelay, &size, IPPROTO_TCP);
+    socket->Close();
+  }
+
+  // The context that a client of this port finds.
+  std::shared_ptr<void> Connect(const ListenSockets& sockets, uint16_t port) {
+    accepted = nullptr;
+    const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    EXPECT_EQ(connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    for (int i = 0; i < 1000 && !accepted; ++i) GetSelector()->RunOnce(nullptr, 10);
+    close(client);
+    const ListenEntry* const entry = sockets.FindEntry(accepted);
+    return entry ? entry->context : nullptr;
+  }
+
+  std::vector<uint16_t> opened;
+  void* accepted = nullptr;
+  int noDelay = 0;
+};
+
 TEST_F(ServerTest, ListenSocketsFollowTheirList) {
-  struct Owner final : VUnknown<IListenOwner> {
-    bool AcceptListenAddress(const ListenEntry& entry) override { return entry.context != nullptr; }
-    void OnListening(const ListenEntry&, IInternetAddress& local) override {
-      opened.push_back(local.GetPort());
-    }
-    void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress*,
-                  IInternetAddress*) override {
-      if (status != 0) return;
-      accepted = context;
-      socklen_t size = sizeof noDelay;
-      socket->GetOption(TCP_NODELAY, &noDelay, &size, IPPROTO_TCP);
-      socket->Close();
-    }
-    std::vector<uint16_t> opened;
-    void* accepted = nullptr;
-    int noDelay = 0;
-  };
   Start("");
-  const auto owner = MakeObject<Owner>();
+  const auto owner = MakeObject<ListenOwner>();
   ListenSockets sockets(*owner);
   const auto before = std::make_shared<int>(), after = std::make_shared<int>();
   sockets.Update({{"127.0.0.1:0", before}, {"127.0.0.2:0", before}, {"127.0.0.3:0"}}, false);
@@ -124,14 +138,34 @@ TEST_F(ServerTest, ListenSocketsFollowTheirList) {
   EXPECT_EQ(before.use_count(), 1);
   EXPECT_FALSE(sockets.IsListeningOn("127.0.0.2:0"));
 
-  const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const sockaddr_in kept = {AF_INET, htons(owner->opened[0]), {htonl(INADDR_LOOPBACK)}, {}};
-  ASSERT_EQ(connect(client, reinterpret_cast<const sockaddr*>(&kept), sizeof kept), 0);
-  for (int i = 0; i < 1000 && !owner->accepted; ++i) GetSelector()->RunOnce(nullptr, 10);
-  close(client);
-  ASSERT_TRUE(sockets.FindEntry(owner->accepted));
-  EXPECT_EQ(sockets.FindEntry(owner->accepted)->context, after);
+  EXPECT_EQ(owner->Connect(sockets, owner->opened[0]), after);
   EXPECT_TRUE(owner->noDelay);
+  sockets.CloseAll();
+  GetSelector()->RunOnce(nullptr, 0);
+}
+
+// A reload that fails to open an address must not leave its clients without any.
+TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
+  Start("");
+  const auto owner = MakeObject<ListenOwner>();
+  ListenSockets sockets(*owner);
+  const auto before = std::make_shared<int>(), after = std::make_shared<int>();
+  sockets.Update({{"127.0.0.1:0", before}}, false);
+  const uint16_t port = owner->opened[0];
+  sockets.CloseAll();
+  const VString address = FormatHostPort("127.0.0.1", port), all = FormatHostPort("0.0.0.0", port);
+  sockets.Update({{address, before}}, false);
+
+  const ListenEntry unusable{address, after, false, /*isUsable=*/false};
+  for (const ListenEntry& entry :
+       {ListenEntry{"192.0.2.1:1", after}, ListenEntry{FormatHostPort("192.0.2.1", port), after},
+        unusable}) {
+    sockets.Update({entry}, false);
+    EXPECT_EQ(owner->Connect(sockets, port), before) << entry.address;
+  }
+  sockets.Update({{all, after}}, false);
+  EXPECT_EQ(owner->Connect(sockets, port), after);
+  EXPECT_FALSE(sockets.IsListeningOn(address));
   sockets.CloseAll();
   GetSelector()->RunOnce(nullptr, 0);
 }

@@ -47,6 +47,12 @@ TEST_F(AuthorizedKeysTest, TrustsOnlyWhatNobodyElseCanChange) {
   EXPECT_TRUE(HasLogged("00007: The public key 'k.pub' in the path '" + folder_ +
                         "' cannot be used for authentication because it is writable to group or "
                         "other"));
+  const std::string stranger = " belongs to neither the user nor root";
+  EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
+                        "' cannot be used for authentication because the folder '" + home_ +
+                        "/.tervox'" + stranger));
+  EXPECT_TRUE(HasLogged("00007: The public key 'k.pub' in the path '" + folder_ +
+                        "' cannot be used for authentication because it" + stranger));
 }
 
 TEST_F(AuthorizedKeysTest, TakesKeysForTheirUsages) {
@@ -96,6 +102,18 @@ TEST_F(AuthorizedKeysTest, SearchesTheCommonFolderForEverybody) {
   EXPECT_TRUE(found_->GetAttribute(L"X-Command", command));
   EXPECT_EQ(command, L"uptime");
   EXPECT_EQ(Search(false, kOtherKey), msg::NoPublicKeyMatches);
+
+  // Whoever looks after the keys need not be root. Only he may write to them.
+  constexpr uid_t kKeeper = 54322;
+  for (const std::string& path : {common, common + "/k.pub"}) {
+    ASSERT_EQ(chown(path.c_str(), kKeeper, kKeeper), 0);
+  }
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_TRUE(CommonPublicKeyFolderHasKeys(*session_));
+  chmod(common.c_str(), 0770);
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  chmod(common.c_str(), 0700);
+  ASSERT_EQ(chown(common.c_str(), 0, 0), 0);
 
   config_->CommonPublicKeyFolder.SetValue(L"");
   config_->PublicKeyFolder.SetValue(Wide(common));

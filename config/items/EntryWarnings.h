@@ -1,0 +1,11 @@
+#pragma once
+
+#include "config/profile/IParser.h"
+
+// Log what an option holds in vain: it was meant to limit something.
+
+// Words of an entry that are unknown or given again.
+void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report);
+// An entry for `whom`, all of whom match an earlier one.
+void WarnOfLateEntry(const VUnicodeString& whom, const IParser& parser,
+                     IReportMessageParams& report);
