@@ -185,6 +185,7 @@ void VServerUnix::ReapChildren() {
 
 void VServerUnix::OnSessionEnded(pid_t pid, int status) {
   GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
+  GetGlobalData().RemoveStranger(pid);
   OnSessionProcessEnded(pid);
   VReportMessageParams message(msg::ChildEnded);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
@@ -280,6 +281,7 @@ bool VServerUnix::ForkSession(ChildKind kind) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
+    MakeRoomForStranger();
     return true;
   }
   if (pid == -1) {
@@ -289,6 +291,15 @@ bool VServerUnix::ForkSession(ChildKind kind) {
   CommonClientSession::IncrementSessionCounter();
   children_[pid].kind = kind;
   return false;
+}
+
+// Whoever opens connections and doesn't log in must not fill the table of processes. He would have
+// to be faster than the log-ins of others to keep them out.
+void VServerUnix::MakeRoomForStranger() {
+  const pid_t oldest = GetGlobalData().AddStranger(getpid());
+  if (oldest == 0) return;
+  Report(topic::kConnection, msg::StrangerEnded, std::to_string(oldest));
+  kill(oldest, SIGTERM);
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the

@@ -60,6 +60,7 @@ class VServerUnix : public VServer {
   void LimitRefusal();
   bool ForkSession(ChildKind kind);
   void BeginSessionProcess();
+  void MakeRoomForStranger();
 
   void InitEventLoop();
   void RunLoop();

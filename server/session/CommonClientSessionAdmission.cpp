@@ -1,6 +1,8 @@
 // Who may connect: a refusal from before, the filters with the names that they ask for, and the
 // denied hosts.
 
+#include <unistd.h>
+
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -10,6 +12,7 @@
 #include "server/session/ConfirmHostName.h"
 #include "server/session/ResolveHelper.h"
 #include "server/session/SessionMessages.h"
+#include "server/session/VGlobalDataCache.h"
 
 void CommonClientSession::SetRefusal(uint32_t reason, const VReportMessageParams& message) {
   refusalReason_ = reason;
@@ -46,6 +49,7 @@ void CommonClientSession::AdmitConnection() {
 
 void CommonClientSession::AdmitUser() {
   isCheckingUser_ = false;
+  GetServer()->GetGlobalData().RemoveStranger(getpid());
   if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   OnUserAllowed();
 }

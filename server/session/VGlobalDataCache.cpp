@@ -70,6 +70,7 @@ struct VGlobalDataCache::Data {
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
+  pid_t strangers[kStrangerLimit];  // the oldest first, and zeros behind the latest
 };
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
@@ -135,6 +136,27 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
     if (data_->processes[i] != 0 && data_->users[i].Is(user)) ++count;
   }
   return count;
+}
+
+pid_t VGlobalDataCache::AddStranger(pid_t pid) {
+  const Guard guard(memory_);
+  if (!guard) return 0;
+  auto& strangers = data_->strangers;
+  pid_t* free = std::find(std::begin(strangers), std::end(strangers), 0);
+  pid_t oldest = 0;
+  if (free == std::end(strangers)) {
+    oldest = strangers[0];
+    free = std::copy(std::begin(strangers) + 1, std::end(strangers), std::begin(strangers));
+  }
+  *free = pid;
+  return oldest;
+}
+
+void VGlobalDataCache::RemoveStranger(pid_t pid) {
+  const Guard guard(memory_);
+  if (!guard) return;
+  auto& strangers = data_->strangers;
+  std::fill(std::remove(std::begin(strangers), std::end(strangers), pid), std::end(strangers), 0);
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

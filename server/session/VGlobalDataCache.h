@@ -7,13 +7,14 @@
 #include "config/filters/ITemporaryBans.h"
 
 // What all processes of a daemon count together: failed log-ins by client address, connections by
-// user, and the addresses that are banned for a time. It is made before the first fork. Names and
-// addresses are compared without regard to case. A lock that can't be had leaves everything as it
-// is.
+// user and without one, and the addresses that are banned for a time. It is made before the first
+// fork. Names and addresses are compared without regard to case. A lock that can't be had leaves
+// everything as it is.
 class VGlobalDataCache final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 500;
   static constexpr size_t kUserConnectionLimit = 5000;
+  static constexpr size_t kStrangerLimit = 1000;
 
   bool Create(IReportMessageParams& error);
 
@@ -29,6 +30,11 @@ class VGlobalDataCache final : public ITemporaryBans {
   // whoever comes second finds nothing.
   bool RemoveUserConnection(pid_t pid);
   uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
+
+  // Notes a process whose client has not logged in yet. When there are too many of them, the oldest
+  // is forgotten and returned: it has to end. Else 0.
+  pid_t AddStranger(pid_t pid);
+  void RemoveStranger(pid_t pid);
 
   // ITemporaryBans
   void Add(const VString& address, time_t time) override;

@@ -92,6 +92,22 @@ TEST_F(DaemonTest, CountsManyConnections) {
   }
 }
 
+TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
+  const pid_t oldest = fork();
+  if (oldest == 0) {
+    pause();
+    _exit(0);
+  }
+  setenv("OLDEST_STRANGER", std::to_string(oldest).c_str(), 1);
+  Start();
+  unsetenv("OLDEST_STRANGER");
+  EXPECT_EQ(kill(oldest, 0), 0);
+  EXPECT_NE(Greeting(Client(port_)).pid, 0);
+  int status;
+  EXPECT_EQ(waitpid(oldest, &status, 0), oldest);
+  EXPECT_EQ(WTERMSIG(status), SIGTERM);
+}
+
 TEST_F(DaemonTest, ReadsDeniedHostsBeforeEachConnection) {
   const std::string denied = folder_ / "denied";
   Configure("DenyHostAfterFailure yes\nDenyHostsFile " + denied + "\n");

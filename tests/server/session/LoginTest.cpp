@@ -21,7 +21,7 @@ class LoginTest : public SessionTest {
                   "session required pam_limits.so conf=" +
                       folder_ / "limits" + "\n");
     WriteTestFile(folder_ / "sub", "IdentProduct mine\n");
-    WriteTestFile(folder_ / ".tervoxrc", "lang C\n");
+    WriteTestFile(folder_ / ".tervoxrc", "lang C.UTF-8\n");
     chmod((folder_ / ".tervoxrc").c_str(), 0644);
   }
   ~LoginTest() override { unlink(pamFile_.c_str()); }

@@ -54,6 +54,15 @@ TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
   EXPECT_EQ(cache_.CountAuthenticationFailure("2001:db8::a", 3600), count + 1);
 }
 
+TEST_F(VGlobalDataCacheTest, TheOldestStrangerGivesWay) {
+  constexpr pid_t kLimit = VGlobalDataCache::kStrangerLimit;
+  for (pid_t pid = 1; pid <= kLimit; ++pid) EXPECT_EQ(cache_.AddStranger(pid), 0);
+  cache_.RemoveStranger(2);
+  EXPECT_EQ(cache_.AddStranger(kLimit + 1), 0);
+  EXPECT_EQ(cache_.AddStranger(kLimit + 2), 1);
+  EXPECT_EQ(cache_.AddStranger(kLimit + 3), 3);
+}
+
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   TestClock clock(VTime(1'000'000));
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);

@@ -25,9 +25,16 @@ class Clock final : public VUnknown<ITimer> {
 class ClockServer final : public GreetingServer {
   uint32_t RegisterServices() override {
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, MakeObject<Clock>().Get(), nullptr);
+    if (const char* const oldest = getenv("OLDEST_STRANGER")) AddStrangers(atoi(oldest));
     return 0;
   }
   void OnStop() override { GetTimerQueue()->CancelTimer(&timer_); }
+  // As many as there may be.
+  void AddStrangers(pid_t oldest) {
+    for (size_t i = 0; i < VGlobalDataCache::kStrangerLimit; ++i) {
+      GetGlobalData().AddStranger(oldest);
+    }
+  }
 
   VTimerQueue::TimerEntry* timer_ = nullptr;
 };
