@@ -5,6 +5,7 @@
 
 #include "CommonCrypto/CryptoMessages.h"
 #include "ssh/packet/ConnectionMessages.h"
+#include "ssh/packet/SSHPacket.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/packet/TransportMessages.h"
 
