@@ -7,7 +7,6 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/TreeDeletion.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -32,19 +31,23 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
   return isOwn && made.IsEmpty();
 }
 
-Status VirtualFileSystem::TreeCopy::CopyDirectory(OpenFolder& source, int folder,
-                                                  const char* name) {
+Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
+                                                  std::optional<OpenFolder>& made) {
   Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
   if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, target_);
-  if (!status || !options_.isDeep) return status;
+  if (!status) return status;
 
   struct stat opened;
-  OpenFolder made = Open(folder, name, opened);
-  if (!made) return Status::FromSystemResult(false);
-  if (!IsOurs(made, opened, folder)) return Status(EEXIST);
-  if (!copy_) copy_ = opened;
-  return CopyMembers(source, made.GetDescriptor());
+  made.emplace(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, opened));
+  if (!*made) return Status::FromSystemResult(false);
+  return Status(IsOurs(*made, opened, folder) ? 0 : EEXIST);
+}
+
+Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
+  const Status status = MakeDirectory(folder, name, made_);
+  if (!status) return status;
+  return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
 }
 
 // ---- What they hold. ----
@@ -79,7 +82,10 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
-  return IsSameFile(opened, *copy_) ? Status() : CopyDirectory(source, target, name);
+  if (IsSameFile(opened, copy_)) return {};
+  std::optional<OpenFolder> made;
+  const Status status = MakeDirectory(target, name, made);
+  return status ? CopyMembers(source, made->GetDescriptor()) : status;
 }
 
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
@@ -147,15 +153,23 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   const HeldName name(to.GetTarget(), GetLinkRule(*this));
   if (!name) return Status::FromSystemResult(false);
 
-  const std::string bareName = name.GetBareName();
+  TreeCopy copy(*this, from, to, options);
+  const auto make = [&] { return copy.Make(name.GetFolder(), name.GetBareName().c_str()); };
+  Status status;
   if (options.replaces) {
     // The old tree goes only where all of it may go, and all of the new one may come.
-    constexpr uint32_t kReplacing =
-        root_right::kDeleteFile | root_right::kDeleteDirectory | root_right::kCreateFile;
+    constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
+                                    root_right::kDeleteDirectory | root_right::kCreateFile;
     if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
-    if (Status allowed = CheckNewDirectory(to); !allowed) return allowed;
-    TreeDeletion old(*this, to, &opened);
-    if (Status deleted = old.Run(name.GetFolder(), bareName.c_str()); !deleted) return deleted;
+    status = ReplaceTree(to.GetTarget(), [&] {
+      // Somebody may have moved the source into the old tree.
+      struct stat found;
+      const HeldFile still(from.GetTarget(), GetLinkRule(*this));
+      const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
+      return isThere && IsSameFile(found, opened) ? make() : Status(EACCES);
+    });
+  } else {
+    status = make();
   }
-  return TreeCopy(*this, from, to, options).Run(source, name.GetFolder(), bareName.c_str());
+  return status && options.isDeep ? copy.Fill(source) : status;
 }

@@ -11,13 +11,13 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   TreeCopy(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
            const CopyOptions& options);
 
-  // The copy gets `name` in that folder, which is where `to` leads.
-  Status Run(OpenFolder& source, int folder, const char* name) {
-    return CopyDirectory(source, folder, name);
-  }
+  // Makes its top, as `name` in the folder where `to` leads.
+  Status Make(int folder, const char* name);
+  // Then copies what the source holds.
+  Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
 
  private:
-  Status CopyDirectory(OpenFolder& source, int folder, const char* name);
+  Status MakeDirectory(int folder, const char* name, std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
   Status CopyMembers(OpenFolder& source, int target);
   Status CopySubdirectory(int folder, const char* name, int target);
@@ -30,5 +30,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const bool hasNameRules_;
   const uid_t owner_;
   const bool keepsTimes_;
-  std::optional<struct stat> copy_;  // its top, which may lie in the source
+  std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
+  struct stat copy_ = {};           // what it is
 };

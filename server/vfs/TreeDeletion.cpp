@@ -46,7 +46,6 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   struct stat opened;
   OpenFolder directory = Open(folder, name, opened);
   if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
-  if (spared_ && IsSameFile(opened, *spared_)) return Status(EACCES);
   if (Status emptied = DeleteMembers(directory); !emptied) return emptied;
 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);

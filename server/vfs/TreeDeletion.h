@@ -6,11 +6,9 @@
 // first failure. What somebody else has deleted meanwhile is none.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
-  // `spared` is a directory that must not go, wherever it lies by now.
-  TreeDeletion(VirtualFileSystem& files, const RealPath& top, const struct stat* spared = nullptr)
-      : TreeWalk(files, top), spared_(spared) {}
+  TreeDeletion(VirtualFileSystem& files, const RealPath& top) : TreeWalk(files, top) {}
 
-  // `top` is `name` in that folder. It may be a link, which is deleted itself.
+  // The top is `name` in that folder.
   Status Run(int folder, const char* name) { return DeleteDirectory(folder, name); }
   using TreeWalk::GetPosition;
 
@@ -19,6 +17,4 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
   Status DeleteSuccessor(int folder, const char* name, const Status& failure);
   Status DeleteMembers(OpenFolder& directory);
   Status DeleteFile(int folder, const char* name, bool isAllowed);
-
-  const struct stat* const spared_;
 };

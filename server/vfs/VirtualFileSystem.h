@@ -283,7 +283,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
-  Status ReplaceTree(const Move& move) const;
+  Status RenameLocally(const VString& from, const VString& to) const;
+  Status ReplaceTree(const VString& destination, const std::function<Status()>& make) const;
 
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,
                             const RealPath* from = nullptr);

@@ -178,7 +178,10 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
 
   const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
   if (IsPathWithin(from, to) || IsPathWithin(to, from)) return done(Status(EACCES));
-  if (IsLocal(move.from)) return done(ReplaceTree(move));
+  if (IsLocal(move.from)) {
+    const auto rename = [&] { return RenameLocally(move.GetSource(), to); };
+    return done(ReplaceTree(to, rename));
+  }
   // Another server deletes only an empty directory.
   files.DeleteDirectory(move.to.path, [&files, move, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
@@ -186,27 +189,28 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   });
 }
 
-// The old tree is set aside, and comes back when the new one can't take its place.
-Status VirtualFileSystem::ReplaceTree(const Move& move) const {
-  const VString source = move.GetSource(), destination = move.to.GetTarget();
-  const auto rename = [this](const VString& from, const VString& to) {
-    Status status;
-    localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
-    return status;
-  };
-  static int moves = 0;  // what couldn't be deleted of an earlier one may still be there
+Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) const {
+  Status status;
+  localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
+  return status;
+}
+
+// The old tree is set aside, and comes back when `make` can't put a new one in its place.
+Status VirtualFileSystem::ReplaceTree(const VString& destination,
+                                      const std::function<Status()>& make) const {
+  static int count = 0;  // what couldn't be deleted of an earlier one may still be there
   const VString aside =
       VCombinePath(VGetDirectoryPart(destination),
-                   ".replaced-" + std::to_string(getpid()) + "-" + std::to_string(++moves));
+                   ".replaced-" + std::to_string(getpid()) + "-" + std::to_string(++count));
   const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
-  const Status setAside = rename(destination, aside);
+  const Status setAside = RenameLocally(destination, aside);
   if (!setAside && setAside.GetId() != ENOENT) return setAside;
 
-  const Status renamed = rename(source, destination);
-  if (!setAside) return renamed;
-  if (!renamed) {
-    (void)rename(aside, destination);
-    return renamed;
+  const Status made = make();
+  if (!setAside) return made;
+  if (!made) {
+    (void)RenameLocally(aside, destination);
+    return made;
   }
   if (const Status deleted = localFiles_->DeleteTree(aside, old); !deleted) {
     VReportMessageParams message(msg::ReplacedTreeLeft);

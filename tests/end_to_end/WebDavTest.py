@@ -239,14 +239,15 @@ class TreesTest(webdav.WebDavTest):
         for options in ("RestrictSFTPToHome yes", ""):
             self.serve(options)
             top = "" if options else self.home
-            self.shell("mkdir -p a/b closed; echo 1 > a/b/f; echo 2 > g; chmod 0 closed; ln -s a link\n"
-                       "ln -s g to-g")
+            self.shell("mkdir -p a/b closed fixed/d; echo 1 > a/b/f; echo 2 > g; chmod 0 closed\n"
+                       "echo 3 > fixed/d/f; chmod 555 fixed; ln -s a link; ln -s g to-g")
             before = run("ls -lR", cwd=self.home)
             for status, method, source, destination, overwrite in [
                     (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b", "/a", "T"),
                     (403, "COPY", "/a", "/a/b", "T"), (403, "COPY", "/a", "/link/b", "T"),
                     (403, "COPY", "/link/b", "/a", "T"), (403, "COPY", "/g", "/g", "T"),
-                    (403, "COPY", "/closed", "/a", "T"), (403, "COPY", "/g", "/a", "T"),
+                    (403, "COPY", "/a", "/fixed/d", "T"), (403, "COPY", "/closed", "/a", "T"),
+                    (403, "COPY", "/g", "/a", "T"),
                     (403, "MOVE", "/a", "/g", "T"), (403, "MOVE", "/a", "/a/b/c", "T"),
                     (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b", "/a", "T"),
                     (403, "MOVE", "/to-g", "/g", "T"), (403, "COPY", "/to-g", "/g", "T"),
