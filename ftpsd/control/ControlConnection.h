@@ -26,6 +26,7 @@ class ControlConnection final : public Channel {
   // No commands come at first, nor between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
+  bool IsPaused() const { return isPaused_; }
   // Pauses; the command then comes again, before any other. Meanwhile the client may leave.
   void PutBack(const CommandLine& line);
   bool HasPutBack() const { return putBack_.has_value(); }

@@ -113,6 +113,11 @@ bool FtpCommandProcessor::HasClientLeft() const {
   return control_->HasClientLeft() && (!mayHaveQuit || data_.IsAbandoned());
 }
 
+// Once QUIT has come, he may leave at any time, and his commands are no longer read.
+bool FtpCommandProcessor::IsClientLeaving() const {
+  return !control_->IsPaused() && control_->HasClientLeft();
+}
+
 void FtpCommandProcessor::OnClosed(uint32_t error) {
   data_.Close();
   sink_.OnCommandProcessorClosed(error);

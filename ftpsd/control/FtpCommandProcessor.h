@@ -148,6 +148,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void StartDataTls(Channel& channel) override;
   void ReportTlsNegotiation(ISslSocket& socket) override { sink_.ReportTlsNegotiation(socket); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override { return sink_.CreateThrottle(); }
+  bool IsClientLeaving() const override;
   void LogDataFailure(const VReportMessageParams& failure) override { LogCommandEvent(failure); }
   void OnTransferComplete(const VReportMessageParams& reply) override;
 

@@ -5,8 +5,6 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 
-static constexpr uint32_t kMillisecondsToLeave = 5;
-
 void DataConnection::Read(IBuffer& block) {
   isReading_ = true;
   // Many clients hold back a small file, or the alert behind it, until what they sent before is
@@ -21,21 +19,9 @@ void DataConnection::OnConnect(void*, SocketStatus status) {
 }
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
-  const bool isEnd = status == 0 && block->GetDataLength() == 0;
-  if (!isEnd || !owner_ || hasCloseAlert_) return TakeRead(status, *block);
-  // A client that is killed ends all its connections, one shortly after the other. If the control
-  // connection ends too, this is half a file.
-  leaving_.SetMilliseconds(kMillisecondsToLeave,
-                           [this, empty = VUnknownPointer<IBuffer>::Retain(block)] {
-                             const auto self = VUnknownPointer<DataConnection>::Retain(this);
-                             TakeRead(0, *empty);
-                           });
-}
-
-void DataConnection::TakeRead(SocketStatus status, IBuffer& block) {
   isReading_ = false;
-  if (owner_) return owner_->OnRead(status, block);
-  if (status == 0 && block.GetDataLength() > 0 && !isClosed_) Read(block);
+  if (owner_) return owner_->OnRead(status, *block);
+  if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
   CloseWhenDone();
 }
 
@@ -66,6 +52,5 @@ void DataConnection::CloseWhenDone() {
 void DataConnection::Abort() {
   const auto self = VUnknownPointer<DataConnection>::Retain(this);
   owner_ = nullptr;
-  leaving_.Cancel();
   if (!std::exchange(isClosed_, true)) CloseSockets();
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ftpsd/data/Channel.h"
-#include "ftpsd/data/Deadline.h"
 
 // One data connection. Its owner hears nothing more once he has ended it.
 class DataConnection final : public Channel {
@@ -21,6 +20,7 @@ class DataConnection final : public Channel {
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
+  bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 
   // Tells the client that he has all the data. The socket stays until he has closed his side, or
   // until Abort: closed under what he still sends, it would drop what the system hasn't sent yet.
@@ -36,11 +36,9 @@ class DataConnection final : public Channel {
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnShutdown(SocketStatus) override;
   void OnCloseNotify() override { hasCloseAlert_ = true; }
-  void TakeRead(SocketStatus status, IBuffer& block);
   void CloseWhenDone();
 
   Owner* owner_;
-  Deadline leaving_;  // from the end of the stream on, until it counts
   bool hasCloseAlert_ = false;
   bool isReading_ = false;
   bool isShutDown_ = false;

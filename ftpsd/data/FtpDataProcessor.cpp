@@ -10,6 +10,10 @@
 static constexpr size_t kBlockSize = 256 * 1024;
 static constexpr size_t kThrottledBlockSize = 32 * 1024;  // a throttle holds back whole blocks
 static constexpr size_t kDiscardSize = 1024;
+// Over TLS clients tell of the end, and one that doesn't has hardly meant it. In clear none can
+// tell.
+static constexpr uint32_t kMillisecondsToLeave = 100;
+static constexpr uint32_t kMillisecondsToLeaveInClear = 10;
 
 FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session,
                                    Traffic& traffic, bool needsProtection)
@@ -203,11 +207,24 @@ void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
   if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
   traffic_.Count(0, block.GetDataLength());
   bytesReceived_ += block.GetDataLength();
-  if (isUpload_) {
-    if (const Status stored = transfer_->Move(block); !stored) return EndData(stored);
-  }
+  const bool isEnd = block.GetDataLength() == 0;
+  if (isUpload_ && isEnd && !connection_->HasCloseAlert()) return ConfirmEnd();
+  if (isUpload_) return Store(block);
   // A client that has closed his sending side may still read. If he doesn't, a write fails.
-  if (block.GetDataLength() > 0) connection_->Read(block);
+  if (!isEnd) connection_->Read(block);
+}
+
+// A client that crashes ends all his connections, one shortly after the other. If the control
+// connection ends too, this is half a file, and the transfer is aborted meanwhile.
+void FtpDataProcessor::ConfirmEnd() {
+  const bool isInClear = !connection_->GetTlsSocket();
+  leaving_.SetMilliseconds(isInClear ? kMillisecondsToLeaveInClear : kMillisecondsToLeave,
+                           [this] { sink_.IsClientLeaving() ? ConfirmEnd() : Store(*block_); });
+}
+
+void FtpDataProcessor::Store(IBuffer& block) {
+  const Status stored = transfer_->Move(block);
+  stored ? connection_->Read(block) : EndData(stored);
 }
 
 // ---- The end. ----
@@ -243,6 +260,7 @@ static VReportMessageParams DescribeEnd(uint32_t reply, const Status& failure) {
 void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   const bool isComplete = reply == msg::FtpTransferComplete;
   connecting_.Cancel();
+  leaving_.Cancel();
   if (isComplete) {
     CloseConnection(Ending::Finish);
   } else if (isUpload_ && reply == msg::FtpTransferFailed) {

@@ -12,6 +12,8 @@ class IFtpDataProcessorSink {
   virtual void StartDataTls(Channel& channel) = 0;
   virtual void ReportTlsNegotiation(ISslSocket& socket) = 0;
   virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit
+  // The client has ended his control connection, and what he sent there before is still to be read.
+  virtual bool IsClientLeaving() const = 0;
   // A transfer, or a data connection that no transfer has used yet, went wrong.
   virtual void LogDataFailure(const VReportMessageParams& failure) = 0;
   // The last reply to a transfer command. Its file is closed.
@@ -70,6 +72,8 @@ class FtpDataProcessor final : private DataConnection::Owner {
   void SendNextBlock();
   void OnRead(SocketStatus status, IBuffer& block) override;
   void OnWritten(SocketStatus status, uint64_t bytes) override;
+  void ConfirmEnd();
+  void Store(IBuffer& block);
   void EndData(const Status& status);
   void FailConnection(uint32_t reply, SocketStatus cause = 0);
   void FinishTransfer(uint32_t reply, Status failure);
@@ -95,5 +99,6 @@ class FtpDataProcessor final : private DataConnection::Owner {
   std::unique_ptr<Transfer> transfer_;
   bool isUpload_ = false;
   Deadline connecting_;  // while the transfer waits for its connection
+  Deadline leaving_;     // while the end of an upload isn't sure
   VUnknownPointer<IBuffer> block_;
 };

@@ -1,5 +1,6 @@
 """What goes over tervox-ftpsd's data connections, and what is said and recorded of it."""
 
+import concurrent.futures
 import contextlib
 import ftplib
 import os
@@ -185,10 +186,15 @@ class FtpsTransferTest(ftps.FtpsTest):
 
     def test_small_uploads_lose_no_byte(self):
         self.serve("LogTopicDebug no")
-        client = self.log_in(version=ssl.TLSVersion.TLSv1_3)
         files = {str(i): os.urandom(i * 37) for i in range(1000)}
-        for name, contents in files.items():
-            client.put(f"STOR {name}", contents)
+
+        def upload(names):
+            client = self.log_in(version=ssl.TLSVersion.TLSv1_3)
+            for name in names:
+                client.put(f"STOR {name}", files[name])
+
+        with concurrent.futures.ThreadPoolExecutor(20) as threads:
+            list(threads.map(upload, [list(files)[i::20] for i in range(20)]))
         self.assertEqual([name for name in files if self.read(name) != files[name]], [])
 
     def test_uploads_that_fail(self):
