@@ -24,14 +24,16 @@ bool GetProcessor::HasCredentials() const {
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
+  // A file manager that only calls itself one may copy files of these names.
+  const bool isBrowser = WantsPage() && sink_.HasOwnLogin();
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     // Search engines have no log-in. A user's client would obey it too, and copy nothing.
     if (!HasCredentials()) page_ = "/.config/robots.txt";
   } else if (WantsPage() && path == "/") {
     page_ = AnonymousFileSystem::kIndexPage;
-  } else if (WantsPage() && path == "/favicon.ico") {
+  } else if (isBrowser && path == "/favicon.ico") {
     page_ = "/.config/favicon.ico";
-  } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
+  } else if (isBrowser && Str::EqualsNoCase(path, "/speed-test")) {
     page_ = kSpeedTestPage;
   } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
     page_ = path;

@@ -151,10 +151,10 @@ class FilesTest(webdav.WebDavTest):
 
         # What a user has of these names is his own.
         self.expect(404, "GET", "/robots.txt")
-        self.shell("mkdir -p .config/app; echo mine | tee robots.txt > .config/app/file")
+        self.shell("mkdir -p .config/app; echo mine | tee robots.txt favicon.ico > .config/app/file")
         self.assertIn("/.config/", self.find("/"))
-        for path in ("/robots.txt", "/.config/app/file"):
-            for agent in ({}, https.BROWSER):
+        for path in ("/robots.txt", "/favicon.ico", "/.config/app/file"):
+            for agent in ({}, https.BROWSER):  # as file managers, too, call themselves
                 self.assertEqual(self.expect(200, "GET", path, **agent).body, b"mine\n")
 
         self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
