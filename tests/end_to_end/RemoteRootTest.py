@@ -16,6 +16,8 @@ from tervox import run, wait_for
 
 
 class BehindSshdTest(remote.RemoteTest):
+    full_disk = 500  # its version of SFTP only knows that something has failed
+
     def make_tree(self):
         """The large file is more than what may be under way."""
         run("""set -e; mkdir -p tree/a/b tree/empty
@@ -135,7 +137,8 @@ class BehindSshdTest(remote.RemoteTest):
         # Some failures show only at the end. What is left of a new file would refuse the next try.
         run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
         self.addCleanup(run, f"umount {self.far}/small")
-        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status, 507)
+        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status,
+                         self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
     def test_listing_longer_than_what_is_read_ahead(self):
@@ -325,6 +328,7 @@ class BehindSshdTest(remote.RemoteTest):
 
 class BehindTervoxdTest(BehindSshdTest):
     kind = remote.Tervoxd
+    full_disk = 507
 
 
 if __name__ == "__main__":
