@@ -92,8 +92,9 @@ class UploadTurn::Access {
       free = std::ranges::find_if(used, [](Entry& e) { return !e.IsAlive(); });
     if (free != used.end()) return &*free;
     if (table_->used == Table::kLimit) return nullptr;
-    Entry& entry = table_->entries[table_->used++];
+    Entry& entry = table_->entries[table_->used];
     InitializeSharedMutex(&entry.life);
+    ++table_->used;
     return &entry;
   }
 

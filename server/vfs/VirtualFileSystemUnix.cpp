@@ -273,7 +273,8 @@ static bool EmptyInTurn(UploadTurn& turn, VFile& target, const IClientSession& s
   if (!S_ISREG(found.st_mode)) return true;
   const VString user(session.GetUser()->GetUserName());
   return Succeed(turn.Enter(UploadTurn::Identify(found), {.user = user, .isWhole = true})) &&
-         Succeed(turn.ChangeWhole([&] { return Status::FromSystemResult(target.Truncate()); }));
+         Succeed(turn.ChangeWhole(
+             [&] { return Status::FromSystemResult(target.GetSize() == 0 || target.Truncate()); }));
 }
 
 static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t> data,

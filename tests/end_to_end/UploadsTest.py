@@ -33,10 +33,11 @@ class Sftp(Upload):
         self.file = transport.open_sftp_client().open(self.name, "w")
         self.file.write(b"a" * HALF)
 
-    def finish(self, rest=b"a" * HALF):
+    def finish(self):
         try:
-            self.file.write(rest)
-            self.file.close()
+            self.file.write(b"a" * HALF)
+            # Its own close() hides what the server answers.
+            self.file.sftp._request(paramiko.sftp.CMD_CLOSE, self.file.handle)
         except OSError:
             return False
         return True
