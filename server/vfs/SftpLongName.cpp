@@ -52,9 +52,12 @@ VUnicodeString FormatSftpLongName(const VUnicodeString& name, const SftpAttrib& 
                                   uint32_t options) {
   std::wstring line;
   if (options & long_name::kColumns) {
+    // FTP clients find the columns by the blanks between them, and directories have «domain users».
     const auto getAccount = [&](const VUnicodeString& account) {
-      const bool isKnown = attributes.Has(sftp_attr::kOwnerGroup);
-      return isKnown ? SftpLocalName(account) : VUnicodeString(L"nobody");
+      if (!attributes.Has(sftp_attr::kOwnerGroup)) return VUnicodeString(L"nobody");
+      VUnicodeString name = SftpLocalName(account);
+      name.Replace(L' ', L'_');
+      return name;
     };
     line = VFormatText(0, L"%1!s! %2!4u! %3!-8s! %4!-8s! ", FormatMode(attributes.permissions),
                        attributes.Has(sftp_attr::kLinkCount) ? attributes.linkCount : 1,

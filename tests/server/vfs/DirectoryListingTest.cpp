@@ -69,6 +69,8 @@ TEST(DirectoryListingTest, LongNamesAreForPeople) {
 
   EXPECT_EQ(format(3), L"-rw-r--r--    1 alice    users        1234 Jan 05 13:45 notes.txt");
   EXPECT_EQ(format(6), L"    1234 Jan 05, 2024 13:45 notes.txt");
+  file.group = L"domain users@localhost";
+  EXPECT_EQ(format(1), L"-rw-r--r--    1 alice    domain_users     1234 Jan 05 13:45 notes.txt");
   file.SetModifyTime({kNow - 200 * 86400});
   EXPECT_EQ(format(2), L"    1234 Jun 19  2023 notes.txt");
   file.SetModifyTime({kNow + 86400});
