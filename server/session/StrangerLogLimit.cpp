@@ -4,7 +4,8 @@
 
 #include "Library/VUtils/log/Report.h"
 
-static constexpr size_t kMostText = 1 << 20;  // some thousand records; a log-in takes twenty
+// A log-in that tries ten keys takes 4,000, and ten times as many with all traces.
+static constexpr size_t kMostText = 250'000;
 static constexpr size_t kOtherColumns = 100;  // of a record
 
 StrangerLogLimit::StrangerLogLimit(std::function<bool()> isLoggedIn,

@@ -1,5 +1,6 @@
 """What a log-in tells whoever guesses at names and passwords, by Debian's own rules of PAM."""
 
+import contextlib
 import http.client
 import os
 import signal
@@ -102,9 +103,10 @@ class GuessTest(ftps.FtpsTest):
             client.try_password("ann", "wrong")
             self.assertNotRegex(sshd.log(), "x{65}|,conn,.*xxx")
             answer = None
-            while answer != "closed":
-                client.request("ann", "publickey", False, "ssh-ed25519", key)
-                answer = client.get_answer()
+            with contextlib.suppress(EOFError):
+                while answer != "closed":
+                    client.request("ann", "publickey", False, "ssh-ed25519", key)
+                    answer = client.get_answer()
         with self.assertRaises((EOFError, OSError)):
             client = self.connect()
             while True:
@@ -114,7 +116,7 @@ class GuessTest(ftps.FtpsTest):
             while True:
                 client.request("GET", f"/{text}")
         for daemon in (sshd, self.daemon, httpsd):
-            self.assertLess(len(daemon.log()), 2_000_000, daemon.name)
+            self.assertLess(len(daemon.log()), 500_000, daemon.name)
 
     def test_sessions_end_although_pam_does_not_answer(self):
         before = run("cat /etc/pam.d/common-auth")

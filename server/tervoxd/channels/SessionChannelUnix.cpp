@@ -9,6 +9,7 @@
 #include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/users/PamSession.h"
+#include "server/users/StrangerText.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
 
@@ -120,7 +121,7 @@ void SessionChannelUnix::OnRequest(const char* name, bool wantReply, SSHPacket& 
   if (request == std::end(kRequests)) {
     constexpr int32_t kLevelOfUnknownRequests = 3;
     if (session_->GetConfig()->LogTopicDebugLevel >= kLevelOfUnknownRequests) {
-      Log(topic::kDebug, msg::RequestNotSupported, name);
+      Log(topic::kDebug, msg::RequestNotSupported, SSH2::MakePrintable(name));
     }
     return;
   }
@@ -147,7 +148,7 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   request.GetStringInPlace(&modes);
   if (terminal_ || IsBusy()) return Log(topic::kConnection, msg::TerminalWhileBusy);
 
-  Log(topic::kDebug, msg::TerminalType, type);
+  Log(topic::kDebug, msg::TerminalType, SSH2::MakePrintable(type));
   VReportMessageParams error;
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
@@ -266,7 +267,8 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
   } else if (GetKeyAttribute(L"X-Subsystem")) {
     return DenyByKey("exec", /*tellsUser=*/false, reply);
   }
-  Log(topic::kDebug, msg::CommandRequested, command);
+  constexpr size_t kLoggedLength = 10'000;
+  Log(topic::kDebug, msg::CommandRequested, CutForLog(command, kLoggedLength));
 
   VArray<VString> words;
   VSplitStringQuoted(command.c_str(), words, ' ');

@@ -77,6 +77,15 @@ TEST_F(TokenCacheTest, ClocksRunFromTheLogInAndFromTheLastRequest) {
   EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{1, 2}));
 }
 
+// Each look for it runs his login scripts.
+TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
+  cache_.EndRequest(*Add(1), 027);
+  TokenEnd reason;
+  const auto next = cache_.JoinToken(Token(1), kAddress, 7, reason, ended_);
+  ASSERT_TRUE(next);
+  EXPECT_EQ(next->session.umask, 027u);
+}
+
 TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnesAndBusyOnesNever) {
   std::vector<VGlobalTokenCache::Hold> holds;
   for (uint32_t number = 1; number <= VGlobalTokenCache::kTokenLimit; ++number) {
