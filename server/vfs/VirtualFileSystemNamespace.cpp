@@ -208,20 +208,18 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
 
   const Status made = make();
   if (!setAside) return made;
-  if (!made) {
-    (void)RenameLocally(aside, destination);
-    return made;
-  }
-  if (const Status deleted = localFiles_->DeleteTree(aside, old); !deleted) {
+  const Status cleared =
+      made ? localFiles_->DeleteTree(aside, old) : RenameLocally(aside, destination);
+  if (!cleared) {
     VReportMessageParams message(msg::ReplacedTreeLeft);
     session_.InsertSessionId(message);
     message.With(PathToText(destination)).With(PathToText(aside));
-    message.With(deleted.GetReport().GetSingleLineTextTrimmed());
+    message.With(cleared.GetReport().GetSingleLineTextTrimmed());
     VLogEvent event = MakeLogEvent(topic::kFiles);
     event.SetReportMessage(message);
     PostLogEvent(event);
   }
-  return {};
+  return made;
 }
 
 // ---- Copies. ----
