@@ -116,6 +116,11 @@ class BehindSshdTest(remote.RemoteTest):
             headers = {"Destination": target, "Overwrite": overwrite}
             self.assertEqual(client.request(method, source, None, headers).status, status, headers)
         os.symlink("large", f"{self.far}/link")
+        os.symlink("missing", f"{self.far}/dead")
+        listing = client.request("PROPFIND", "/far", None, {"Depth": 1}).body
+        self.assertEqual(listing.count(b"<D:getcontentlength>6<"), 2)  # of the file and the link
+        self.assertNotIn(b"dead", listing)
+        os.remove(f"{self.far}/dead")
         self.assertEqual(client.request("MOVE", "/far/link", None,
                                         {"Destination": "/far/large"}).status, 403)
         self.assertEqual(client.post("delete", path="/far/link").status, 200)
