@@ -56,22 +56,25 @@ class RootReader {
     if (brace == 0 || brace == VUnicodeString::npos) {
       return parser_.Fail(report_, msg::MalformedStatement);
     }
-    VUnicodeString head = block.Left(brace);
-    head.Trim();
+    head_ = block.Left(brace);
+    head_.Trim();
     RootText text(std::wstring_view(block).substr(brace + 1));
-    if (!ReadHead(root, head, others) || (!root.alias.IsEmpty() && !ReadPlace(root, text)) ||
+    if (!ReadHead(root, head_, others) || (!root.alias.IsEmpty() && !ReadPlace(root, text)) ||
         !ReadAccessLists(root.accessList, "{" + text.GetRest())) {
       return false;
     }
     if (root.accessList.FindForgotten(root_right::kUse) != 0) {
-      parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head : root.alias);
+      parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
       LogConfigWarning(report_);
     }
     return true;
   }
 
  private:
-  bool Fail(uint32_t reason) { return parser_.Fail(report_, VReportMessageParams(reason)); }
+  // No text shows the insert: it finds the line.
+  bool Fail(uint32_t reason) {
+    return parser_.Fail(report_, VReportMessageParams(reason).With(head_));
+  }
 
   // The alias; the unrestricted root has none.
   bool ReadHead(VirtualRoot& root, const VUnicodeString& head, const VirtualRootArray& others) {
@@ -195,6 +198,7 @@ class RootReader {
 
   IParser& parser_;
   IReportMessageParams& report_;
+  VUnicodeString head_;  // «Alias "docs"»
   // Of the root that is read: rights add up, so a name has those of «*», too.
   uint32_t permissionsOfAll_ = 0;
   std::vector<std::pair<VUnicodeString, uint32_t>> limited_;

@@ -1,5 +1,7 @@
 #include "config/profile/IParser.h"
 
+#include <algorithm>
+
 #include "config/profile/ProfileMessages.h"
 
 bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
@@ -9,15 +11,23 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
 }
 
 bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const {
+  VUnicodeString shown = word;
+  shown.Replace(L'\n', L' ');
   report.Reset(id);
-  report.AddInsert(word.c_str());
+  report.AddInsert(shown.c_str());
   AddPosition(report, FindLine(word));
   return false;
 }
 
 bool IParser::Fail(IReportMessageParams& report, const VReportMessageParams& reason) const {
-  const std::wstring text = reason.GetSingleLineTextTrimmed();
-  Fail(report, msg::ConfigFileError);
+  std::wstring text = reason.GetSingleLineTextTrimmed();
+  std::ranges::replace(text, L'\n', L' ');
+  // What is refused stands last among its inserts.
+  const auto& inserts = reason.GetInserts();
+  const size_t count = inserts.GetCount();
+  const int line = count == 0 ? GetLineNumber() : FindLine(inserts[count - 1]);
+  report.Reset(msg::ConfigFileError);
+  AddPosition(report, line);
   report.AddInsert(text.c_str());
   return false;
 }

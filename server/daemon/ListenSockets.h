@@ -59,6 +59,7 @@ class ListenSockets {
     ListenEntry entry;
     VUnknownPointer<VListenSocket> socket;
     uintptr_t number;  // the socket's context; never reused
+    bool servesIPv4Too;
   };
 
   // One turn of Update: what was open before and isn't wanted, or not yet, waits in `former`.

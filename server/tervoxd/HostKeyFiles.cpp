@@ -74,11 +74,13 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
   const bool isToBeMade = !isForReload && config.AutoGenerateHostKey && !paths.IsEmpty() &&
                           !VFileStatus(paths[0].c_str(), /*noFollow=*/true).Exists();
   LoadHostKeyFiles(config, isToBeMade);
-  if (paths.IsEmpty()) return 0;  // Kerberos can stand in for them
   if (SSH2::GetHostKeys().empty()) {
-    if (!isToBeMade) return msg::HostKeyNotUsable;
-    Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
-    return 0;
+    if (isToBeMade) {
+      Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
+      return 0;
+    }
+    const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
+    return canKerberosStandIn ? 0 : msg::NoHostKeys;
   }
   if (HasKeyFor(config)) return 0;
   Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());

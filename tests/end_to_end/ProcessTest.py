@@ -60,9 +60,9 @@ class ProcessTest(tervox.DaemonTest):
                               for options in can_log_in], expected, names)
 
         # Which both tests tell beforehand; only a start may make the first key.
-        for options, mode, status in (("HostKeyFilenames { /misspelt }", "-reload", 18),
+        for options, mode, status in (("HostKeyFilenames { /misspelt }", "-reload", 111),
                                       ("HostKeyFilenames { /misspelt }", "-t", 0),
-                                      ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 18),
+                                      ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 111),
                                       ("HostKeyAlgorithms rsa-sha2-512", "-t", 130)):
             daemon.configure(options)
             test = subprocess.run([tervox.program("tervoxd"), mode, "-f", daemon.config],

@@ -39,6 +39,9 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "AT Duplicate Unrestricted block, which must be unique\n"},
       {"SFTPVirtualDirectories {Alias \"a\" {Directory \"/\"} Alias \"a\" {Directory \"/\"}}",
        "AT Duplicate Alias name a, which must be unique\n"},
+      {"SFTPVirtualDirectories {\n Alias \"a\" {Directory \"/\"}\n\n Alias \"b\" {\n Directory /b "
+       "}\n}",
+       "Error on line 4 in file 'FILE': Directory must be enclosed in quotes\n"},
       {"SFTPVirtualDirectories {Alias \"a\" {Protocol FTP}}",
        "AT Unknown Protocol set for virtual root\n"},
       {"SFTPVirtualDirectories {Alias \"a\" {AllowUsers{*}}}", "AT Directory key word missing\n"},
@@ -88,6 +91,9 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"ConnectionFilterTableV2 {{netmask 10.0.0.0/33, access deny}}",
        "AT Invalid filter type or missing address found in filter: netmask 10.0.0.0/33, access "
        "deny\n"},
+      {"ConnectionFilterTableV2 {\n {ip 10.1.2.3\n}\n {ip 10.1.2.300,\n access deny\n}\n\n}",
+       "Error on line 4 in file 'FILE': Invalid filter type or missing address found in filter: ip "
+       "10.1.2.300, access deny\n"},
       {"DenyHostsWhiteList {{host a.test}}",
        "AT Invalid white list entry - missing type: host a.test\n"},
   };

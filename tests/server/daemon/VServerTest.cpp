@@ -166,6 +166,13 @@ TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
   sockets.Update({{all, after}}, false);
   EXPECT_EQ(owner->Connect(sockets, port), after);
   EXPECT_FALSE(sockets.IsListeningOn(address));
+
+  // The IPv6 wildcard serves IPv4 until that has an address of its own.
+  const VString both = FormatHostPort("::", port);
+  sockets.Update({{both, before}}, false);
+  EXPECT_EQ(owner->Connect(sockets, port), before);
+  sockets.Update({{both, before}, {all, after}}, false);
+  EXPECT_EQ(owner->Connect(sockets, port), after);
   sockets.CloseAll();
   GetSelector()->RunOnce(nullptr, 0);
 }
