@@ -44,6 +44,7 @@ static bool KillChildren() {
 
 [[noreturn]] static void Keep(pid_t program) {
   WaitForEnd(program);
+  alarm(10);  // what hangs in a system call, for a home that doesn't answer, may never end
   kill(program, SIGKILL);
   // The children of each that ends become this process's own.
   while (KillChildren() && wait(nullptr) != -1) continue;
