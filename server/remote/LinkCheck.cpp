@@ -17,7 +17,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     ++unanswered;
     return [self = shared_from_this(), keep](const SftpReport& report, const auto& value) {
       keep(report, value);
-      if (--self->unanswered == 0) self->OnAnswered();
+      if (--self->unanswered == 0) (self.get()->*self->whenAnswered)();
     };
   }
 
@@ -28,41 +28,52 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
                           }));
   }
 
-  void Locate(const VString& place) {
-    Resolve(root, realRoot);
-    Resolve(place, realPlace);
-  }
-
   void KeepFailure(const SftpReport& report) {
     if (failure.Succeeded()) failure = Status(report);
   }
 
-  void Start(LastName lastName) {
-    const VString folder = VGetDirectoryPart(path);
-    if (!IsPathWithin(root, folder)) Locate(folder);
-    if (lastName == LastName::Followed || HasSlash()) {
-      // A failure is left to the request: the name may be new, or the server may only take uploads.
-      channel->LStat(VString(WithoutSlash()), 0,
-                     Expect([this](const SftpReport&, const auto& found) {
-                       isLink = found && found->type == SftpFileType::SymbolicLink;
-                     }));
-    }
-    usesTarget = lastName == LastName::Followed;
-    if (unanswered == 0) done({}, path);
+  void Start() {
+    const VString directory = VGetDirectoryPart(path);
+    Resolve(root, realRoot);
+    Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
+    // Failures are left to the request: the name may be new, or the server may only take uploads.
+    const VString name(WithoutSlash());
+    channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
+                     isLink = found && found->type == SftpFileType::SymbolicLink;
+                   }));
+    channel->ResolveLinks(name, Expect([this](const SftpReport&, const auto& found) {
+                            if (found) realName = found->name;
+                          }));
   }
 
   void OnAnswered() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!failure) return done(failure, {});
-    if (!IsPathWithin(realPlace, realRoot)) return done(Status(ENOENT), {});
-    if (!isLink) return done({}, path);
-    if (std::exchange(isLinkFollowed, true)) {
-      return done({}, !usesTarget ? path : HasSlash() ? realPlace + VString("/") : realPlace);
-    }
+    if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
+    const bool isItself = lastName == LastName::Itself && !HasSlash();
+    if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
     // Of a link to nothing, some servers give the name itself.
     channel->Stat(path, 0,
                   Expect([this](const SftpReport& report, const auto&) { KeepFailure(report); }));
-    Locate(path);
+    Resolve(path, realTarget);
+    whenAnswered = &LinkCheck::OnTargetKnown;
+  }
+
+  void OnTargetKnown() {
+    if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
+    if (!failure) return done(failure, {});
+    if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
+    if (lastName == LastName::Itself) return done({}, path);
+    done({}, HasSlash() ? realTarget + VString("/") : realTarget);
+  }
+
+  // Some servers follow links in each request, LSTAT and REMOVE too, and only REALPATH shows it.
+  // One that resolves nothing but folders gives the path of a file as it was asked.
+  bool IsFollowedUnseen() const {
+    VString name;
+    VSplitPath(path, name);
+    return !realName.IsEmpty() && realName != WithoutSlash() &&
+           realName != VCombinePath(realFolder, name);
   }
 
   bool HasSlash() const { return std::string_view(path).ends_with('/'); }
@@ -72,11 +83,13 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   SftpChannelPointer channel;
   VString root, path;
+  LastName lastName;
   PathCompletion done;
-  VString realRoot, realPlace;  // both empty while nothing had to be located
+  VString realRoot, realFolder, realName, realTarget;
   int unanswered = 0;
+  void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
   Status failure;
-  bool isLink = false, isLinkFollowed = false, usesTarget = false;
+  bool isLink = false;
 };
 
 }  // namespace
@@ -88,6 +101,7 @@ void CheckLinks(const SftpChannelPointer& channel, const VString& root, const VS
   check->channel = channel;
   check->root = root;
   check->path = path;
+  check->lastName = lastName;
   check->done = std::move(done);
-  check->Start(lastName);
+  check->Start();
 }

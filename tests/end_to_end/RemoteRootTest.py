@@ -343,14 +343,10 @@ class BehindTervoxdTest(BehindSshdTest):
     full_disk = 507
 
 
-class DataOnlyServer:
-    """Refuses whoever opens a file for more than its data, as ProFTPD does."""
+class LibraryServer:
+    """Made of a library, and known by no name. It serves the whole file system."""
 
-    class Files(asyncssh.SFTPServer):
-        def open56(self, path, desired_access, flags, attrs):
-            if desired_access & ~(asyncssh.ACE4_READ_DATA | asyncssh.ACE4_WRITE_DATA):
-                raise asyncssh.SFTPOpUnsupported("more than data")
-            return super().open56(path, desired_access, flags, attrs)
+    Files = asyncssh.SFTPServer
 
     def __init__(self, _):
         self.folder = tempfile.mkdtemp(dir=tervox.FOLDER)
@@ -377,6 +373,16 @@ class DataOnlyServer:
         self.thread.join()
 
 
+class DataOnlyServer(LibraryServer):
+    """Refuses whoever opens a file for more than its data, as ProFTPD does."""
+
+    class Files(asyncssh.SFTPServer):
+        def open56(self, path, desired_access, flags, attrs):
+            if desired_access & ~(asyncssh.ACE4_READ_DATA | asyncssh.ACE4_WRITE_DATA):
+                raise asyncssh.SFTPOpUnsupported("more than data")
+            return super().open56(path, desired_access, flags, attrs)
+
+
 class BehindDataOnlyServerTest(remote.RemoteTest):
     kind = DataOnlyServer
 
@@ -389,6 +395,40 @@ class BehindDataOnlyServerTest(remote.RemoteTest):
         self.front(ftps.Ftpsd, directory=self.far)
         self.lftp(f"lcd {self.here}; cd /far; put file -o ftps; get ftps")
         self.assertEqual(run(f"cat scp ftps {self.far}/*", cwd=self.here), "text" * 4)
+
+
+class FollowingServer(LibraryServer):
+    """Has links followed by every request, as ProFTPD does."""
+
+    class Files(asyncssh.SFTPServer):
+        def lstat(self, path):
+            return os.stat(path) if os.path.exists(path) else os.lstat(path)
+
+        def remove(self, path):
+            os.remove(os.path.realpath(path))
+
+        def rename(self, oldpath, newpath):
+            os.rename(os.path.realpath(oldpath), newpath)
+
+        posix_rename = rename
+
+
+class BehindFollowingServerTest(remote.RemoteTest):
+    kind = FollowingServer
+
+    def test_no_link_leads_out(self):
+        run("""mkdir ../out folder; echo secret > ../out/file; echo text > folder/file
+            ln -s ../out/file out; ln -s ../out outside; ln -s folder/file inner""", cwd=self.far)
+        self.front(directory=self.far)
+        client = self.open_sftp()
+        self.assertEqual(client.open("/far/inner").read(), b"text\n")
+        for operation, *arguments in (
+                (client.open, "/far/out"), (client.open, "/far/out", "w"), (client.stat, "/far/out"),
+                (client.lstat, "/far/out"), (client.listdir, "/far/outside"),
+                (client.rename, "/far/out", "/far/mine"), (client.remove, "/far/out")):
+            with self.subTest(arguments), self.assertRaises(OSError):
+                operation(*arguments)
+        self.assertEqual(run("cat ../out/file", cwd=self.far), "secret\n")
 
 
 if __name__ == "__main__":
