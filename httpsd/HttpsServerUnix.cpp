@@ -1,5 +1,7 @@
 #include "httpsd/HttpsServerUnix.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -85,6 +87,11 @@ static std::optional<HttpListenEntry> FindRedirect(const KovelConfig& config,
   return {};
 }
 
+static void ReportIdleTarget(const VString& address) {
+  Report(topic::kError, msg::AddressNotListening, address,
+         VReportMessageParams::GetMessageTextForId(msg::RedirectTargetNotListening));
+}
+
 // HTTPS first: a redirect is opened only when its target listens.
 std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& config) {
   std::vector<ListenEntry> entries;
@@ -101,10 +108,16 @@ std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& co
   for (const ListenAddress& address : config.HTTPListenAddresses.GetValue()) {
     if (!config.HTTPListenAddresses->redirectToHttps) {
       add(address, {});
-    } else if (const auto redirect = FindRedirect(config, address.address)) {
-      add(address, *redirect);
-    } else {
+      continue;
+    }
+    const auto redirect = FindRedirect(config, address.address);
+    if (!redirect) {
       Report(topic::kError, msg::RedirectHasNoTarget, address.address);
+    } else if (std::ranges::find(entries, redirect->httpsAddress, &ListenEntry::address) ==
+               entries.end()) {
+      ReportIdleTarget(VString(address.address));
+    } else {
+      add(address, *redirect);
     }
   }
   return entries;
@@ -118,8 +131,7 @@ static const HttpListenEntry* AsRedirect(const ListenEntry& entry) {
 bool HttpsServerUnix::AcceptListenAddress(const ListenEntry& entry) {
   const HttpListenEntry* const redirect = AsRedirect(entry);
   if (!redirect || listenSockets_.IsListeningOn(redirect->httpsAddress)) return true;
-  Report(topic::kError, msg::AddressNotListening, entry.address,
-         VReportMessageParams::GetMessageTextForId(msg::RedirectTargetNotListening));
+  ReportIdleTarget(entry.address);
   return false;
 }
 

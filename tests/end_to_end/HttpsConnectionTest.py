@@ -214,6 +214,15 @@ class HttpsConnectionTest(https.HttpsTest):
         with socket.create_connection(("127.0.0.3", secure), 60) as without_certificate:
             self.assertEqual(without_certificate.recv(1), b"")
         self.assertEqual(self.connect(daemon, tls=False).request("GET", "/").status, 302)
+
+        # Where none would be left, the test of the configuration fails.
+        with open(f"{daemon.folder}/lost", "w") as file:
+            file.write("""
+                HTTPSListenAddresses { {address 127.0.0.2:443, certificatepath /misspelt} }
+                HTTPListenAddresses { {address 127.0.0.2:80} }""")
+        test = subprocess.run([tervox.program("tervox-httpsd"), "-t", "-f", file.name],
+                              capture_output=True, text=True)
+        self.assertNotEqual(test.returncode, 0, test.stderr)
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
     def test_client_whose_name_the_filters_need_and_nobody_knows_gets_503(self):
