@@ -137,10 +137,10 @@ VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& ad
                                                             Change& change,
                                                             VReportMessageParams& error) {
   auto socket = Listen(address, change, error);
-  const auto [others, end] =
-      std::ranges::partition(change.former, [&address](const Listener& listener) {
-        return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
-      });
+  const auto end = change.former.end();
+  const auto others = std::partition(change.former.begin(), end, [&](const Listener& listener) {
+    return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
+  });
   if (socket || others == end) return socket;
 
   std::for_each(others, end, [](Listener& listener) { listener.socket->Close(); });
