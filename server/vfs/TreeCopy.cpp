@@ -153,6 +153,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   const HeldName name(to.GetTarget(), GetLinkRule(*this));
   if (!name) return Status::FromSystemResult(false);
 
+  session_.SettleUmask();
   TreeCopy copy(*this, from, to, options);
   const auto make = [&] { return copy.Make(name.GetFolder(), name.GetBareName().c_str()); };
   Status status;

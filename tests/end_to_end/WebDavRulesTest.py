@@ -280,6 +280,13 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(run(f"cat {FOLDER}/{target}/d/f"), f"{target}\n")
         self.expect(204, "COPY", "/all/d", Destination="/no-read/d")
 
+    def test_umask_of_a_copy(self):
+        """Nothing else has asked for it in this session."""
+        self.serve("RestrictSFTPToHome yes\nEnableUmaskDiscovery yes")
+        self.shell("echo umask 027 > .profile; mkdir a; touch a/f; chmod 755 a a/f")
+        self.expect(201, "COPY", "/a", Destination="/b")
+        self.assertEqual(self.shell("stat -c %a b b/f"), "750\n755\n")
+
     def test_bandwidth_limit(self):
         self.serve("RestrictSFTPToHome yes\nBandwidthLimit 200")
         data = os.urandom(900_000)
