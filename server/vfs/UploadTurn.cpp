@@ -189,6 +189,8 @@ void UploadTurn::Leave() {
   entry_->isUsed = false;
   pthread_mutex_unlock(&entry_->life);
   entry_ = nullptr;
+  // Or many uploads at once would slow down all later ones.
+  while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
 }
 
 bool UploadTurn::HasRivals() const {

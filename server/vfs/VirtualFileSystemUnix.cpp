@@ -79,10 +79,31 @@ void VirtualFileSystemUnix::LStat(const VString& path, uint32_t, AttribCompletio
   Examine(path, O_NOFOLLOW, done);
 }
 
+// Somebody may be uploading the file. Who can't write it breaks off no upload.
+static Status ChangeSize(const HeldFile& file, const SSH2::SftpAttrib& attributes,
+                         const VirtualFileSystem& files) {
+  const std::string path = file.GetPath();
+  struct stat found;
+  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 ||
+      fstat(file.GetDescriptor(), &found) != 0) {
+    return Status::FromSystemResult(false);
+  }
+  const VString user(files.GetSession().GetUser()->GetUserName());
+  UploadTurn turn;
+  const Status status =
+      turn.Enter(UploadTurn::Identify(found), {.user = user, .channel = &files, .isWhole = true});
+  if (!status) return status;
+  return turn.ChangeWhole(
+      [&] { return Status::FromSystemResult(attributes.ApplyToFile(path.c_str())); });
+}
+
 void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
                                     StatusCompletion done) {
   // The owner of a file may change it without the permission to open it.
   const HeldFile file(path, GetLinkRule(files_));
+  if (file && attributes.Has(SSH2::sftp_attr::kSize)) {
+    return done(ChangeSize(file, attributes, files_));
+  }
   done(Status::FromSystemResult(file && attributes.ApplyToFile(file.GetPath().c_str())));
 }
 

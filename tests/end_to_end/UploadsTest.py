@@ -142,6 +142,13 @@ class UploadsTest(ftps.FtpsTest):
                     self.assertFalse(upload.finish())
                     self.assertTrue(self.read(name) == WHOLE)
 
+    def test_file_that_is_emptied_meanwhile(self):
+        upload, other = self.begin(Put, "/file"), Sftp(self, "/other")
+        other.file.sftp.truncate("/file", 0)
+        self.assertFalse(upload.finish())
+        other.file.sftp.truncate("/other", HALF)  # by the client who uploads it
+        self.assertTrue(other.finish())
+
     def test_copy_is_an_upload_too(self):
         client = self.open_https()
         self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)
