@@ -67,11 +67,12 @@ static bool IsSameAddress(const VString& one, const VString& other) {
 
 // As on most systems an IPv6 wildcard stands for the IPv4 addresses too, unless the port has some
 // of its own.
-static bool ServesIPv4Too(const AddressPointer& address, const std::vector<ListenEntry>& entries) {
-  if (address->GetFamily() != AF_INET6 || !address->IsAnyAddress()) return false;
+static bool ServesIPv4Too(const IInternetAddress& address,
+                          const std::vector<ListenEntry>& entries) {
+  if (address.GetFamily() != AF_INET6 || !address.IsAnyAddress()) return false;
   return std::ranges::none_of(entries, [&](const ListenEntry& entry) {
     const AddressPointer other = ParseInternetAddress(entry.address.c_str());
-    return other && other->GetFamily() == AF_INET && other->GetPort() == address->GetPort();
+    return other && other->GetFamily() == AF_INET && other->GetPort() == address.GetPort();
   });
 }
 
@@ -79,8 +80,10 @@ void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAli
   Change change{entries, keepAlive, std::exchange(listeners_, {})};
   std::vector<ListenEntry> missing;
   for (const ListenEntry& entry : entries) {
+    const AddressPointer address = ParseInternetAddress(entry.address.c_str());
     const auto open = std::ranges::find_if(change.former, [&](const Listener& listener) {
-      return IsSameAddress(entry.address, listener.entry.address);
+      return IsSameAddress(entry.address, listener.entry.address) &&
+             listener.servesIPv4Too == ServesIPv4Too(*address, entries);
     });
     if (open == change.former.end()) {
       missing.push_back(entry);
@@ -117,7 +120,7 @@ bool ListenSockets::Open(const ListenEntry& entry, Change& change) {
     ReportListenAddress(topic::kError, *address, error);
     return false;
   }
-  listeners_.push_back({entry, socket, lastNumber_});
+  listeners_.push_back({entry, socket, lastNumber_, ServesIPv4Too(*address, change.entries)});
   AddressPointer local;
   owner_.OnListening(entry, socket->GetLocalAddress(local.Receive()) ? *local : *address);
   return true;
@@ -126,9 +129,8 @@ bool ListenSockets::Open(const ListenEntry& entry, Change& change) {
 VUnknownPointer<VListenSocket> ListenSockets::Listen(IInternetAddress& address,
                                                      const Change& change,
                                                      VReportMessageParams& error) {
-  const bool servesIPv4Too = ServesIPv4Too(AddressPointer::Retain(&address), change.entries);
   return CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), address, kBacklog,
-                            change.keepAlive, error, servesIPv4Too);
+                            change.keepAlive, error, ServesIPv4Too(address, change.entries));
 }
 
 // A wildcard and a single address can't share a port. So what was open at this one closes, and
@@ -138,9 +140,10 @@ VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& ad
                                                             VReportMessageParams& error) {
   auto socket = Listen(address, change, error);
   const auto end = change.former.end();
-  const auto others = std::partition(change.former.begin(), end, [&](const Listener& listener) {
-    return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
-  });
+  const auto others =
+      std::partition(change.former.begin(), end, [&address](const Listener& listener) {
+        return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
+      });
   if (socket || others == end) return socket;
 
   std::for_each(others, end, [](Listener& listener) { listener.socket->Close(); });
@@ -150,10 +153,11 @@ VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& ad
     return socket;
   }
   for (auto listener = others; listener != end; ++listener) {
+    const AddressPointer former = ParseInternetAddress(listener->entry.address.c_str());
     VReportMessageParams ignored;
-    listener->socket =
-        Listen(*ParseInternetAddress(listener->entry.address.c_str()), change, ignored);
+    listener->socket = Listen(*former, change, ignored);
     listener->number = lastNumber_;
+    listener->servesIPv4Too = ServesIPv4Too(*former, change.entries);
   }
   std::erase_if(change.former, [](const Listener& listener) { return !listener.socket; });
   return {};
