@@ -24,7 +24,11 @@ static FileDisposition GetDisposition(uint32_t flags) {
 }
 
 static uint32_t GetDataAccess(const OpenRequest& request) {
-  const uint32_t access = request.access & (kReadData | kWriteData | kAppendData);
+  uint32_t access = request.access & (kReadData | kWriteData | kAppendData);
+  // Some clients have a file emptied that they only want to read. Opened for writing, it is sure
+  // that they may, before the uploads of others end.
+  const bool writes = access & (kWriteData | kAppendData);
+  if (!writes && IsEmptying(request.flags)) access |= kWriteData;
   const bool appends = request.flags & (open_flag::kAppend | open_flag::kAppendAtomic);
   return appends ? (access & ~kWriteData) | kAppendData : access;
 }
@@ -82,13 +86,6 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
   return status;
 }
 
-// Some clients have a file emptied that they only want to read.
-static Status Empty(VFile& file) {
-  const std::string path = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
-  return Status::FromSystemResult(file.Truncate() ||
-                                  (errno == EINVAL && truncate(path.c_str(), 0) == 0));
-}
-
 Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone) {
   auto claim = UploadTurn::FindClaim(*owner_, request);
   if (!claim) return {};
@@ -108,7 +105,7 @@ Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool ma
   if (request.isTry && turn_->TakeOwnTry() != file_.GetSize()) return Status(EEXIST);
   if (mayBeGone && file_.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
   if (IsEmptying(request.flags) || request.isTry) {
-    status = turn_->ChangeWhole([this] { return Empty(file_); });
+    status = turn_->ChangeWhole([this] { return Status::FromSystemResult(file_.Truncate()); });
   }
   if (!claim->isKept) turn_.reset();
   return status;

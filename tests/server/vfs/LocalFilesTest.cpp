@@ -12,6 +12,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SftpTextFileHandle.h"
+#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -222,6 +223,7 @@ TEST_F(LocalFilesTest, TranslatesOldOpenFlags) {
       {kW | kC | kT, 1, 1, 0x120116},
       {kR | kW | kC, 0, 0x1C3, 0x12019F},
       {kR | kText, 0, 0x1A2, 0x120089},
+      {0, 2, 2, 0},  // for attributes alone: keeps no writer out
       {kW | kC | kX, 1, 0, 0x120116},
       {kW | kA | kC, 1, 3, 0x120114},
       // Emptying is a way of writing, and appending stays appending.
@@ -296,11 +298,33 @@ TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {
   EXPECT_EQ(umask(mask), 027u);
 }
 
+struct OtherUser : FakeUser {
+  bool ImpersonateRaw() override { return seteuid(uid) == 0; }
+  bool RevertRaw() override { return seteuid(0) == 0; }
+};
+
+TEST_F(LocalFilesTest, WhoCannotWriteAFileEndsNoUploadByEmptyingIt) {
+  int error;
+  ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "turns").c_str()));
+  const auto user = MakeObject<OtherUser>();
+  user->uid = 65534;
+  WriteTestFile(path, "0123");
+  chmod(folder.GetPath().c_str(), 0755);
+  struct stat found;
+  ASSERT_EQ(stat(path.c_str(), &found), 0);
+  UploadTurn upload;
+  ASSERT_TRUE(upload.Enter(UploadTurn::Identify(found), {.user = "ann", .isWhole = true}));
+
+  const auto empty = [&] { return Open(path, open_flag::kTruncateExisting, kReadData); };
+  RunAsUser(*user, [&] { EXPECT_FALSE(empty()); });
+  EXPECT_EQ(openError, static_cast<uint32_t>(EACCES));
+  EXPECT_TRUE(upload.ChangeWhole([] { return Status(); }));
+  EXPECT_TRUE(empty());
+  EXPECT_FALSE(upload.ChangeWhole([] { return Status(); }));
+  EXPECT_EQ(fs::file_size(path), 0u);
+}
+
 TEST_F(LocalFilesTest, WritesAsTheUserWhoOpened) {
-  struct OtherUser : FakeUser {
-    bool ImpersonateRaw() override { return seteuid(uid) == 0; }
-    bool RevertRaw() override { return seteuid(0) == 0; }
-  };
   const auto user = MakeObject<OtherUser>();
   user->uid = 65534;
   WriteTestFile(path, "0123");
