@@ -162,13 +162,16 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
     if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
-    status = ReplaceTree(to.GetTarget(), [&] {
-      // Somebody may have moved the source into the old tree.
-      struct stat found;
-      const HeldFile still(from.GetTarget(), GetLinkRule(*this));
-      const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-      return isThere && IsSameFile(found, opened) ? make() : Status(EACCES);
-    });
+    status = ReplaceTree(
+        to.GetTarget(),
+        [&] {
+          // Somebody may have moved the source into the old tree.
+          struct stat found;
+          const HeldFile still(from.GetTarget(), GetLinkRule(*this));
+          const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
+          return isThere && IsSameFile(found, opened) ? make() : Status(EACCES);
+        },
+        &opened);
   } else {
     status = make();
   }

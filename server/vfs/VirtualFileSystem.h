@@ -284,7 +284,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status RenameLocally(const VString& from, const VString& to) const;
-  Status ReplaceTree(const VString& destination, const std::function<Status()>& make) const;
+  // `spared` is a directory that must not go with the old tree, wherever it lies by then.
+  Status ReplaceTree(const VString& destination, const std::function<Status()>& make,
+                     const struct stat* spared = nullptr) const;
 
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,
                             const RealPath* from = nullptr);

@@ -197,7 +197,8 @@ Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) 
 
 // The old tree is set aside, and comes back when `make` can't put a new one in its place.
 Status VirtualFileSystem::ReplaceTree(const VString& destination,
-                                      const std::function<Status()>& make) const {
+                                      const std::function<Status()>& make,
+                                      const struct stat* spared) const {
   static int count = 0;  // what couldn't be deleted of an earlier one may still be there
   const VString aside =
       VCombinePath(VGetDirectoryPart(destination),
@@ -209,7 +210,7 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
   const Status made = make();
   if (!setAside) return made;
   const Status cleared =
-      made ? localFiles_->DeleteTree(aside, old) : RenameLocally(aside, destination);
+      made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination);
   if (!cleared) {
     VReportMessageParams message(msg::ReplacedTreeLeft);
     session_.InsertSessionId(message);

@@ -172,9 +172,10 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
   done(OnName(path, Unlink));
 }
 
-Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file) const {
-  return OnName(path, [&file](int folder, const char* name) {
-    if (EmptyDirectory(file.GetDescriptor())) return unlinkat(folder, name, AT_REMOVEDIR);
+Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,
+                                         const struct stat* spared) const {
+  return OnName(path, [&](int folder, const char* name) {
+    if (EmptyDirectory(file.GetDescriptor(), spared)) return unlinkat(folder, name, AT_REMOVEDIR);
     return errno == ENOTDIR ? Unlink(folder, name) : -1;
   });
 }

@@ -38,7 +38,8 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   void DeleteFile(const VString& path, StatusCompletion done) override;
   // Deletes a file, or a directory with its contents. Links are deleted, never followed. Of
   // whatever else has the path by now, nothing is deleted but an empty directory.
-  Status DeleteTree(const VString& path, const HeldFile& file) const;
+  Status DeleteTree(const VString& path, const HeldFile& file,
+                    const struct stat* spared = nullptr) const;
   // Without kOverwrite or kNative an existing name is never replaced: EEXIST.
   void Rename(const VString& from, const VString& to, uint32_t flags,
               StatusCompletion done) override;

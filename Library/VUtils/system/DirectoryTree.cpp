@@ -49,9 +49,11 @@ bool CanCreateDirectoryTree(const wchar_t* path) {
   return access((existing + "/.").c_str(), W_OK | X_OK) == 0;
 }
 
+static bool RemoveTree(int parent, const char* name, const struct stat* spared);
+
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
 // that is swapped for a link meanwhile leads it astray.
-static bool RemoveEntries(DIR* stream) {
+static bool RemoveEntries(DIR* stream, const struct stat* spared) {
   const int directory = dirfd(stream);
   for (;;) {
     errno = 0;
@@ -60,7 +62,7 @@ static bool RemoveEntries(DIR* stream) {
     const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
     if (Retry([&] { return unlinkat(directory, entry->d_name, 0); }) == 0) continue;
-    if (errno != EISDIR || !RemoveDirectoryTreeAt(directory, entry->d_name)) return false;
+    if (errno != EISDIR || !RemoveTree(directory, entry->d_name, spared)) return false;
   }
 }
 
@@ -70,25 +72,40 @@ static int OpenDirectory(int parent, const char* name) {
 }
 
 // Closes the descriptor.
-static bool EmptyAndClose(int descriptor) {
+static bool EmptyAndClose(int descriptor, const struct stat* spared) {
   DIR* stream = fdopendir(descriptor);
-  const bool isEmptied = stream && RemoveEntries(stream);
+  const bool isEmptied = stream && RemoveEntries(stream, spared);
   const int error = errno;
   stream ? closedir(stream) : close(descriptor);
   VSetLastError(error);
   return isEmptied;
 }
 
-bool RemoveDirectoryTreeAt(int parent, const char* name) {
+static bool IsSameFile(int descriptor, const struct stat& other) {
+  struct stat status;
+  return fstat(descriptor, &status) == 0 && status.st_dev == other.st_dev &&
+         status.st_ino == other.st_ino;
+}
+
+static bool RemoveTree(int parent, const char* name, const struct stat* spared) {
   const int descriptor = OpenDirectory(parent, name);
-  if (descriptor != -1 && !EmptyAndClose(descriptor)) return false;
+  if (descriptor != -1 && spared && IsSameFile(descriptor, *spared)) {
+    close(descriptor);
+    VSetLastError(EBUSY);
+    return false;
+  }
+  if (descriptor != -1 && !EmptyAndClose(descriptor, spared)) return false;
   // An unreadable directory may still be empty, and otherwise this names the reason.
   return unlinkat(parent, name, AT_REMOVEDIR) == 0;
 }
 
-bool EmptyDirectory(int directory) {
+bool RemoveDirectoryTreeAt(int parent, const char* name) {
+  return RemoveTree(parent, name, nullptr);
+}
+
+bool EmptyDirectory(int directory, const struct stat* spared) {
   const int descriptor = OpenDirectory(directory, ".");
-  return descriptor != -1 && EmptyAndClose(descriptor);
+  return descriptor != -1 && EmptyAndClose(descriptor, spared);
 }
 
 bool RemoveDirectoryTree(const wchar_t* path) {

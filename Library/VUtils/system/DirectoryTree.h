@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include "Library/VUtils/system/VSecurityAttributes.h"
 
 // Creates a directory with the parents that are missing, all with the attributes. One that exists
@@ -16,5 +18,5 @@ bool RemoveDirectoryTree(const wchar_t* path);
 bool RemoveDirectoryTree(const char* nativePath);
 // The same for a name in a directory that is open.
 bool RemoveDirectoryTreeAt(int parent, const char* name);
-// Only what an open one holds; O_PATH will do.
-bool EmptyDirectory(int directory);
+// Only what an open one holds; O_PATH will do. Ends with EBUSY at the directory that is spared.
+bool EmptyDirectory(int directory, const struct stat* spared = nullptr);

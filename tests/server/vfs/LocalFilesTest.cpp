@@ -464,6 +464,12 @@ TEST_F(LocalFilesTest, DeletesTheTreeThatWasHeld) {
   EXPECT_FALSE(local.DeleteTree(name.c_str(), held));
   EXPECT_EQ(ReadTestFile(name + "/sub/file"), "text");
   EXPECT_TRUE(fs::is_empty(away));
+
+  struct stat spared;
+  fs::rename(name, away + "/moved in");
+  ASSERT_EQ(stat((away + "/moved in/sub").c_str(), &spared), 0);
+  EXPECT_EQ(local.DeleteTree(away.c_str(), held, &spared).GetId(), static_cast<uint32_t>(EBUSY));
+  EXPECT_EQ(ReadTestFile(away + "/moved in/sub/file"), "text");
   EXPECT_TRUE(local.DeleteTree(away.c_str(), held));
   EXPECT_FALSE(fs::exists(away));
 }
