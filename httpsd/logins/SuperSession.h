@@ -29,7 +29,8 @@ struct SuperSession {
   std::optional<mode_t> umask = {};  // for new files, once a connection has found it
   uint32_t sessionNumber = 0;
 
-  char clientAddress[kAddressSize] = {};  // the only one that may present the token; without port
+  char clientAddress[kAddressSize] = {};  // where the user logged in from; without port
+  char otherAddress[kAddressSize] = {};   // the client's of the other family, once it was used
   char serverAddress[kAddressSize] = {};
   uint16_t clientPort = 0, serverPort = 0;
 

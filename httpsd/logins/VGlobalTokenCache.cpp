@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "Library/VUtils/system/MonotonicClock.h"
+#include "httpsd/logins/ClientAddresses.h"
 #include "server/session/SessionMessages.h"
 
 struct TokenRecord {
@@ -244,7 +245,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_
   TokenRecord* const record = tables ? tables.FindToken(token) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
-  if (clientAddress != record->session.clientAddress) {
+  if (!AcceptAddress(record->session, clientAddress)) {
     tables.End(*record, TokenEnd::NewAddress, ended);
   }
   if (record->state == TokenRecord::State::Ended) {

@@ -39,7 +39,7 @@ class VGlobalTokenCache {
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
   bool IsFull();
-  // Nothing, with the reason, for a token that isn't live. Another address than its own ends it.
+  // Nothing, with the reason, for a token that isn't live. See AcceptAddress: others end it.
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,
                                 pid_t process, TokenEnd& reason, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);

@@ -55,6 +55,7 @@ static constexpr struct {
     {msg::DeleteOfRoot, kForbidden},
     {msg::RestrictedCharacter, kForbidden},
     {msg::MultiStatusTooLarge, kForbidden},
+    {msg::PostFromOtherSite, kForbidden},
     {ENOENT, kNotFound},
     {msg::MkcolPathInUse, {405, "Method Not Allowed"}},
     {msg::NoAcceptableCoding, {406, "Not Acceptable"}},

@@ -127,6 +127,19 @@ class HttpsFormsTest(https.HttpsTest):
                     self.assertEqual(answer.status, status)
         self.assertEqual(self.list_files(), [])
 
+    def test_page_of_another_site_cannot_use_the_log_in(self):
+        fields = {"username": self.user.name, "password": self.user.password, "path": "/docs/new"}
+        for site, status in ("same-site", 403), ("cross-site", 403), ("same-origin", 201):
+            page = {"Sec-Fetch-Site": site}
+            with self.subTest(site):
+                self.assertEqual(self.client.post("create_dir", page, **fields).status, status)
+                self.assertEqual(self.upload(b"x", site, headers=page).status == 200,
+                                 status != 403)
+                with Client(self.daemon, BROWSER | page) as client:
+                    self.assertEqual(COOKIE in client.post("login", **fields).cookies,
+                                     status != 403)
+        self.assertEqual(self.list_files(), ["new", "same-origin"])
+
     def test_uploads(self):
         content = os.urandom(3 << 20) + b"\r\n--edg\r\n-"
         self.assertEqual(self.upload(content, "/home/ann/a.bin", b"/docs/new/sub/").status, 200)

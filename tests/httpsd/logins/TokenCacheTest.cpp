@@ -34,10 +34,10 @@ class TokenCacheTest : public testing::Test {
   }
 
   // Why a visit with the token is refused; nothing when it isn't.
-  std::optional<TokenEnd> Visit(uint32_t number) {
+  std::optional<TokenEnd> Visit(uint32_t number, const char* address = kAddress) {
     constexpr pid_t kVisitor = 1'000'000;
     TokenEnd reason;
-    if (!cache_.JoinToken(Token(number), kAddress, kVisitor, reason, ended_)) return reason;
+    if (!cache_.JoinToken(Token(number), address, kVisitor, reason, ended_)) return reason;
     cache_.RemoveConnection(kVisitor, ended_);
     return {};
   }
@@ -75,6 +75,32 @@ TEST_F(TokenCacheTest, ClocksRunFromTheLogInAndFromTheLastRequest) {
   EXPECT_EQ(Visit(1), TokenEnd::Unknown);
   EXPECT_EQ(cache_.BeginRequest(*running, ended_), TokenEnd::HardExpiry);
   EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{1, 2}));
+}
+
+// A browser takes IPv4 or IPv6 anew for each connection.
+TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
+  struct {
+    const char* address;
+    std::optional<TokenEnd> refusal;
+  } const visits[][5] = {
+      {{"2001:db8:0:1::5", {}},
+       {kAddress, {}},
+       {"2001:db8:0:1:aaaa::6", {}},
+       {"2001:db8:0:2::5", TokenEnd::NewAddress},
+       {kAddress, TokenEnd::NewAddress}},
+      {{kAddress, {}},
+       {"2001:db8::5", {}},
+       {"192.0.2.8", TokenEnd::NewAddress},
+       {"2001:db8::5", TokenEnd::NewAddress},
+       {"", TokenEnd::NewAddress}},
+  };
+  uint32_t number = 0;
+  for (const auto& login : visits) {
+    ASSERT_TRUE(Add(++number));
+    for (const auto& [address, refusal] : login) {
+      EXPECT_EQ(Visit(number, address), refusal) << address;
+    }
+  }
 }
 
 // Each look for it runs his login scripts.

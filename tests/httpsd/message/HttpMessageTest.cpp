@@ -118,6 +118,7 @@ TEST(HttpPacket, FieldsGoOutByGroupAndName) {
             "Content-Security-Policy: default-src 'self'; script-src 'self' 'unsafe-inline'; "
             "img-src 'self'; connect-src 'self'; frame-ancestors 'none'; "
             "upgrade-insecure-requests\r\n"
+            "Cross-Origin-Resource-Policy: same-origin\r\n"
             "Permissions-Policy: bluetooth=(), camera=(), display-capture=(), microphone=()\r\n"
             "Referrer-Policy: no-referrer\r\n"
             "Set-Cookie: b=1; Path=/; SameSite=strict; HttpOnly; Secure\r\n"
