@@ -17,6 +17,7 @@
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/remote/RemoteOutage.h"
 #include "server/vfs/UploadTurn.h"
 
 // Telling a client why it is refused takes a process, so only so many are told at a time, and for
@@ -38,7 +39,7 @@ VServerUnix::~VServerUnix() {
 uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration()) return error;
-  if (int error; !UploadTurn::OpenTable(&error)) {
+  if (int error; !UploadTurn::OpenTable(&error) || !RemoteOutage::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
   }
@@ -157,6 +158,7 @@ void VServerUnix::Reload() {
   if (ReloadConfiguration() == 0) {
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
     UpdatePidFile();
+    RemoteOutage::ForgetAll();
     OnReloaded();
   }
   RefreshFilters();

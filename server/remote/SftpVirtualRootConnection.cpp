@@ -2,6 +2,7 @@
 
 #include "server/remote/SftpVirtualRootConnection.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/loop/VSelector.h"
@@ -10,6 +11,8 @@
 #include "server/remote/RemoteMessages.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "ssh/client/ClientMessages.h"
+#include "ssh/packet/SshMessages.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
 SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
@@ -19,7 +22,8 @@ SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
       settings_(root.remote),
       directory_(root.directory),
       product_(product),
-      log_(files.GetSession(), root) {}
+      log_(files.GetSession(), root),
+      outage_(root.remote) {}
 
 // ---- The queue. ----
 
@@ -33,6 +37,9 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
   // An ending session connects no more: one that still walks a tree would wait for a dead server
   // with each of its files, and hardly ever end.
   if (files_->GetSession().IsEnding()) return request(Status(ECANCELED));
+  if (state_ == RemoteRootState::Idle && outage_.Get() == RemoteOutage::Kind::Refusal) {
+    return request(Status(msg::RemoteServerAway));
+  }
   queue_.push_back(std::move(request));
   if (state_ == RemoteRootState::Idle) {
     StartTransport();
@@ -50,7 +57,15 @@ void SftpVirtualRootConnection::EndQueued(bool wasProbing, const Status& failure
   for (const QueuedRequest& request : std::exchange(queue_, {})) Submit(request);
 }
 
+// Of the log-in. Some servers end the connection after the first wrong password.
+static bool IsRefusal(const VReportMessageParams& reason) {
+  constexpr uint32_t kRefusals[] = {msg::NoLoginMethodLeft, msg::DisconnectNoMoreAuthMethods,
+                                    msg::DisconnectIllegalUserName};
+  return std::ranges::find(kRefusals, reason.GetMessageId()) != std::end(kRefusals);
+}
+
 static Status ToFailure(const VReportMessageParams& reason) {
+  if (IsRefusal(reason)) return Status(msg::RemoteServerAway);
   return reason == 0 ? Status(msg::SftpChannelClosed) : Status(reason);
 }
 
@@ -100,6 +115,8 @@ void SftpVirtualRootConnection::BeReady() {
   state_ = RemoteRootState::Ready;
   secondsWaited_ = 0;
   heard_ = VGetMonotonicTime();
+  outage_.Set(RemoteOutage::Kind::None);
+  isSilent_ = false;
   CompleteQueued({});
 }
 
@@ -124,9 +141,15 @@ void SftpVirtualRootConnection::Probe() {
 
 // ---- Losing it. ----
 
+void SftpVirtualRootConnection::SetSilent(bool isSilent) {
+  if (std::exchange(isSilent_, isSilent) == isSilent) return;
+  outage_.Set(isSilent ? RemoteOutage::Kind::Silent : RemoteOutage::Kind::None);
+}
+
 // Only answers count as signs of life: a server whose disk hangs still sends keep-alives.
 void SftpVirtualRootConnection::OnTick() {
-  constexpr int kPatienceInSeconds = 60, kPatienceWithProbe = 10, kPatienceAtTheEnd = 5;
+  constexpr int kPatienceOfListings = 2, kPatienceInSeconds = 60, kPatienceWithProbe = 10,
+                kPatienceAtTheEnd = 5;
   const auto self = Self::Retain(this);
   bool isWaiting = state_ != RemoteRootState::FileSystemClosed;
   if (state_ == RemoteRootState::Ready || state_ == RemoteRootState::Probing) {
@@ -136,6 +159,7 @@ void SftpVirtualRootConnection::OnTick() {
     isWaiting = isSilent && channel_->HasOutstandingRequests();
   }
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
+  SetSilent(secondsWaited_ >= kPatienceOfListings);
   // A new connection is soon there for what waits behind a probe.
   const bool isHeldUp = state_ == RemoteRootState::Probing && !queue_.empty();
   const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd
@@ -161,6 +185,10 @@ void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& erro
 void SftpVirtualRootConnection::OnTransportClosed(const VReportMessageParams& reason) {
   log_.Log(topic::kFiles, reason == 0 ? msg::RemoteTransportClosed : msg::RemoteTransportFailed,
            reason.GetSingleLineTextTrimmed());
+  if (IsRefusal(reason)) {
+    outage_.Set(RemoteOutage::Kind::Refusal);
+    log_.Log(topic::kError, msg::RemoteLoginRefused, settings_.username.c_str());
+  }
   Drop(reason);
 }
 

@@ -2,8 +2,9 @@
 
 #include "server/remote/LinkCheck.h"
 #include "server/remote/RemoteLogin.h"
+#include "server/remote/RemoteOutage.h"
 #include "server/remote/RemoteTraffic.h"
-#include "server/remote/Ticker.h"
+#include "server/vfs/Ticker.h"
 #include "server/vfs/VirtualDirectory.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
@@ -17,7 +18,8 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 // anew at the first one after a failure; requests wait for that in their order. A server that
 // doesn't connect or answer within a minute loses its connection, which fails all requests;
 // once the session is ending, it has a few seconds and isn't connected again. An idle connection is
-// probed twice a minute, and what is asked for meanwhile goes through a new one if it is dead.
+// probed twice a minute, and what is asked for meanwhile goes through a new one if it is dead. A
+// log-in that was refused isn't repeated for some minutes, by no session.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
@@ -27,6 +29,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
                             const VUnicodeString& product);
 
   void Disconnect() override;
+  bool IsKnownToBeAway() const override { return outage_.Get() != RemoteOutage::Kind::None; }
 
   void CreateFile(const VString& path, OpenRequest request,
                   Completion<VUnknownPointer<IFileHandle>> done) override;
@@ -91,6 +94,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void BeReady();
   bool IsProbeDue() const;
   void Probe();
+  void SetSilent(bool isSilent);
   void OnTick();
   void Drop(const VReportMessageParams& reason);
   VString Describe(const VString& path) const;
@@ -100,6 +104,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   const VString directory_;
   const VUnicodeString product_;
   RemoteRootLog log_;
+  const RemoteOutage outage_;
+  bool isSilent_ = false;  // as the other sessions know
   RemoteRootState state_ = RemoteRootState::Idle;
   std::vector<QueuedRequest> queue_;
   VUnknownPointer<RemoteLogin> login_;

@@ -6,6 +6,7 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/remote/Later.h"
+#include "server/remote/LinkRequest.h"
 #include "server/remote/RemoteAnswers.h"
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
@@ -196,14 +197,20 @@ void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, u
 void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& target,
                                            bool symbolic, StatusCompletion done) {
   Submit(link, LastName::Itself, std::move(done), [=, this](const VString& name, auto answer) {
+    const auto create = [=, this](const VString& file) {
+      if (channel_->CanCreateLink(symbolic)) {
+        return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
+      }
+      MakeObject<LinkRequest>(FromServerPath(*channel_, name), FromServerPath(*channel_, file),
+                              symbolic, answer)
+          ->Send(login_->GetPacketPump());
+    };
     if (!symbolic) {
-      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
-        channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
-      });
+      return Locate(target, LastName::Followed, answer,
+                    [=](const VString& file, auto) { create(file); });
     }
     VString text = target;
-    if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
-    channel_->CreateLink(name, text, symbolic, ToStatusSink(std::move(answer)));
+    ToServerPath(*channel_, text) ? create(text) : answer(Status::FromSystemResult(false));
   });
 }
 

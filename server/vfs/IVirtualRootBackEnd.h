@@ -33,6 +33,7 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 class IVirtualRootBackEnd : public IUnknown {
  public:
   virtual void Disconnect() {}  // its file system ends
+  virtual bool IsKnownToBeAway() const { return false; }  // a listing needn't ask it
 
   virtual void CreateFile(const VString& path, OpenRequest request,
                           Completion<VUnknownPointer<IFileHandle>> done) = 0;

@@ -7,6 +7,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/vfs/Ticker.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 namespace {
@@ -14,16 +15,28 @@ namespace {
 // What SFTP knows of a directory that can't be changed.
 constexpr uint32_t kReadOnly = 0x1, kImmutable = 0x200;
 
-// A part of the list whose entries are being looked at.
-struct Batch {
+// A part of the list whose entries are being looked at. What isn't known after some seconds is left
+// out: one server that is away must not keep users from their other folders.
+struct Batch : std::enable_shared_from_this<Batch> {
   std::vector<DirectoryEntry> entries;
   size_t pending = 0;
   bool isLast = false;
-  std::function<void(const Status&, std::vector<DirectoryEntry>)> done;
+  std::function<void(const Status&, std::vector<DirectoryEntry>)> done;  // until it was called
+  VUnknownPointer<Ticker> patience;
 
+  void Wait() {
+    constexpr int kSeconds = 2;
+    patience = MakeObject<Ticker>([self = shared_from_this()] { self->Finish(); });
+    if (patience->Start()) patience->SetPause(kSeconds);
+  }
   void OnEntryKnown() {
-    if (--pending > 0) return;
-    done(isLast ? Status(msg::NoMoreFiles) : Status(), std::move(entries));
+    if (--pending == 0) Finish();
+  }
+  void Finish() {
+    const auto self = shared_from_this();
+    if (const auto ticker = std::move(patience)) ticker->Stop();
+    const auto finish = std::exchange(done, {});
+    if (finish) finish(isLast ? Status(msg::NoMoreFiles) : Status(), std::move(entries));
   }
 };
 
@@ -57,12 +70,18 @@ void RootListHandle::GetNextEntries(
   constexpr uint32_t kAttributes =
       SSH2::sftp_attr::kSize | SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime;
   for (size_t i = first; i < next_; ++i) {
+    if (roots[i].backEnd->IsKnownToBeAway()) {
+      --batch->pending;
+      continue;
+    }
     owner_->Stat(owner_->GetRootPath(i), kAttributes,
                  [batch, at = i - first](const Status& status, auto attributes) {
-                   if (status) batch->entries[at].attributes = std::move(*attributes);
+                   if (status && batch->done)
+                     batch->entries[at].attributes = std::move(*attributes);
                    batch->OnEntryKnown();
                  });
   }
+  if (batch->pending > 1) batch->Wait();
   batch->OnEntryKnown();
 }
 

@@ -8,7 +8,8 @@ class RootListHandle final : public IDirectoryHandle {
   explicit RootListHandle(VirtualFileSystem& owner);
 
   void Open(StatusCompletion done) override;
-  // A root that can't be reached is listed as a directory without further attributes.
+  // A root that can't be reached within two seconds is listed as a directory without further
+  // attributes.
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;

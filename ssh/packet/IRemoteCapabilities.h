@@ -30,6 +30,7 @@ enum class Capability : uint32_t {
   // An SFTP client whose SYMLINK names the new link first, as the drafts have it. OpenSSH's server
   // takes the target first, and most clients send that to every server.
   SymlinkInDraftOrder = 1 << 27,
+  SymlinkTakesTargetFirst = 1 << 28,  // a server whose SYMLINK is known to have OpenSSH's order
 };
 
 // The word that has these bits set.
@@ -43,8 +44,8 @@ constexpr uint32_t CapabilityWord(Bits... bits) {
 class IRemoteCapabilities {
  public:
   // The word before the peer's identification has arrived, and for unknown software: everything but
-  // CertificateAlgorithms, InvalidStatAttributes and SymlinkInDraftOrder, and some bits that
-  // nothing reads.
+  // CertificateAlgorithms, InvalidStatAttributes, SymlinkInDraftOrder, SymlinkTakesTargetFirst and
+  // some bits that nothing reads.
   static constexpr uint32_t kDefault = 0x06F2FF7F;
 
   virtual ~IRemoteCapabilities() = default;

@@ -20,7 +20,9 @@ static constexpr struct {
 } kPeers[] = {
     {L"OpenSSH_2.[0-4]*", CapabilityWord(Rekey, NewGroupExchange), 0},
     {L"OpenSSH_2.5.[0-2]*", CapabilityWord(Rekey, NewGroupExchange), 0},
-    {L"OpenSSH*", 0, CapabilityWord(CertificateAlgorithms)},
+    {L"OpenSSH*", 0, CapabilityWord(CertificateAlgorithms, SymlinkTakesTargetFirst)},
+    {L"dropbear*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
+    {L"mod_sftp*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
     {L"2.0.*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.1.0*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.2.0*", CapabilityWord(LongSha1MacKeys), 0},
@@ -53,6 +55,7 @@ static constexpr struct {
     {InvalidStatAttributes, L"CAP  : Remote does not send valid stat attributes"},
     {ServerSigAlgs, L"CAP  : Remote correctly reports server-sig-algs"},
     {SymlinkInDraftOrder, L"CAP  : Remote sends the new link before its target"},
+    {SymlinkTakesTargetFirst, L"CAP  : Remote takes the target of a new link first"},
 };
 
 static uint32_t FindCapabilities(const VString& software) {

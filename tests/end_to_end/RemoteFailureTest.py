@@ -102,11 +102,25 @@ class TrustTest(remote.RemoteTest):
         self.assertEqual(client.normalize("/named/pub/."), "/named/pub")
         self.assertIn("pub", client.listdir("/named"))
         self.assertIn("SEND : OpenDir pub", run(f"cat {self.daemon.folder}/log/far/*"))
-
-        run("chpasswd", input=f"{self.owner.name}:changed")
-        self.assertRaises(OSError, self.open_sftp().listdir, "/far")
-        self.assertEqual(self.server.log().count(f"Failed password for {self.owner.name}"), 1)
         self.assertEqual(run(f"grep -rl {remote.PASSWORD} {self.daemon.folder}/log || true"), "")
+
+    def test_refused_log_ins(self):
+        """Further tries, by whatever way, would lock the account there."""
+        run("chpasswd", input=f"{self.owner.name}:changed")
+        sshd = self.front()
+        failures = lambda: self.server.log().count(f"Failed password for {self.owner.name}")
+        for client in self.open_sftp(), self.open_sftp():
+            self.assertIn("far", client.listdir("/"))
+            self.assertRaisesRegex(OSError, "can't be used", client.listdir, "/far")
+        self.front(ftps.Ftpsd)
+        self.assertIn(b"far", self.log_in().get("LIST /"))
+        self.assertEqual(failures(), 1)
+        self.daemon = sshd
+        self.daemon.wait_for_log("refused the log-in .* reload")
+        os.kill(self.daemon.pid, signal.SIGHUP)
+        self.daemon.wait_for_log("configuration has been changed")
+        self.assertRaises(OSError, self.open_sftp().listdir, "/far")
+        self.assertEqual(failures(), 2)
 
 
 if __name__ == "__main__":

@@ -52,6 +52,8 @@ class BehindSshdTest(remote.RemoteTest):
                 put -a onetwo grown
                 put one old
                 rename grown old
+                ln old second
+                rm second
                 ln -s tree/large tree/../link
                 get link linked
                 put one gone
@@ -346,7 +348,7 @@ class BehindTervoxdTest(BehindSshdTest):
 class LibraryServer:
     """Made of a library, and known by no name. It serves the whole file system."""
 
-    Files = asyncssh.SFTPServer
+    Files, version = asyncssh.SFTPServer, 6
 
     def __init__(self, _):
         self.folder = tempfile.mkdtemp(dir=tervox.FOLDER)
@@ -354,7 +356,7 @@ class LibraryServer:
         self.loop = asyncio.new_event_loop()
         listener = self.loop.run_until_complete(asyncssh.listen(
             "127.0.0.1", 0, server_factory=self.make_login, server_host_keys=[key],
-            sftp_factory=self.Files, sftp_version=6))
+            sftp_factory=self.Files, sftp_version=self.version))
         self.port = listener.sockets[0].getsockname()[1]
         self.thread = threading.Thread(target=self.loop.run_forever)
         self.thread.start()
@@ -429,6 +431,24 @@ class BehindFollowingServerTest(remote.RemoteTest):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
         self.assertEqual(run("cat ../out/file", cwd=self.far), "secret\n")
+
+
+class OldLibraryServer(LibraryServer):
+    version = 3
+
+
+class BehindLibraryServerTest(remote.RemoteTest):
+    kind = LibraryServer
+
+    def test_links(self):
+        """It takes the two names of SYMLINK in an order that nobody can know."""
+        old = self.start(kind=OldLibraryServer)
+        remote.trust(self.database, old)
+        self.front(directory=self.far, roots=remote.alias("old", old.port, self.owner, self.far))
+        client = self.open_sftp()
+        client.symlink("missing", "/far/link")
+        self.assertRaises(OSError, client.symlink, "elsewhere", "/old/other")
+        self.assertEqual(run("find . -type l -printf '%p %l\n'", cwd=self.far), "./link missing\n")
 
 
 if __name__ == "__main__":

@@ -141,6 +141,27 @@ class SilenceTest(remote.RemoteTest):
         notes = "Upload slow\nUploadFailed far\nUploadFailed other\n"
         wait_for(lambda: run(f"LC_ALL=C sort {self.notebook}") == notes, "the triggers")
 
+    def test_listing_of_the_roots(self):
+        """Who comes for his other folders doesn't wait for a server that never says a word."""
+        mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        roots = remote.alias("mute", mute.getsockname()[1], self.owner, "/")
+        self.front(roots=roots)
+        client = self.open_sftp()
+        client.get_channel().settimeout(20)
+        self.assertEqual(client.listdir("/"), ["near", "far", "mute"])
+        self.enterContext(mute.accept()[0])
+        self.front(ftps.Ftpsd, roots=roots)
+        ftp = self.log_in()
+        ftp.sock.settimeout(20)
+        self.assertIn(b"mute", ftp.get("LIST /"))
+        self.front(https.Daemon, roots=roots)
+        web = self.open_https()
+        web.socket.settimeout(20)
+        self.assertIn(b"/mute/<", web.request("PROPFIND", "/", None, {"Depth": 1}).body)
+        # What one session has found out, the others know.
+        mute.settimeout(0)
+        self.assertRaises(BlockingIOError, mute.accept)
+
 
 if __name__ == "__main__":
     tervox.main()

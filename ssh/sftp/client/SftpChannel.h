@@ -123,6 +123,9 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void MakeDir(const VString& path, SftpAttrib attributes, StatusSink sink);
   void RemoveDir(const VString& path, StatusSink sink);
   void ReadLink(const VString& path, NameSink sink);
+  // Version 6 can always. In older ones it takes an extension to make hard links, and a known
+  // server to make symbolic ones.
+  bool CanCreateLink(bool symbolic) const;
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusSink sink);
   // With kOverwrite in any version; a rename that fails leaves the target as it was.
   static constexpr uint32_t kOverwrite = 0x1;
@@ -201,6 +204,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   // ---- What old versions lack. ----
   void SendRename(const VString& from, const VString& to, uint32_t flags, StatusSink sink);
   void ReplaceFile(const VString& from, const VString& to, const StatusSink& sink);
+  SftpServerInfo::SymlinkOrder GetSymlinkOrder() const;
   void EmulateRealPath(const VString& path, Check check, NameSink sink);
 
   IPacketPump& pump_;

@@ -246,16 +246,32 @@ void SftpChannel::ReadLink(const VString& path, NameSink sink) {
   SendForName(Begin(SSH_FXP_READLINK, path, kLevelEvents, L"SEND : Readlink %1"), std::move(sink));
 }
 
+SftpServerInfo::SymlinkOrder SftpChannel::GetSymlinkOrder() const {
+  using enum SftpServerInfo::SymlinkOrder;
+  if (info_.symlinkOrder != Unknown) return info_.symlinkOrder;
+  return pump_.Has(Capability::SymlinkTakesTargetFirst) ? TargetFirst : Unknown;
+}
+
+bool SftpChannel::CanCreateLink(bool symbolic) const {
+  if (version_ >= 6) return true;
+  return symbolic ? GetSymlinkOrder() != SftpServerInfo::SymlinkOrder::Unknown : info_.hasHardLink;
+}
+
 void SftpChannel::CreateLink(const VString& link, const VString& target, bool symbolic,
                              StatusSink sink) {
-  if (version_ < 6 && !symbolic) return SendForStatus({}, std::move(sink));
+  // In the wrong order, the link would be made where its target is to be.
+  if (!CanCreateLink(symbolic)) return SendForStatus({}, std::move(sink));
   pump_.Trace(kLevelEvents, L"SEND : %1 %2 -> %3", symbolic ? L"SymLink" : L"HardLink",
               DecodeServerText(link), DecodeServerText(target));
   const bool isOld = version_ < 6;
+  const bool hasTargetFirst =
+      isOld && (!symbolic || GetSymlinkOrder() == SftpServerInfo::SymlinkOrder::TargetFirst);
+  SSHPacket names;
+  names.PutString(hasTargetFirst ? target : link);
+  names.PutString(hasTargetFirst ? link : target);
+  if (isOld && !symbolic) return ExtendedForStatus("hardlink@openssh.com", names, std::move(sink));
   const SSHPacketPointer request = Begin(isOld ? SSH_FXP_SYMLINK : SSH_FXP_LINK);
-  // SYMLINK in the order that OpenSSH expects, which isn't the drafts'.
-  request->PutString(isOld ? target : link);
-  request->PutString(isOld ? link : target);
+  request->PutBytes(names.GetView());
   if (!isOld) request->PutBoolean(symbolic);
   SendForStatus(request, std::move(sink));
 }

@@ -82,6 +82,7 @@ void SftpServerInfo::ReadExtension(const VString& name, SSHPacket& data, IDebugO
   const SSHPacketNoThrowScope noThrow(data);
   if (name == "newline@" VENDOR_DOMAIN) {
     newline = data.GetRemaining() > sizeof(uint32_t) ? ReadText(data) : ReadRest(data);
+    symlinkOrder = SymlinkOrder::TargetFirst;  // as the suite's own server has it
   } else if (name == "newline") {
     newline = ReadRest(data);
   } else if (name == "fs-roots@" VENDOR_DOMAIN) {
@@ -101,6 +102,13 @@ void SftpServerInfo::ReadExtension(const VString& name, SSHPacket& data, IDebugO
     hasPosixRename = IsFirstVersion(name, data, trace);
   } else if (name == "limits@openssh.com") {
     hasLimits = IsFirstVersion(name, data, trace);
+  } else if (name == "hardlink@openssh.com") {
+    hasHardLink = IsFirstVersion(name, data, trace);
+  } else if (name == "symlink-order@rjk.greenend.org.uk") {
+    const VString order = ReadText(data);
+    symlinkOrder = order == "linkpath-targetpath"   ? SymlinkOrder::LinkFirst
+                   : order == "targetpath-linkpath" ? SymlinkOrder::TargetFirst
+                                                    : SymlinkOrder::Unknown;
   }
   if (newline.IsEmpty()) newline = "\n";
 }

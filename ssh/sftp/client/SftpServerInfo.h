@@ -41,7 +41,10 @@ struct SftpServerInfo {
   };
   std::vector<Root> roots;
   std::optional<DefaultFsAttributes> defaultFsAttributes;
-  bool hasPosixRename = false, hasLimits = false;
+  bool hasPosixRename = false, hasLimits = false, hasHardLink = false;
+  // Of the names in SYMLINK: the drafts have the link first, and OpenSSH its target.
+  enum class SymlinkOrder { Unknown, TargetFirst, LinkFirst };
+  SymlinkOrder symlinkOrder = SymlinkOrder::Unknown;
 };
 
 // The entry of a server's "versions" list to ask for.

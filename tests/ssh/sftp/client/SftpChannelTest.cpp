@@ -113,12 +113,33 @@ TEST(SftpChannel, WhatAVersionCannotSayIsRefused) {
   owned.owner = L"ann";
   const SftpHandlePointer handle = s.MakeHandle();
   s.channel->SetStat("f", owned, s.Listen());
-  s.channel->CreateLink("l", "f", /*symbolic=*/false, s.Listen());
+  for (const bool symbolic : {false, true}) s.channel->CreateLink("l", "f", symbolic, s.Listen());
   s.channel->Block(*handle, 0, 1, 0, s.Listen());
   s.channel->OpenDirectoryChanges("d", true, 1, 2, s.Listen());
   s.loop->RunOnce(nullptr, 0);
-  EXPECT_EQ(s.heard, Heard(4, msg::SftpOperationUnsupported));
+  EXPECT_EQ(s.heard, Heard(5, msg::SftpOperationUnsupported));
   EXPECT_EQ(s.Next(), "");
+}
+
+TEST(SftpChannel, MakesLinksInTheServersOrder) {
+  const std::string order = Fields("symlink-order@rjk.greenend.org.uk");
+  const struct {
+    uint32_t version;
+    std::string extensions, request;
+    bool symbolic = true;
+  } cases[] = {
+      {3, order + Fields("linkpath-targetpath"), Fields(SSH_FXP_SYMLINK, "link", "target")},
+      {3, order + Fields("targetpath-linkpath"), Fields(SSH_FXP_SYMLINK, "target", "link")},
+      {3, Fields("newline@marvoss.com", "\n"), Fields(SSH_FXP_SYMLINK, "target", "link")},
+      {3, Fields("hardlink@openssh.com", "1"),
+       Fields(SSH_FXP_EXTENDED, "hardlink@openssh.com", "target", "link"), false},
+      {6, "", Fields(SSH_FXP_LINK, "link", "target", true)},
+  };
+  for (const auto& c : cases) {
+    ScriptedSftp s(c.version, c.extensions);
+    s.channel->CreateLink("link", "target", c.symbolic, s.Listen());
+    EXPECT_EQ(s.Next(), c.request);
+  }
 }
 
 TEST(SftpChannel, AFailedRenameKeepsTheTarget) {

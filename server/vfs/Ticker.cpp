@@ -1,4 +1,4 @@
-#include "server/remote/Ticker.h"
+#include "server/vfs/Ticker.h"
 
 #include <sys/timerfd.h>
 #include <unistd.h>
