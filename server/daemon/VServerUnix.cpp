@@ -228,7 +228,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (!AdmitConnection(refusal)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
   const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
-  if (runMode_ != RunMode::Debug && !ForkSession(kind)) return socket->Close();
+  if (runMode_ != RunMode::Debug && !ForkSession(kind, *client)) return socket->Close();
 
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
@@ -279,11 +279,11 @@ void VServerUnix::LimitRefusal() {
 }
 
 // True in the new process.
-bool VServerUnix::ForkSession(ChildKind kind) {
+bool VServerUnix::ForkSession(ChildKind kind, const IInternetAddress& client) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
-    MakeRoomForStranger();
+    MakeRoomForStranger(client);
     return true;
   }
   if (pid == -1) {
@@ -295,13 +295,13 @@ bool VServerUnix::ForkSession(ChildKind kind) {
   return false;
 }
 
-// Whoever opens connections and doesn't log in must not fill the table of processes. He would have
-// to be faster than the log-ins of others to keep them out.
-void VServerUnix::MakeRoomForStranger() {
-  const pid_t oldest = GetGlobalData().AddStranger(getpid());
-  if (oldest == 0) return;
-  Report(topic::kConnection, msg::StrangerEnded, std::to_string(oldest));
-  kill(oldest, SIGTERM);
+// Whoever opens connections and doesn't log in must not fill the table of processes, nor keep out
+// others, who may take a minute to log in.
+void VServerUnix::MakeRoomForStranger(const IInternetAddress& client) {
+  const pid_t ended = GetGlobalData().AddStranger(getpid(), client);
+  if (ended == 0) return;
+  kill(ended, SIGTERM);
+  Report(topic::kConnection, msg::StrangerEnded, std::to_string(ended));
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the

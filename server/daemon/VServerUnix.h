@@ -58,9 +58,9 @@ class VServerUnix : public VServer {
                IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal);
   void LimitRefusal();
-  bool ForkSession(ChildKind kind);
+  bool ForkSession(ChildKind kind, const IInternetAddress& client);
   void BeginSessionProcess();
-  void MakeRoomForStranger();
+  void MakeRoomForStranger(const IInternetAddress& client);
 
   void InitEventLoop();
   void RunLoop();

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <cwchar>
 #include <span>
+#include <unordered_map>
 
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
@@ -33,6 +34,11 @@ struct CountedUser {
   void Set(const VUnicodeString& name) { wcsncpy(text, name.c_str(), std::size(text)); }
 };
 
+struct Stranger {
+  pid_t pid;  // 0: the entry is free
+  uint64_t network;
+};
+
 namespace {
 
 class Guard {
@@ -56,6 +62,25 @@ CountedHost* Find(std::span<CountedHost> hosts, const VString& address) {
   return found == hosts.end() ? nullptr : &*found;
 }
 
+// The address, or of IPv6 the 64 bits that one client can have whole.
+uint64_t GetNetwork(const IInternetAddress& client) {
+  uint64_t network = 0;
+  const void* bytes;
+  int size;
+  if (client.GetRawAddress(&bytes, &size)) {
+    memcpy(&network, bytes, std::min<size_t>(size, sizeof network));
+  }
+  return network;
+}
+
+// The first one of the network that has the most.
+Stranger* FindMostCrowded(std::span<Stranger> strangers) {
+  std::unordered_map<uint64_t, size_t> counts;
+  for (const Stranger& stranger : strangers) ++counts[stranger.network];
+  return &*std::ranges::max_element(
+      strangers, {}, [&](const Stranger& stranger) { return counts[stranger.network]; });
+}
+
 CountedHost& FindOldest(std::span<CountedHost> hosts) {
   return *std::min_element(
       hosts.begin(), hosts.end(),
@@ -70,7 +95,7 @@ struct VGlobalDataCache::Data {
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
-  pid_t strangers[kStrangerLimit];  // the oldest first, and zeros behind the latest
+  Stranger strangers[kStrangerLimit];  // the oldest first, and free ones behind the latest
 };
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
@@ -138,25 +163,26 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
   return count;
 }
 
-pid_t VGlobalDataCache::AddStranger(pid_t pid) {
+pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
   const Guard guard(memory_);
   if (!guard) return 0;
   auto& strangers = data_->strangers;
-  pid_t* free = std::find(std::begin(strangers), std::end(strangers), 0);
-  pid_t oldest = 0;
+  Stranger* free = std::ranges::find(strangers, 0, &Stranger::pid);
+  pid_t ended = 0;
   if (free == std::end(strangers)) {
-    oldest = strangers[0];
-    free = std::copy(std::begin(strangers) + 1, std::end(strangers), std::begin(strangers));
+    Stranger* const found = FindMostCrowded(strangers);
+    ended = found->pid;
+    free = std::copy(found + 1, std::end(strangers), found);
   }
-  *free = pid;
-  return oldest;
+  *free = {pid, GetNetwork(client)};
+  return ended;
 }
 
 void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const Guard guard(memory_);
   if (!guard) return;
   auto& strangers = data_->strangers;
-  std::fill(std::remove(std::begin(strangers), std::end(strangers), pid), std::end(strangers), 0);
+  std::ranges::fill(std::ranges::remove(strangers, pid, &Stranger::pid), Stranger());
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include "Library/VUtils/net/IInternetAddress.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "config/filters/ITemporaryBans.h"
@@ -31,9 +32,9 @@ class VGlobalDataCache final : public ITemporaryBans {
   bool RemoveUserConnection(pid_t pid);
   uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
 
-  // Notes a process whose client has not logged in yet. When there are too many of them, the oldest
-  // is forgotten and returned: it has to end. Else 0.
-  pid_t AddStranger(pid_t pid);
+  // Notes a process whose client has not logged in yet. When there are too many of them, the
+  // network with the most has to give one up: its oldest is forgotten and returned. Else 0.
+  pid_t AddStranger(pid_t pid, const IInternetAddress& client);
   void RemoveStranger(pid_t pid);
 
   // ITemporaryBans

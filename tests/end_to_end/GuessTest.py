@@ -107,6 +107,7 @@ class GuessTest(ftps.FtpsTest):
                 while answer != "closed":
                     client.request("ann", "publickey", False, "ssh-ed25519", key)
                     answer = client.get_answer()
+        self.assertLess(len(sshd.log()), 100_000)
         with self.assertRaises((EOFError, OSError)):
             client = self.connect()
             while True:
@@ -115,7 +116,7 @@ class GuessTest(ftps.FtpsTest):
                 self.assertRaises((OSError, http.client.HTTPException)):
             while True:
                 client.request("GET", f"/{text}")
-        for daemon in (sshd, self.daemon, httpsd):
+        for daemon in (self.daemon, httpsd):
             self.assertLess(len(daemon.log()), 500_000, daemon.name)
 
     def test_sessions_end_although_pam_does_not_answer(self):

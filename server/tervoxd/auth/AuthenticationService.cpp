@@ -19,7 +19,7 @@ using SSH2::SSHPacket;
 
 // Offers of keys and methods that the client gives up are no failures, but take work and records of
 // the log. Nobody who wants to log in needs as many.
-static constexpr uint32_t kMostRequests = 1000;
+static constexpr uint32_t kMostRequests = 50;
 
 AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
     : pump_(pump),

@@ -261,7 +261,7 @@ static bool IsForScpClient(const VArray<VString>& words) {
 void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) {
   VString command;
   request.GetString(command);
-  if (IsBusy()) return Log(topic::kConnection, msg::CommandWhileBusy, command);
+  if (IsBusy()) return Log(topic::kConnection, msg::CommandWhileBusy, CutForLog(command));
   if (const auto forced = GetKeyAttribute(L"X-Command")) {
     environment_["SSH_ORIGINAL_COMMAND"] = std::exchange(command, *forced);
   } else if (GetKeyAttribute(L"X-Subsystem")) {

@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/TestClock.h"
 
@@ -54,13 +55,21 @@ TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
   EXPECT_EQ(cache_.CountAuthenticationFailure("2001:db8::a", 3600), count + 1);
 }
 
-TEST_F(VGlobalDataCacheTest, TheOldestStrangerGivesWay) {
+// Somebody who opens many connections pushes out his own, not who is about to log in.
+TEST_F(VGlobalDataCacheTest, TheOldestStrangerOfTheNetworkWithTheMostGivesWay) {
   constexpr pid_t kLimit = VGlobalDataCache::kStrangerLimit;
-  for (pid_t pid = 1; pid <= kLimit; ++pid) EXPECT_EQ(cache_.AddStranger(pid), 0);
-  cache_.RemoveStranger(2);
-  EXPECT_EQ(cache_.AddStranger(kLimit + 1), 0);
-  EXPECT_EQ(cache_.AddStranger(kLimit + 2), 1);
-  EXPECT_EQ(cache_.AddStranger(kLimit + 3), 3);
+  const auto add = [&](pid_t pid, const char* address) {
+    return cache_.AddStranger(pid, *ParseInternetAddress(address));
+  };
+  EXPECT_EQ(add(1, "192.0.2.1"), 0);
+  EXPECT_EQ(add(2, "2001:db8:0:1::1"), 0);
+  for (pid_t pid = 3; pid <= kLimit; ++pid) {
+    EXPECT_EQ(add(pid, pid % 2 == 0 ? "2001:db8::1" : "2001:db8::2"), 0);
+  }
+  cache_.RemoveStranger(4);
+  EXPECT_EQ(add(kLimit + 1, "2001:db8::3"), 0);
+  EXPECT_EQ(add(kLimit + 2, "192.0.2.2"), 3);
+  EXPECT_EQ(add(kLimit + 3, "2001:db8::4"), 5);
 }
 
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <pwd.h>
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "server/daemon/DaemonMain.h"
 #include "tests/server/daemon/GreetingServer.h"
 
@@ -32,7 +33,7 @@ class ClockServer final : public GreetingServer {
   // As many as there may be.
   void AddStrangers(pid_t oldest) {
     for (size_t i = 0; i < VGlobalDataCache::kStrangerLimit; ++i) {
-      GetGlobalData().AddStranger(oldest);
+      GetGlobalData().AddStranger(oldest, *ParseInternetAddress("127.0.0.1"));
     }
   }
 
