@@ -200,7 +200,7 @@ bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t*
     return std::string_view(algorithm).starts_with(candidate.algorithm);
   });
   SSHPacket values(0, true), der(0, true);
-  key.ExportOpenSSHPrivate(values);
+  if (!ExportKey(key, values)) return false;
   if (!format || !format->kind.toDer(values, der)) {
     return Fail(KeyError(msg::AlgorithmNotSupported).With(algorithm));
   }

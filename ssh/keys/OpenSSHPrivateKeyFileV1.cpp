@@ -100,14 +100,14 @@ std::unique_ptr<PrivateKey> OpenSSHPrivateKeyFileV1::Decipher(const VString& pas
 }
 
 // Check numbers, the key, its comment, and padding to whole blocks.
-static bool PutPrivatePart(SSHPacket& out, const PrivateKey& key, const VUnicodeString& comment,
+static bool PutPrivatePart(SSHPacket& out, SSHPacket::Bytes key, const VUnicodeString& comment,
                            size_t blockSize) {
   constexpr size_t kCheckLength = 4;
   if (!out.PutRandomBytes(kCheckLength)) return false;
   uint8_t check[kCheckLength];
   out.CopyPayload(check);
   out.PutBytes(check);
-  key.ExportOpenSSHPrivate(out);
+  out.PutBytes(key);
   out.PutUTF8String(comment.c_str());
   for (uint8_t i = 1; out.GetLength() % blockSize != 0; ++i) out.PutByte(i);
   return true;
@@ -141,11 +141,14 @@ bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_
   const auto cipher = isClear ? nullptr : CreateFileCipher(name);
   if (!isClear && !cipher) return Fail(KeyError(msg::CipherUnsupported).With(name));
 
+  SSHPacket values(0, /*sensitive=*/true);
+  if (!ExportKey(key, values)) return false;
   const KeyAttributes attributes = JoinAttributes(key);
   VUnicodeString comment;
   attributes.Get(L"Comment", comment);
   SSHPacket plain(0, true), options, publicBlob, body(0, true);
-  if (!PutPrivatePart(plain, key, comment, isClear ? kClearBlockSize : cipher->GetBlockSize())) {
+  if (!PutPrivatePart(plain, values.GetView(), comment,
+                      isClear ? kClearBlockSize : cipher->GetBlockSize())) {
     return Fail(KeyError(msg::RandomSourceFailed));
   }
   SecureBytes privatePart(plain.GetView().data(), plain.GetLength());

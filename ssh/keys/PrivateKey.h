@@ -28,6 +28,7 @@ class PrivateKey : public KeyBase {
   // them stays unread. Values that don't belong together are refused, so the public key is always
   // that of the private one.
   virtual bool ImportOpenSSHPrivate(SSHPacket& values) = 0;
+  // Appends nothing when they can't leave the device that has them.
   virtual void ExportOpenSSHPrivate(SSHPacket& out) const = 0;
 
   // Appends the 16 bytes that prove to a server of protocol version 1 that it's our challenge.

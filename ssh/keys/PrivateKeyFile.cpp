@@ -20,6 +20,11 @@ bool PrivateKeyFile::SetRead(SSHPacket::Bytes publicBlob) {
   return true;
 }
 
+bool PrivateKeyFile::ExportKey(const PrivateKey& key, SSHPacket& values) {
+  key.ExportOpenSSHPrivate(values);
+  return !values.IsEmpty() || Fail(KeyError(msg::PrivateKeyNotExportable));
+}
+
 std::unique_ptr<PrivateKey> PrivateKeyFile::ImportKey(SSHPacket& values) {
   SSHPacketNoThrowScope quiet(values);
   const size_t start = values.GetReadPosition();

@@ -31,6 +31,8 @@ class PrivateKeyFile : public KeyFile {
   // for a passphrase that has no form in UTF-8: without any, a key would be saved in clear.
   bool EncodePassphrase(const wchar_t* passphrase, VString& encoded);
 
+  // To an empty packet. False, with the last error, for a key that never leaves its device.
+  bool ExportKey(const PrivateKey& key, SSHPacket& values);
   // Builds the key from private values in the form of openssh-key-v1, name included.
   std::unique_ptr<PrivateKey> ImportKey(SSHPacket& values);
 

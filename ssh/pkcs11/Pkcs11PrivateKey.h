@@ -20,7 +20,7 @@ class Pkcs11PrivateKey final : public PrivateKey {
 
   bool Generate(int bits, const Progress& progress) override;
   bool ImportOpenSSHPrivate(SSHPacket& values) override;
-  void ExportOpenSSHPrivate(SSHPacket&) const override {}
+  void ExportOpenSSHPrivate(SSHPacket&) const override {}  // the token keeps them
 
   // What opens this key again: its store, and the PIN as EncipherConfigString writes it.
   const VUnicodeString& GetStoreName() const { return storeName_; }

@@ -208,6 +208,18 @@ class KeyloomTest(tervox.DaemonTest):
         self.succeeds("-f other -y")
         self.assertEqual(self.succeeds("-f key -y /dev/stdout"), read("other.pub"))
 
+    def test_a_key_that_cannot_leave_its_token(self):
+        folder = os.getcwd()
+        run(f"{tervox.SOURCES}/tests/support/make_tokens.sh {folder} 2>&1")
+        tokens = os.environ | {"SOFTHSM2_CONF": f"{folder}/softhsm2.conf"}
+        store = "pkcs11key::prov=/usr/lib/softhsm/libsofthsm2.so"
+        before = read("rsa.key"), read("rsa.pub"), sorted(os.listdir())
+        for copy in "rsa.key", "new":
+            self.fails(f"-f {store} -P 1234 -x {copy}", "cannot leave the device", env=tokens)
+        self.assertEqual((read("rsa.key"), read("rsa.pub"), sorted(os.listdir())), before)
+        self.succeeds(f"-f {store} -y exported", env=tokens)
+        self.assertEqual(public_key("exported"), before[1].split()[:2])
+
     def test_full_disk(self):
         run("mkdir full; mount -t tmpfs -o size=4k none full")
         self.fails("-t ed25519 -f full/key -N ''", "No space left")  # for the public key
