@@ -182,8 +182,12 @@ void HttpProcessor::RefuseMethod(AfterError after) {
                        "Unsupported HTTP request", after);
 }
 
+bool HttpProcessor::IsLastRequest() const {
+  return isLastRequest_ || data_.IsNextRequestInDoubt() || !MayServeNext();
+}
+
 bool HttpProcessor::FinishRequest() {
-  if (isLastRequest_ || data_.IsNextRequestInDoubt()) {
+  if (IsLastRequest()) {
     connection_->CloseAfterWrites();
     return false;
   }
@@ -202,7 +206,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    if (data_.IsNextRequestInDoubt()) isLastRequest_ = true;
+    isLastRequest_ = IsLastRequest();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);

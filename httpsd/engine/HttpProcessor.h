@@ -56,6 +56,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   virtual void OnConnectionClosed() {}
   virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
   virtual bool IsLoggedOn() const { return false; }
+  virtual bool MayServeNext() const { return true; }  // another request
 
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
@@ -93,6 +94,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
+  bool IsLastRequest() const;
 
   void Touch();
   void Trace(const char* direction, const IBuffer& buffer);

@@ -30,6 +30,8 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void OnConnectionClosed() override { tokens_.RemoveConnection(); }
   bool AnswersTimeout(bool isRequestUnderWay) const override { return isRequestUnderWay; }
   bool IsLoggedOn() const override { return authorization_.IsLoggedOn(); }
+  // It would take the token of a later log-in for an ended one, and have the browser forget it.
+  bool MayServeNext() const override { return tokens_.SharesLogins(); }
 
   // IRequestProcessorSink
   const HttpHeaders& GetRequestHeaders() const override { return GetHeaders(); }

@@ -2,7 +2,8 @@
 
 #include "httpsd/forms/FormMessages.h"
 
-void PostProcessor_LoginAction::AddDirectories(std::vector<XmlValue>& values) const {
+void PostProcessor_LoginAction::AddUser(std::vector<XmlValue>& values) const {
+  values.emplace_back("user-name", Str::ToUtf8(GetUserName()));
   values.emplace_back("home-directory", login_.GetHomeDirectory());
   values.emplace_back("root-directory", login_.GetRootDirectory());
 }
@@ -42,7 +43,7 @@ void PostProcessor_Login::ProcessData(HttpData&) {
 
 void PostProcessor_Login::OnLoggedIn() {
   std::vector<XmlValue> values;
-  AddDirectories(values);
+  AddUser(values);
   AddIdleTimeout(values);
   SendValues(values);
 }
@@ -68,7 +69,7 @@ void PostProcessor_AuthInfo::Answer(bool isAuthenticated) {
                                   {"Authentication", "Marvoss"}};
   if (isAuthenticated) {
     AddIdleTimeout(values);
-    AddDirectories(values);
+    AddUser(values);
   }
   SendValues(values);
 }

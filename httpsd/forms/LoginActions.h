@@ -10,7 +10,7 @@ class PostProcessor_LoginAction : public PostProcessor_Action {
       : PostProcessor_Action(request.sink, name), login_(request.login) {}
 
   bool NeedsAuthorization(const std::string&) final { return false; }
-  void AddDirectories(std::vector<XmlValue>& values) const;
+  void AddUser(std::vector<XmlValue>& values) const;
   void AddIdleTimeout(std::vector<XmlValue>& values) const;
   void SendValues(const std::vector<XmlValue>& values);
 

@@ -57,6 +57,15 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session, 
   return login;
 }
 
+bool TokenManager::Create(IReportMessageParams& error) {
+  master_ = getpid();
+  return cache_.Create(error);
+}
+
+bool TokenManager::SharesLogins() const {
+  return getppid() == master_ || getpid() == master_;
+}
+
 uint32_t TokenManager::IssueToken(IClientSession& session, bool isBrowser) {
   session_ = &session;
   const std::string token = GenerateToken();

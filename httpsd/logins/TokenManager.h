@@ -9,7 +9,7 @@
 // process attends to. Whoever ends a token logs that and fires the Logout triggers.
 class TokenManager {
  public:
-  bool Create(IReportMessageParams& error) { return cache_.Create(error); }
+  bool Create(IReportMessageParams& error);  // in the master
   uint32_t NextSessionNumber() { return cache_.NextSessionNumber(); }
   bool IsFull() { return cache_.IsFull(); }
 
@@ -28,6 +28,9 @@ class TokenManager {
 
   void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
 
+  // False once the daemon was restarted: the next master has a table of its own.
+  bool SharesLogins() const;
+
   // ---- In the master. ----
   void Sweep();
   void OnProcessEnded(pid_t process);
@@ -37,6 +40,7 @@ class TokenManager {
   void ReportEnd(const EndedSession& ended);
 
   VGlobalTokenCache cache_;
+  pid_t master_ = 0;
   VGlobalTokenCache::EndedList ended_;  // not reported yet
   const VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();  // the master's
 

@@ -343,8 +343,8 @@ class BrowserTest(PagesTest):
         page.see("Log out")
         page.switch_to.window(first)
         self.expect_names(["a", "his"])
-        page.see("2 uploads failed")
-        self.assertEqual(page.texts("dialog[open]"), [])
+        # His are not for her, who would put them into her own folder.
+        self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
 
     def test_link_on_another_site(self):
         page = self.page

@@ -63,8 +63,9 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertEqual(client.post("login", username=self.user.name, password="").status, 401)
 
         answer = client.post("LOGIN", Username=self.user.name, password=self.user.password)
-        directories = [("home-directory", "/docs"), ("root-directory", "/")]
-        self.assertEqual(read_values(answer), [*directories, ("idle-timeout", "600")])
+        known = [("user-name", self.user.name), ("home-directory", "/docs"),
+                 ("root-directory", "/")]
+        self.assertEqual(read_values(answer), [*known, ("idle-timeout", "600")])
         self.assertRegex("\n".join(answer.headers.get_all("Set-Cookie")),
                          f"^{COOKIE}=[0-9a-f:]{{95}}; Path=/; SameSite=strict; HttpOnly; Secure$")
         client.headers = BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}
@@ -73,7 +74,7 @@ class HttpsFormsTest(https.HttpsTest):
         other = self.connect(self.daemon, client.headers)
         self.assertEqual(read_values(other.post("auth-info")), [
             ("authenticated", "1"), ("Authentication", "Marvoss"), ("idle-timeout", "600"),
-            *directories])
+            *known])
         self.assertEqual(read_values(other.post("auth-info", {"Cookie": COOKIE + "=x"})), unknown)
         client.post("logout")
         self.assertEqual(read_values(other.post("auth-info")), unknown)

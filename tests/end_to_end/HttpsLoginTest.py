@@ -93,6 +93,21 @@ class HttpsLoginTest(https.HttpsTest):
         self.assertEqual(re.findall(r"\d+: Session for .*", self.daemon.log()),
                          [f"00001: Session for {self.user.name} ended, explicit logout"])
 
+    def test_restart_ends_log_ins_once(self):
+        self.start()
+        cookie = self.log_in()
+        idle, busy = self.use(cookie), self.use(cookie)
+        upload = busy.format("PUT", "/new", b"ab")
+        busy.send(upload[:-1])
+        wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
+        self.daemon.restart()
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+        # Else the browser would send the cookie of its next log-in on these.
+        busy.send(upload[-1:])
+        self.assertEqual(busy.receive().status, 204)
+        self.assertEqual(idle.request("GET", "/name").status, 200)
+        self.assertTrue(busy.is_closed() and idle.is_closed())
+
     def test_proxy_shares_a_connection_among_users(self):
         other = Account()
         run(f"echo {other.name} > {other.home}/name")

@@ -5,6 +5,7 @@ import functools
 import http.client
 import os
 import re
+import signal
 import socket
 import subprocess
 import urllib.parse
@@ -59,6 +60,15 @@ class Daemon(tervox.Daemon):
         self.wait_for_log("has started")
         for holder in self.reserved:
             holder.close()
+
+    def restart(self):
+        """At the same ports. Sessions go on."""
+        os.kill(self.pid, signal.SIGTERM)
+        os.waitpid(self.pid, 0)
+        started = self.log().count("has started")
+        self.launch()
+        tervox.wait_for(lambda: self.log().count("has started") > started, "the restart")
+        self.pid = self.read_pid()
 
     def open_socket(self, source="127.0.0.1", tls=True):
         port = self.port if tls else self.plain_port

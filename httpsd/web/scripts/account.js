@@ -3,16 +3,17 @@
 import { ROOT, encodeName, fromText } from "./paths.js";
 import { Status, parseXml, post, readValue } from "./server.js";
 
-// Where the user begins, and how far up he may climb.
-function readPlaces(xml) {
+// His name, where he begins, and how far up he may climb.
+function readUser(xml) {
   const home = fromText(readValue(xml, "home-directory") ?? ROOT);
-  return { home, top: readValue(xml, "root-directory") ? ROOT : home };
+  const top = readValue(xml, "root-directory") ? ROOT : home;
+  return { name: readValue(xml, "user-name"), home, top };
 }
 
-// His places, or null when nobody is logged in.
+// The user, or null when nobody is logged in.
 export async function findLogin() {
   const xml = parseXml(await post("auth-info"));
-  return readValue(xml, "authenticated") === "1" ? readPlaces(xml) : null;
+  return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
 export const logOut = () => post("logout");
@@ -25,5 +26,5 @@ export async function logIn(user, password) {
     await logOut();
     return post("login", fields);
   });
-  return readPlaces(parseXml(answer));
+  return readUser(parseXml(answer));
 }

@@ -11,15 +11,16 @@ import { showProblem } from "./notices.js";
 import { ROOT, parentOf } from "./paths.js";
 import { isFile, loginSignal, reportEndedLogin, serverEvents } from "./server.js";
 import "./upload-panel.js";
-import { dismiss, inState, queueEvents, uploads } from "./upload-queue.js";
+import { dismiss, inState, keepUploadsOf, queueEvents, uploads } from "./upload-queue.js";
 import "./upload-sources.js";
 
 // The tabs of a browser share one log-in. A tab that went on unaware of a change would show one
 // user's files and delete another's.
 const otherTabs = new BroadcastChannel("login");
 
-async function enter({ home, top }) {
+async function enter({ name, home, top }) {
   closeLoginForm();
+  keepUploadsOf(name);
   byId("account").hidden = false;
   // The bare address of the server leads home, unless the user has climbed there.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
@@ -63,10 +64,10 @@ serverEvents.addEventListener("login-ended", ({ detail }) => {
 });
 otherTabs.addEventListener("message", async ({ data }) => {
   reportEndedLogin();
-  const places = data === "logged-in" && await findLogin().catch(() => null);
-  if (places) enter(places);
+  const user = data === "logged-in" && await findLogin().catch(() => null);
+  if (user) enter(user);
 });
 
-const places = await findLogin().catch(() => null);
-if (places) enter(places);
+const user = await findLogin().catch(() => null);
+if (user) enter(user);
 else leave();

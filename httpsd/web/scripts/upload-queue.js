@@ -1,6 +1,7 @@
-// Uploads, one after the other. An upload is {base, path, file, mayReplace, state, sent, note}:
-// `base` is the folder that it was dropped on, and an empty folder has no `file`. Its state is
-// "waiting", "running", "done", "failed" or "cancelled".
+// Uploads, one after the other. An upload is
+// {user, base, path, file, mayReplace, state, sent, note}: `user` has chosen it, `base` is the
+// folder that it was dropped on, and an empty folder has no `file`. Its state is "waiting",
+// "running", "done", "failed" or "cancelled".
 
 import { join, toLabel } from "./paths.js";
 import { Status, serverEvents } from "./server.js";
@@ -18,6 +19,7 @@ export const uploads = new Set();
 // "progress", with the upload as its detail, "change" and "idle".
 export const queueEvents = new EventTarget();
 let running = null;
+let user;
 
 const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, { detail }));
 
@@ -70,8 +72,19 @@ async function work() {
   tell("idle");
 }
 
+export const currentUser = () => user;
+
+// They wait for his next log-in. Another user would send them to a folder of his own.
+export function keepUploadsOf(name) {
+  user = name;
+  for (const upload of uploads) if (upload.user !== user) dismiss(upload);
+}
+
+// Of a user who has left, some may still have been on their way here.
+const isOwn = (upload) => upload.user === user;
+
 export function fail(list, error) {
-  for (const upload of list) {
+  for (const upload of list.filter(isOwn)) {
     uploads.add(upload);
     setState(upload, "failed", error.message);
   }
@@ -79,7 +92,7 @@ export function fail(list, error) {
 
 export function enqueue(list) {
   if (list.length === 0) return;
-  for (const upload of list) {
+  for (const upload of list.filter(isOwn)) {
     uploads.add(upload);
     upload.sent = 0;
     setState(upload, "waiting");

@@ -5,16 +5,16 @@ import { currentFolder, takesFiles } from "./folder-view.js";
 import { showProblem } from "./notices.js";
 import { encodeName, fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
-import { inState } from "./upload-queue.js";
+import { currentUser, inState } from "./upload-queue.js";
 
 let preparing = 0;
 
 // `gather` gives the files for the folder `base`.
 async function upload(gather) {
-  const base = currentFolder();
+  const base = currentFolder(), user = currentUser();
   ++preparing;
   try {
-    await start((await gather(base)).map((each) => ({ ...each, base, sent: 0 })));
+    await start((await gather(base)).map((each) => ({ ...each, user, base, sent: 0 })));
   } catch (error) {
     showProblem("Nothing was uploaded.", error);
   }
