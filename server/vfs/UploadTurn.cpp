@@ -21,6 +21,10 @@ using namespace std::chrono_literals;
 
 static constexpr uint64_t kNotBegun = UINT64_MAX;
 
+// The system passes on 2048 locks of a process that is killed, and leaves the others held for ever.
+static constexpr unsigned kMostOfProcess = 2000;
+static unsigned entriesOfProcess = 0;
+
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
@@ -36,6 +40,7 @@ struct UploadTurn::Entry {
   std::atomic<uint32_t> underWay;
 
   void Hold();
+  void LetGo();
   bool IsAlive();
   bool IsBusy(uint64_t from) const {
     return isDeleting || (limit <= from && reached > from && underWay > 0);
@@ -61,6 +66,12 @@ static VSharedMemoryCache& GetMemory() {
 
 void UploadTurn::Entry::Hold() {
   if (pthread_mutex_lock(&life) == EOWNERDEAD) pthread_mutex_consistent(&life);
+  ++entriesOfProcess;
+}
+
+void UploadTurn::Entry::LetGo() {
+  --entriesOfProcess;
+  pthread_mutex_unlock(&life);
 }
 
 // Frees the entry of a process that was killed.
@@ -72,10 +83,13 @@ bool UploadTurn::Entry::IsAlive() {
   return isUsed = false;
 }
 
-// The table while the lock is held.
+// The table while the lock is held. None while another process keeps the lock, as one does that was
+// stopped: uploads then go on without turns, for nobody must be able to hold up all of them.
 class UploadTurn::Access {
  public:
-  Access() : table_(UploadTurn::table_ && GetMemory().Lock() == 0 ? UploadTurn::table_ : nullptr) {}
+  Access()
+      : table_(UploadTurn::table_ && GetMemory().LockUnlessStuck() == 0 ? UploadTurn::table_
+                                                                        : nullptr) {}
   ~Access() {
     if (table_) GetMemory().Unlock();
   }
@@ -86,6 +100,7 @@ class UploadTurn::Access {
   std::span<Entry> GetEntries() const { return table_->GetUsed(); }
 
   Entry* FindRoom() const {
+    if (entriesOfProcess == kMostOfProcess) return nullptr;
     const auto used = table_->GetUsed();
     auto free = std::ranges::find_if(used, [](const Entry& e) { return !e.isUsed; });
     if (free == used.end())
@@ -140,7 +155,8 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
 UploadTurn::~UploadTurn() {
   if (!entry_) return;
   const Access table;
-  Leave();
+  // Without the lock, the next to look at the entry finds that nobody has it.
+  table ? Leave() : entry_->LetGo();
 }
 
 // ---- Rivals. ----
@@ -187,7 +203,7 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 
 void UploadTurn::Leave() {
   entry_->isUsed = false;
-  pthread_mutex_unlock(&entry_->life);
+  entry_->LetGo();
   entry_ = nullptr;
   // Or many uploads at once would slow down all later ones.
   while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
@@ -300,7 +316,7 @@ bool UploadTurn::IsReplaced() const {
 }
 
 bool UploadTurn::BeginDeletion() {
+  if (!entry_) return true;
   const Access table;
-  if (!entry_ || !table) return true;
-  return entry_->isDeleting = entry_->limit == kEnd;
+  return entry_->isDeleting = table && entry_->limit == kEnd;
 }

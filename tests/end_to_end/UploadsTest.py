@@ -1,7 +1,9 @@
 """One file, and several who write it: by any protocol, each learns whether his upload is there."""
 
 import contextlib
+import ctypes
 import ftplib
+import mmap
 import os
 
 import paramiko
@@ -215,6 +217,20 @@ class UploadsTest(ftps.FtpsTest):
         run(f"chmod 644 {self.home}/closed")
         self.assertEqual(put("/closed"), 403)
         self.assertTrue(upload.finish())
+
+    def test_session_that_is_stopped(self):
+        """It may hold the lock of what all uploads share. The others go on."""
+        with open("/run/tervox-uploads", "r+b") as file:
+            lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
+        self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
+        for kind in (Sftp, Scp, Ftps, Put):
+            with self.subTest(kind.__name__):
+                self.put_whole(kind, "/file")
+                self.assertTrue(self.read("/file") == WHOLE)
+        ctypes.CDLL(None).pthread_mutex_unlock(ctypes.byref(lock))
+        upload = self.begin(Ftps, "/later")
+        self.put_whole(Sftp, "/later")
+        self.assertFalse(upload.finish())
 
 
 if __name__ == "__main__":

@@ -94,24 +94,39 @@ void* VSharedMemoryCache::GetData() const {
   return base_ ? static_cast<char*>(base_) + kHeaderSize : nullptr;
 }
 
-// A process that is killed just as the lock is handed to it takes the wake-up along, and the others
-// would sleep beside a free lock. So each looks again from time to time.
-static int LockShared(pthread_mutex_t* mutex) {
-  for (;;) {
-    timespec next;
-    clock_gettime(CLOCK_MONOTONIC, &next);
-    next.tv_sec += 1;
-    const int result = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &next);
-    if (result != ETIMEDOUT) return result;
-  }
+static int LockForASecond(pthread_mutex_t* mutex) {
+  timespec end;
+  clock_gettime(CLOCK_MONOTONIC, &end);
+  end.tv_sec += 1;
+  return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
+// The last holder may have died and the lock is ours; saying so keeps it usable for those who come
+// after.
+static int TakeOver(pthread_mutex_t* mutex, int result) {
+  return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+}
+
+// A process that is killed just as the lock is handed to it takes the wake-up along, and the others
+// would sleep beside a free lock. So each looks again from time to time.
 int VSharedMemoryCache::Lock() {
   if (!base_) return EINVAL;
   pthread_mutex_t* const mutex = AsMutex(base_);
-  const int result = LockShared(mutex);
-  // The last holder died and the lock is ours; saying so keeps it usable for those who come after.
-  return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+  int result;
+  do {
+    result = LockForASecond(mutex);
+  } while (result == ETIMEDOUT);
+  return TakeOver(mutex, result);
+}
+
+int VSharedMemoryCache::LockUnlessStuck() {
+  if (!base_) return EINVAL;
+  pthread_mutex_t* const mutex = AsMutex(base_);
+  int result = pthread_mutex_trylock(mutex);
+  for (int tries = isStuck_ ? 0 : 2; tries > 0 && (result == EBUSY || result == ETIMEDOUT); --tries)
+    result = LockForASecond(mutex);
+  isStuck_ = result == EBUSY || result == ETIMEDOUT;
+  return TakeOver(mutex, result);
 }
 
 int VSharedMemoryCache::Unlock() {

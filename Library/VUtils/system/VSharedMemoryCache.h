@@ -27,12 +27,16 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   // 0, or an errno: then the lock isn't held and the data must not be touched.
   int Lock() override;
   int Unlock() override;
+  // For what can be done without the data: gives up after two seconds, and from then on at once,
+  // until the lock is free again. A holder may be stopped, which outlasts any wait.
+  int LockUnlessStuck();
 
  private:
   bool Adopt(void* base, size_t length, void** data, int* error);
 
   void* base_ = nullptr;
   size_t length_ = 0;
+  bool isStuck_ = false;
 };
 
 // A lock in shared memory. Whoever takes it after a holder that was killed gets EOWNERDEAD, and

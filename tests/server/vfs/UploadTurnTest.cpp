@@ -77,10 +77,12 @@ TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {
     EXPECT_TRUE(third.Enter({1, 3}, test.second));
   }
 
-  // A process that was killed keeps nobody out, not even in the middle of a write.
+  // A process that was killed keeps nobody out, not even in the middle of a write, and however many
+  // files it had open.
   EXPECT_NE(RunInChild([&] {
-              UploadTurn turn;
-              return turn.Enter(file, ann) && turn.BeginWrite(0, 10) && raise(SIGKILL) != 0;
+              std::array<UploadTurn, 3000> turns;
+              for (UploadTurn& turn : turns) EXPECT_TRUE(turn.Enter(file, ann));
+              return turns[0].BeginWrite(0, 10) && raise(SIGKILL) != 0;
             }),
             0);
   UploadTurn next;
