@@ -30,8 +30,14 @@ Status DirectoryListing::Open() {
 
 // Those of ls, which clients send whatever the server is. Only "a" changes anything here.
 std::string_view DirectoryListing::TakeOptions(std::string_view path) {
+  SSH2::SftpAttrib attributes(kAttributeVersion);
   while (path.starts_with('-')) {
-    showsDots_ |= TakeField(path, ' ').find('a') != path.npos;
+    const std::string_view option = TakeField(path, ' ');
+    if (option == "--") break;
+    showsDots_ |= option.find('a') != option.npos;
+    // A folder may be called «-old», and its client deletes what is listed in the belief that it
+    // lies there.
+    if (path.starts_with('-') && file_calls::Stat(files_, path, attributes)) break;
   }
   return path;
 }

@@ -16,7 +16,7 @@ bool HasCurrentCopy(const HttpHeaders& headers, int64_t modifyTime) {
   const std::string* const date = headers.Find("If-Modified-Since");
   const auto lastKnown =
       date && !headers.Find("If-None-Match") ? ParseHttpDate(*date) : std::nullopt;
-  return lastKnown && modifyTime <= *lastKnown;
+  return lastKnown && modifyTime == *lastKnown;
 }
 
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {

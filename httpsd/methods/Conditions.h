@@ -10,6 +10,7 @@
 bool IsForNewFile(const HttpHeaders& headers);
 
 // «If-Modified-Since»: the client has the file as it was, and needs no other until it has changed.
+// An older one changes it too, such as a version that somebody has restored.
 bool HasCurrentCopy(const HttpHeaders& headers, int64_t modifyTime);
 
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);

@@ -44,7 +44,8 @@ class FtpsTransferTest(ftps.FtpsTest):
 
     def test_listings(self):
         self.serve()
-        run(f"install -d -o {self.user.name} {self.user.home}/sub")
+        run(f"install -d -o {self.user.name} {self.user.home}/sub {self.user.home}/-old")
+        self.write("-old/x")
         for name in ["a.txt", "two\r\nlines", *range(120), "z.txt"]:
             self.write(f"sub/{name}", b"abc")
         for target, link in (("a.txt", "link"), (".", "loop"), ("gone", "dangling")):
@@ -55,7 +56,8 @@ class FtpsTransferTest(ftps.FtpsTest):
 
         # Clients put the names into their next commands.
         for path, names in (("sub/*.txt", ["sub/a.txt", "sub/z.txt"]), ("sub/two*", ["sub/two??lines"]),
-                            ("/et?", ["/etc"]), ("sub/a.txt", ["sub/a.txt"]), ("-la -1 su*", ["sub"])):
+                            ("/et?", ["/etc"]), ("sub/a.txt", ["sub/a.txt"]), ("-la -1 su*", ["sub"]),
+                            ("-a -old", ["-old/x"]), ("-- -old", ["-old/x"])):
             self.assertEqual(sorted(client.nlst(path)), names)
         self.assertNotIn("..", client.nlst("-a"))
         self.assertIn(".profile", client.nlst())

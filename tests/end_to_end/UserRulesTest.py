@@ -37,9 +37,11 @@ class UserRulesTest(tervox.DaemonTest):
             client.connect(username=user.name, password=user.password)
             yield client
 
-    def execute(self, client, command):
+    def execute(self, client, command, said=b""):
         channel = client.open_session()
         channel.exec_command(command)
+        channel.sendall(said)
+        channel.shutdown_write()
         return channel.makefile().read().decode()
 
     def test_pam_session_ends_although_a_command_runs(self):
@@ -75,6 +77,9 @@ class UserRulesTest(tervox.DaemonTest):
                 self.assertRaises(OSError, sftp.stat, "/etc/passwd")
                 with sftp.open("ä", "w") as file:
                     file.write(lang)
+                self.assertIn(f" ä\n{lang}", self.execute(client, "scp -f [ä]", bytes(3)))
+                self.execute(client, "scp -t .", "C0644 0 ö\n\0".encode())
+                sftp.stat("ö")
                 if lang == "latin":
                     self.assertEqual(sftp.normalize("ä"), "/ä")
                     for name in "日本", b"\xe4":  # would be listed as others

@@ -68,14 +68,17 @@ class FilesTest(webdav.WebDavTest):
     def test_file_that_the_client_has_is_not_sent_again(self):
         self.serve()
         self.shell(f"echo text > a; mkdir d; touch -d '{DATE}' a d")
-        earlier, tags = DATE.replace("37", "36"), {"If_None_Match": '"x"'}
+        earlier, later = DATE.replace("37", "36"), DATE.replace("37", "38")
+        tags = {"If_None_Match": '"x"'}
+        # The later date is of a version that somebody has replaced with an older one.
         for path, date, others, status in [("/a", DATE, {}, 304), ("/a", earlier, {}, 200),
+                                           ("/a", later, {}, 200),
                                            ("/a", DATE, tags, 200), ("/d", DATE, {}, 200)]:
             answer = self.expect(status, "GET", path, If_Modified_Since=date, **others)
             self.assertEqual(answer.body == b"", status == 304)
         self.client.close()
         self.daemon.wait_for_log("Session for .* ended")
-        self.assertEqual(self.daemon.log().count("/a': 5 bytes downloaded"), 2)
+        self.assertEqual(self.daemon.log().count("/a': 5 bytes downloaded"), 3)
 
     def test_conditions_of_changes(self):
         self.serve()

@@ -278,7 +278,7 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
     return;
   }
   Log(topic::kConnection, msg::SubsystemRequested, command, L"Built-in Subsystem");
-  subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted(), VFileNameFromNative(command));
+  subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted(), VFileNameFromPeer(command));
   if (subsystem_) return reply.LeaveToOthers();
   Log(topic::kConnection, msg::SubsystemNotStarted, command);
 }

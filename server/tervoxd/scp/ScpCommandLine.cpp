@@ -5,6 +5,8 @@
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Wildcard.h"
+#include "server/vfs/ClientNames.h"
+#include "server/vfs/SystemPath.h"
 
 static bool IsBlank(wchar_t ch) {
   return ch == L' ' || ch == L'\t';
@@ -44,11 +46,11 @@ static std::wstring TakeWord(std::wstring_view& text) {
 
 static ScpPath MakePath(const std::wstring& word) {
   if (word.empty()) return {".", {}};
+  const VUnicodeString path = PathToText(PathFromUserLocale(VUnicodeToUTF8(word)));
   VUnicodeString name;
-  VSplitPath(word, name);
+  VSplitPath(path, name);
   const bool isPattern = VFindWildcardChar(name) != std::wstring_view::npos;
-  return {VUnicodeToUTF8(VRemoveWildcardEscapes(VUnicodeString(word))),
-          isPattern ? name : VUnicodeString()};
+  return {VUnicodeToUTF8(VRemoveWildcardEscapes(path)), isPattern ? name : VUnicodeString()};
 }
 
 // However many blanks are between them. Only quotes make an empty word.

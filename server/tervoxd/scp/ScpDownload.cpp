@@ -5,8 +5,8 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/tervoxd/scp/ScpMessages.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/SystemPath.h"
 
 using SSH2::SftpAttrib;
 
@@ -162,9 +162,9 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
     VString absolute = path;
     if (files_.MakeAbsoluteClientPath(absolute)) VSplitPath(absolute, name);
   }
-  const bool isName = ToSystemPath(name, item.announcement.name);
+  item.announcement.name = std::string_view(PathToClient(name));
   // A line feed would let the name say other things to the client.
-  if (!isName || item.announcement.name.find('\n') != std::string::npos) {
+  if (item.announcement.name.find('\n') != std::string::npos) {
     return client_.Warn(msg::ScpNameSkipped, path);
   }
 

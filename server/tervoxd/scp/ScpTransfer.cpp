@@ -24,7 +24,7 @@ bool ScpTransfer::TakeLine(Bytes& data) {
 
 void ScpTransfer::RefuseLine(std::string_view line) {
   constexpr size_t kMostShown = 200;
-  client_.Fail(msg::ScpRecordMalformed, FromSystemPath(line.substr(0, kMostShown)));
+  client_.Fail(msg::ScpRecordMalformed, FromPeerPath(line.substr(0, kMostShown)));
 }
 
 ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
@@ -43,7 +43,7 @@ ScpTransfer::Answer ScpTransfer::TakeAnswer(Bytes& data, const VString& path) {
   }
   if (!TakeLine(data)) return Answer::Incomplete;
   const std::string line = std::exchange(line_, {});
-  const VString text = FromSystemPath(line.substr(1));
+  const VString text = FromPeerPath(line.substr(1));
   if (line[0] == kScpFatal) {
     client_.Fail(msg::ScpClientFailed, path, text);
   } else {

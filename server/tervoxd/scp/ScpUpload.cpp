@@ -7,8 +7,8 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/tervoxd/scp/ScpDirectory.h"
 #include "server/tervoxd/scp/ScpMessages.h"
+#include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/SystemPath.h"
 
 using SSH2::SftpAttrib;
 
@@ -90,7 +90,7 @@ void ScpUpload::Abandon() {
 VString ScpUpload::GetPath(const ScpItem& item) const {
   if (directories_.empty() && !isDirectory_) return target_;
   const VString& directory = directories_.empty() ? target_ : directories_.back().path;
-  return VCombinePath(directory, FromSystemPath(item.name));
+  return VCombinePath(directory, PathFromClient(item.name));
 }
 
 // ---- Files. ----
