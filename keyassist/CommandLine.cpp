@@ -272,5 +272,12 @@ bool CommandLine::Parse(int argc, char** argv, VReportMessageParams& error) {
   // Without showing it: it may be a password.
   if (index + 1 < argc) Report(topic::kError, msg::ArgumentsIgnored, host);
   if (host.IsEmpty()) error = MakeUsage();
+  const std::string_view name = host;
+  if (const size_t at = name.rfind('@'); at != name.npos) {
+    error = VReportMessageParams(msg::UserBeforeHost)
+                .With(host)
+                .With(VString(name.substr(0, at)))
+                .With(VString(name.substr(at + 1)));
+  }
   return error == 0;
 }

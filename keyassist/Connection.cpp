@@ -62,10 +62,17 @@ void Connection::End(const VReportMessageParams& reason) {
   if (IConnectionSink* owner = std::exchange(owner_, nullptr)) owner->OnConnectionClosed(reason);
 }
 
-// Nobody has said why. A proxy command may be the reason.
+// Nobody has said why. A proxy command may be the reason, or the name of the server or proxy.
 void Connection::Lose(const VReportMessageParams& symptom) {
   const auto* command = dynamic_cast<VProxyCommandSocket*>(socket_.Get());
-  End(command ? command->Explain(symptom) : symptom);
+  if (command) return End(command->Explain(symptom));
+  VString identification;
+  if (transport_->GetRemoteIdentification(identification)) return End(symptom);
+  const bool isDirect = line_.proxy.kind.IsEmpty();
+  End(VReportMessageParams(isDirect ? msg::ServerNotReached : msg::ServerNotReachedByProxy)
+          .With(symptom.GetTextTrimmed())
+          .With(line_.host)
+          .With(line_.proxy.host));
 }
 
 void Connection::OnClosed(const IReportMessageParams& error, CloseInitiator initiator, uint32_t,

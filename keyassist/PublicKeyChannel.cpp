@@ -45,17 +45,24 @@ static VReportMessageParams FormatPublicKeyStatus(uint32_t code,
                                   : description.c_str());
 }
 
-std::unique_ptr<PublicKey> LoadPublicKeyFile(const VUnicodeString& name,
-                                             VReportMessageParams& error) {
+std::deque<std::unique_ptr<PublicKey>> LoadPublicKeys(const VUnicodeString& name,
+                                                      VReportMessageParams& error) {
+  std::deque<std::unique_ptr<PublicKey>> keys;
+  const auto fail = [&](const VReportMessageParams& cause) {
+    error = VReportMessageParams(msg::KeyToSendNotLoaded).With(name).With(cause.GetTextTrimmed());
+  };
   VReportMessageParams cause;
   const KeyStorePointer store = OpenKeyStore(name.c_str(), cause);
   if (!store) {
-    error = VReportMessageParams(msg::KeyToSendNotLoaded).With(name).With(cause.GetTextTrimmed());
-    return nullptr;
+    fail(cause);
+    return keys;
   }
-  auto key = store->MoveNext() ? store->GetKey() : nullptr;
-  if (!key) error = VReportMessageParams(msg::KeyToSendInvalid).With(name);
-  return key;
+  while (store->MoveNext()) {
+    auto key = store->GetKey();
+    key ? keys.push_back(std::move(key)) : fail(store->GetLastError());
+  }
+  if (keys.empty()) error = VReportMessageParams(msg::KeyToSendInvalid).With(name);
+  return keys;
 }
 
 PublicKeyChannel::PublicKeyChannel(IPacketPump& pump, IPublicKeyChannelSink* sink)

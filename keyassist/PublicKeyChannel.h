@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "ssh/connection/PacketChannel.h"
 #include "ssh/keys/PublicKey.h"
 
@@ -63,8 +65,9 @@ class PublicKeyChannel final : public VUnknown<IPacketChannelSink> {
   uint32_t version_ = 0;  // the server's, once it has said it
 };
 
-// The first key of a key file of any format, or of another key store. Null with the error set.
-std::unique_ptr<PublicKey> LoadPublicKeyFile(const VUnicodeString& name,
-                                             VReportMessageParams& error);
+// All keys of a key file of any format, or of another key store. The error is set when there are
+// none, and when one can't be read.
+std::deque<std::unique_ptr<PublicKey>> LoadPublicKeys(const VUnicodeString& name,
+                                                      VReportMessageParams& error);
 
 }  // namespace SSH2

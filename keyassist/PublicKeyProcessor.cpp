@@ -78,6 +78,7 @@ void PublicKeyProcessor::OnServerText(const VString& line) {
 }
 
 void PublicKeyProcessor::OnUnsupportedKeyType(const VString& algorithm) {
+  isListWhole_ = false;
   Report(topic::kError, msg::ListedKeyTypeUnknown, algorithm);
 }
 
@@ -95,7 +96,10 @@ void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
     return OnClosed(failure == 0 ? VReportMessageParams(msg::PacketInvalid) : failure);
   }
   connection_->OnAnswer();
-  if (failure != 0) Fail(failure);
+  if (failure != 0) {
+    isListWhole_ = false;
+    Fail(failure);
+  }
   state_ == State::Changing ? FetchList() : StartNextOperation();
 }
 
@@ -105,18 +109,17 @@ void PublicKeyProcessor::FetchList() {
   if (state_ == State::Closed) return;
   state_ = State::Listing;
   listedKeys_.clear();
+  isListWhole_ = true;
   channel_->List();
 }
 
 void PublicKeyProcessor::StartNextOperation() {
   state_ = State::Changing;
-  while (added_ < line_.filesToAdd.size()) {
-    if (AddFile(line_.filesToAdd[added_++])) return;
+  while (const auto key = TakeKey(toAdd_)) {
+    if (Add(*key, toAdd_.names[toAdd_.opened - 1])) return;
     if (application_.IsStopped()) return Finish();
   }
-  while (removed_ < line_.filesToDelete.size()) {
-    if (RemoveFile(line_.filesToDelete[removed_++])) return;
-  }
+  if (const auto key = TakeKey(toRemove_)) return channel_->Remove(*key);
   while (removedFingerprints_ < line_.fingerprintsToDelete.size()) {
     if (RemoveFingerprint(line_.fingerprintsToDelete[removedFingerprints_++])) return;
   }
@@ -125,30 +128,27 @@ void PublicKeyProcessor::StartNextOperation() {
   channel_->Close();
 }
 
-std::unique_ptr<PublicKey> PublicKeyProcessor::LoadKey(const VUnicodeString& name) {
-  VReportMessageParams error;
-  auto key = SSH2::LoadPublicKeyFile(name, error);
-  if (!key) Fail(error);
+std::unique_ptr<PublicKey> PublicKeyProcessor::TakeKey(KeyFiles& files) {
+  while (files.keys.empty() && files.opened < files.names.size()) {
+    VReportMessageParams error;
+    files.keys = SSH2::LoadPublicKeys(files.names[files.opened++], error);
+    if (error != 0) Fail(error);
+  }
+  if (files.keys.empty()) return nullptr;
+  auto key = std::move(files.keys.front());
+  files.keys.pop_front();
   return key;
 }
 
-bool PublicKeyProcessor::AddFile(const VUnicodeString& name) {
-  const auto key = LoadKey(name);
-  if (!key) return false;
-  if (key->HasPublicExponentThree() &&
+bool PublicKeyProcessor::Add(const PublicKey& key, const VUnicodeString& file) {
+  if (key.HasPublicExponentThree() &&
       !AskToContinue(application_,
-                     VReportMessageParams(msg::KeyToAddHasExponentThree).With(name))) {
+                     VReportMessageParams(msg::KeyToAddHasExponentThree).With(file))) {
     if (firstFailure_ == 0) firstFailure_ = msg::KeyToAddHasExponentThree;
     return false;
   }
-  channel_->Add(*key);
+  channel_->Add(key);
   return true;
-}
-
-bool PublicKeyProcessor::RemoveFile(const VUnicodeString& name) {
-  const auto key = LoadKey(name);
-  if (key) channel_->Remove(*key);
-  return key != nullptr;
 }
 
 bool PublicKeyProcessor::RemoveFingerprint(const VString& fingerprint) {
@@ -162,6 +162,10 @@ bool PublicKeyProcessor::RemoveFingerprint(const VString& fingerprint) {
 }
 
 void PublicKeyProcessor::PrintKeyList() {
+  if (listedKeys_.empty() && isListWhole_) {
+    const VUnicodeString text = VReportMessageParams(msg::NoKeysOnServer).GetText();
+    if (!VWriteStdout(text.c_str())) Fail(VReportMessageParams(errno));
+  }
   for (const auto& key : listedKeys_) {
     const VString algorithm = SSH::IntersectAlgorithmList(key->GetAlgorithmName(),
                                                           SSH2::GetAlgorithmTables().clientUserKey);

@@ -16,6 +16,12 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
  private:
   enum class State { Connecting, Listing, Changing, Closed };
 
+  struct KeyFiles {
+    const std::vector<VUnicodeString>& names;
+    size_t opened = 0;
+    std::deque<std::unique_ptr<SSH2::PublicKey>> keys = {};  // of the last one, still to be sent
+  };
+
   // IConnectionSink
   void OnConnected(SSH2::IPacketPump& pump) override;
   void OnConnectionClosed(const VReportMessageParams& reason) override;
@@ -30,11 +36,10 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
 
   void FetchList();
   void StartNextOperation();
+  std::unique_ptr<SSH2::PublicKey> TakeKey(KeyFiles& files);  // null after the last one
   // Each is true when it has sent a request.
-  bool AddFile(const VUnicodeString& name);
-  bool RemoveFile(const VUnicodeString& name);
+  bool Add(const SSH2::PublicKey& key, const VUnicodeString& file);
   bool RemoveFingerprint(const VString& fingerprint);
-  std::unique_ptr<SSH2::PublicKey> LoadKey(const VUnicodeString& name);
   void PrintKeyList();
   void Fail(const VReportMessageParams& failure);
   void Finish();
@@ -44,7 +49,9 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
   VUnknownPointer<Connection> connection_;  // during Run
   VUnknownPointer<SSH2::PublicKeyChannel> channel_;
   State state_ = State::Connecting;
-  size_t added_ = 0, removed_ = 0, removedFingerprints_ = 0;  // operations begun
+  KeyFiles toAdd_{line_.filesToAdd}, toRemove_{line_.filesToDelete};
+  size_t removedFingerprints_ = 0;  // operations begun
   std::vector<std::unique_ptr<SSH2::PublicKey>> listedKeys_;
+  bool isListWhole_ = false;
   uint32_t firstFailure_ = 0;
 };

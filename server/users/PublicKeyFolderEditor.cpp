@@ -54,13 +54,15 @@ bool PublicKeyFolderEditor::RemoveKey(const SSH2::PublicKey& key) {
     return Fail(VReportMessageParams(msg::PublicKeyFolderShared));
   PublicKeyFolder folder(folder_, session_);
   if (!folder.IsUsable()) return FailToOpen(folder.GetLastError());
+  bool isFound = false;
   for (std::unique_ptr<SSH2::PublicKey> present; folder.Next(present);) {
     if (!present || !present->Equals(key)) continue;
+    isFound = true;
     SSH2::KeyStore& file = *folder.GetCurrentStore();
-    return file.RemoveKey(key) ||
-           FailAtFile(msg::PublicKeyFileNotRemoved, folder.GetCurrentPath(), file.GetLastError());
+    if (file.RemoveKey(key)) continue;
+    FailAtFile(msg::PublicKeyFileNotRemoved, folder.GetCurrentPath(), file.GetLastError());
   }
-  return Fail(VReportMessageParams(msg::PublicKeyNotFound));
+  return isFound ? clientMessage_ == 0 : Fail(VReportMessageParams(msg::PublicKeyNotFound));
 }
 
 bool PublicKeyFolderEditor::Fail(const VReportMessageParams& message) {

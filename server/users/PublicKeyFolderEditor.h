@@ -12,6 +12,7 @@ class PublicKeyFolderEditor {
 
   // Makes the folder when it is missing. Nobody else can read or change what is made.
   bool AddKey(const SSH2::PublicKey& key);
+  // From every file that has it: a copy that stayed would still open the account.
   bool RemoveKey(const SSH2::PublicKey& key);
 
   const VReportMessageParams& GetClientMessage() const { return clientMessage_; }

@@ -100,10 +100,11 @@ class FailureTest(keyassist.KeyassistTest):
                 ("-c rot13", "Invalid cipher"), ("-m x", "Invalid MAC"), ("-KEX x", "Invalid kex"),
                 ("-z -1", "not a valid compression"), ("--auth password,x", "method name: x\n"),
                 ("--hostkeyalgorithm x", "Invalid host key"), ("-i /etc/passwd", "too open"),
-                ("--http-proxy localhost:", "has not been configured"), ("", "Connection refused")):
+                ("--http-proxy localhost:", "has not been configured"), ("", "to '127.0.0.1' failed: Connection refused")):
             with self.subTest(options):
                 self.fails(sshd.free_port(), options, message)
         self.fails(22, "", "-a requires additional parameters", host="-a")
+        self.fails(22, "", "-l ann localhost", host="ann@localhost")
         self.assertIn("keyassist version 2.1.0 (build 17)",
                       tervox.run(f"{tervox.program('keyassist')} -HELP 2>&1"))
 

@@ -103,6 +103,23 @@ class KeysTest(keyassist.KeyassistTest):
                                     message)
                 self.assertEqual(output.count("Fingerprint:"), count)
 
+    def test_files_of_several_keys_and_copies_of_a_key(self):
+        folder, both = self.user.key_folder, f"{FOLDER}/both"
+        keys = make_key(), make_key("ecdsa")
+        run(f"cat {keys[0]}.pub {keys[1]}.pub > {both}")
+        self.assertEqual(len(self.listed(f"{LOG_IN} -a {both}")), 2)
+        self.assertTrue(all(map(self.lets_in, keys)))
+        run(f"cd {folder}; for key in *; do cp -p $key copy-$key; done")
+        self.assertIn("There are no keys of yours on the server.\n",
+                      self.keyassist(self.daemon.port, f"{LOG_IN} -d {both} -s"))
+        self.assertEqual(os.listdir(folder), [])
+
+        # One copy is where only its owner removes keys.
+        self.keyassist(self.daemon.port, f"{LOG_IN} -a {both}")
+        run(f"cat {keys[0]}.pub > {folder}/authorized_keys")
+        output = self.fails(self.daemon.port, f"{LOG_IN} -d {both} -s", "Cannot delete public-keys")
+        self.assertEqual(output.count("Fingerprint:"), 1)
+
     def test_a_weak_key_is_asked_about(self):
         key = f"{FOLDER}/weak"
         run(f"openssl genrsa -3 -traditional -out {key} 2048 && ssh-keygen -y -f {key} > {key}.pub")

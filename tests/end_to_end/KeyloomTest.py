@@ -161,6 +161,7 @@ class KeyloomTest(tervox.DaemonTest):
     def test_default_files(self):
         home = os.getcwd()
         run(f"sed -i '/^root:/s#:/root:#:{home}:#' /etc/passwd")
+        self.fails("-y key", f"There is no key '{home}/.tervox/publickey/id_rsa_3072'")
         self.succeeds("-N ''", umask=0)
         self.succeeds("-l -o -t ED25519 -N ''")
         folder = f"{home}/.tervox/publickey"
@@ -172,7 +173,7 @@ class KeyloomTest(tervox.DaemonTest):
     def test_refusals(self):
         run("touch file")
         for arguments, text in [
-                ("--help", "Quellcore version 2.1.0.17.\n"), ("key", "Usage: keyloom [options]"),
+                ("--help", "Quellcore version 2.1.0.17.\n"), ("-l key", "named with -f"),
                 ("-b 2100", "multiple of 256"), ("-t RSA -b 16640", "multiple of 256"),
                 ("-t ecdsa -b 512", "256, 384, or 521"), ("-t idea", "idea is not a supported"),
                 ("-p -t rsa", "-t is not valid"), ("-y -P a -N b", "-P is not valid"),

@@ -8,6 +8,7 @@
 
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/Prompt.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "ssh/transport/LibrarySettings.h"
 #include "tools/keyloom/Complain.h"
@@ -57,13 +58,22 @@ constexpr Option kOptions[] = {
     {"-o", GenerateOpenSsh},
 };
 
+int RefuseWithUsage(int status) {
+  Complain(msg::KeyloomUsage, FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
+  return status;
+}
+
 int ReadArguments(int argc, char** argv, Options& options) {
   for (int i = 1; i < argc; ++i) {
+    if (argv[i][0] != '-') {  // it isn't shown: it may be a passphrase
+      Complain(msg::KeyFileNeedsOption);
+      return kExitFailure;
+    }
     const auto option = std::ranges::find(kOptions, std::string_view(argv[i]), &Option::name);
-    if (option == std::end(kOptions)) return kExitFailure;
+    if (option == std::end(kOptions)) return RefuseWithUsage(kExitFailure);
     if (option->operation) options.operation = *option->operation;
     const bool hasNext = i + 1 < argc;
-    if (option->value == Value::Required && !hasNext) return kExitValueMissing;
+    if (option->value == Value::Required && !hasNext) return RefuseWithUsage(kExitValueMissing);
     if (option->value == Value::Required ||
         (option->value == Value::Optional && hasNext && argv[i + 1][0] != '-')) {
       option->take(options, argv[++i]);
@@ -72,11 +82,15 @@ int ReadArguments(int argc, char** argv, Options& options) {
   return 0;
 }
 
+bool MakesKey(Operation operation) {
+  return operation == Generate || operation == GenerateLegacyOpenSsh ||
+         operation == GenerateOpenSsh;
+}
+
 // Null when all options suit the operation.
 const char* FindOffendingOption(const Options& options) {
   const Operation operation = options.operation;
-  const bool generates =
-      operation == Generate || operation == GenerateLegacyOpenSsh || operation == GenerateOpenSsh;
+  const bool generates = MakesKey(operation);
   const bool unlocks = operation == ChangePassphrase || operation == Convert || operation == Test;
   if (options.oldPassphrase && !unlocks) return "-P";
   if (options.newPassphrase && !generates && operation != ChangePassphrase) return "-N";
@@ -140,19 +154,16 @@ bool Complete(Options& options) {
   if (type == std::end(kKeyTypes)) return Complain(msg::KeyTypeUnsupported, options.type);
   if (!type->settleBits(options.bits)) return false;
   options.algorithm.FormatMessage(type->algorithm, options.bits);
-  if (options.keyFile.IsEmpty()) {
-    options.keyFile.FormatMessage(L"%1id_%2_%3!d!", GetDefaultFolder(), type->word, options.bits);
-  }
-  return true;
+  if (!options.keyFile.IsEmpty()) return true;
+  options.keyFile.FormatMessage(L"%1id_%2_%3!d!", GetDefaultFolder(), type->word, options.bits);
+  return MakesKey(options.operation) || VFileStatus(options.keyFile.c_str()).Exists() ||
+         Complain(msg::DefaultKeyMissing, options.keyFile);
 }
 
 }  // namespace
 
 int ParseCommandLine(int argc, char** argv, Options& options) {
-  if (const int status = ReadArguments(argc, argv, options)) {
-    Complain(msg::KeyloomUsage, FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
-    return status;
-  }
+  if (const int status = ReadArguments(argc, argv, options)) return status;
   if (const char* option = FindOffendingOption(options)) {
     Complain(msg::OptionNotForOperation, option);
     return kExitFailure;
