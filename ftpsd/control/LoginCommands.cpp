@@ -84,7 +84,7 @@ void FtpCommandProcessor::ProcessQuit() {
 
 void FtpCommandProcessor::ProcessAuth() {
   if (!BeginsWithWord(argument_, "TLS") && !BeginsWithWord(argument_, "SSL")) {
-    return Reply(msg::FtpMechanismUnknown, argument_);
+    return Reply(msg::FtpMechanismUnknown, CutForLog(argument_));
   }
   if (control_->IsProtected()) return Reply(msg::FtpMechanismAlreadySet, argument_);
   if (!settings_.certificate) return Reply(msg::FtpSecurityUnavailable);

@@ -182,7 +182,9 @@ void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const Guard guard(memory_);
   if (!guard) return;
   auto& strangers = data_->strangers;
-  std::ranges::fill(std::ranges::remove(strangers, pid, &Stranger::pid), Stranger());
+  const auto isIt = [pid](const Stranger& stranger) { return stranger.pid == pid; };
+  std::fill(std::remove_if(std::begin(strangers), std::end(strangers), isIt), std::end(strangers),
+            Stranger());
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

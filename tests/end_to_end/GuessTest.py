@@ -112,6 +112,7 @@ class GuessTest(ftps.FtpsTest):
             client = self.connect()
             while True:
                 client.ask(f"AUTH {text[:5000]}")
+        self.assertNotRegex(self.daemon.log(), "x{65}")
         with https.Client(httpsd) as client, \
                 self.assertRaises((OSError, http.client.HTTPException)):
             while True:
