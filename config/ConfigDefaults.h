@@ -16,4 +16,6 @@ VUnicodeString SftpHashAlgorithms();
 
 uint32_t ConcurrentTriggerActions();
 
+constexpr uint16_t kFirstPassivePort = 1025, kLastPassivePort = 65535;
+
 }  // namespace defaults

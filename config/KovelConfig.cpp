@@ -17,7 +17,7 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   if (!isRead) return false;
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
-  WarnOfUselessDenials();
+  WarnOfMissingSwitches();
   return Complete(error);
 }
 
@@ -56,6 +56,7 @@ std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
 
 // Sets what follows from the options; again after each sub-configuration.
 bool KovelConfig::Complete(IReportMessageParams& error) {
+  WarnOfReplacedRules();
   FillInFromOlderOptions();
   CompleteAddresses();
   SetTriggers();
@@ -158,8 +159,8 @@ void KovelConfig::WarnOfRequiredMethods() const {
   Report(topic::kWarning, msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
 }
 
-// Files and the switches that put them in force.
-void KovelConfig::WarnOfUselessDenials() const {
+// Values and the switches that put them in force.
+void KovelConfig::WarnOfMissingSwitches() const {
   const auto warn = [](const VProfileData& option, const wchar_t* missing) {
     Report(topic::kWarning, msg::OptionNeedsOther, option.GetOptionName(), missing);
   };
@@ -169,6 +170,32 @@ void KovelConfig::WarnOfUselessDenials() const {
   if (hasHosts && !DenyHostAfterFailure) warn(DenyHostsFile, L"DenyHostAfterFailure");
   if (!hasHosts && !DenyHostsTemporarily && DenyHostAfterFailure) {
     warn(DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
+  }
+  if (!FTPSEnablePassivePortRange) {
+    constexpr const wchar_t* kSwitch = L"FTPSEnablePassivePortRange";
+    const bool hasFirst = FTPSPassivePortRangeMinimum != defaults::kFirstPassivePort;
+    const bool hasLast = FTPSPassivePortRangeMaximum != defaults::kLastPassivePort;
+    if (hasFirst) warn(FTPSPassivePortRangeMinimum, kSwitch);
+    if (hasLast) warn(FTPSPassivePortRangeMaximum, kSwitch);
+  }
+  if (!FTPSAlternatePASVAddress->IsEmpty() && !FTPSUseAlternatePASVAddress) {
+    warn(FTPSAlternatePASVAddress, L"FTPSUseAlternatePASVAddress");
+  }
+}
+
+// Lists that say who or what is refused, but stand beside another one that counts instead.
+void KovelConfig::WarnOfReplacedRules() const {
+  const auto warn = [](const VProfileData& option, const VProfileData& other) {
+    Report(topic::kWarning, msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
+  };
+  if (!ConnectionFilterTable->IsEmpty() && IsGiven(ConnectionFilterTableV2)) {
+    warn(ConnectionFilterTable, ConnectionFilterTableV2);
+  }
+  if (!PortForwardFilterTable->IsEmpty() && IsGiven(PortForwardFilterTableV2)) {
+    warn(PortForwardFilterTable, PortForwardFilterTableV2);
+  }
+  if (!FileExtensionsAllowed->IsEmpty() && !FileExtensionsDenied->IsEmpty()) {
+    warn(FileExtensionsAllowed, FileExtensionsDenied);
   }
 }
 

@@ -276,8 +276,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   ProfileFtpsListenAddresses FTPSImplicitListenAddressesV2{
       L"FTPS Implicit Listen Addresses V2", FtpsListenAddressArray(defaults::AnyAddress())};
   Flag FTPSEnablePassivePortRange{L"FTPS Enable Passive Port Range", false};
-  Number<uint16_t> FTPSPassivePortRangeMinimum{L"FTPS Passive Port Range Minimum", 1025};
-  Number<uint16_t> FTPSPassivePortRangeMaximum{L"FTPS Passive Port Range Maximum", 65535};
+  Number<uint16_t> FTPSPassivePortRangeMinimum{L"FTPS Passive Port Range Minimum",
+                                               defaults::kFirstPassivePort};
+  Number<uint16_t> FTPSPassivePortRangeMaximum{L"FTPS Passive Port Range Maximum",
+                                               defaults::kLastPassivePort};
   Flag FTPSUseAlternatePASVAddress{L"FTPS Use Alternate PASV Address", false};
   Name FTPSAlternatePASVAddress{L"FTPS Alternate PASV Address"};
   Text FTPSIdentVersion{L"FTPS Ident Version"};
@@ -346,7 +348,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();
-  void WarnOfUselessDenials() const;
+  void WarnOfMissingSwitches() const;
+  void WarnOfReplacedRules() const;
   void WarnOfRequiredMethods() const;
   void WarnOfPassivePorts() const;
 

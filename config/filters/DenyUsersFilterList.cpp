@@ -1,5 +1,7 @@
 #include "config/filters/DenyUsersFilterList.h"
 
+#include <pwd.h>
+
 #include "Library/VUtils/text/Encoding.h"
 #include "config/filters/FilterMessages.h"
 
@@ -17,14 +19,24 @@ void DenyUsersFilterList::Clear() {
   names_.RemoveAll();
 }
 
+// «bob ann» and «bob left in May» refuse nobody. But a name may hold blanks.
+static bool IsNameAndMore(const VUnicodeString& text) {
+  const size_t blank = text.find_first_of(L" \t");
+  return blank != VUnicodeString::npos && !getpwnam(VString(text).c_str()) &&
+         getpwnam(VString(text.Left(blank)).c_str());
+}
+
 bool DenyUsersFilterList::AddEntry(const VString& line) {
   std::wstring name;
   VUTF8ToWString(line.c_str(), line.length(), name, BadUTF8::KeepAsCharacters);
-  names_.Add(VUnicodeString(name));
+  VUnicodeString shortest(name);  // without remarks
+  names_.Add(shortest);
   for (const wchar_t* remark : {L" #", L"\t#"}) {
     VUnicodeString before(name.substr(0, name.find(remark)));
     before.Trim();
     if (before.length() < name.size() && !before.IsEmpty()) names_.Add(before);
+    if (before.length() < shortest.length()) shortest = before;
   }
-  return name.starts_with(L'#') || name.find_first_of(L"\",;:*") == name.npos;
+  if (name.starts_with(L'#')) return true;
+  return name.find_first_of(L"\",;:*") == name.npos && !IsNameAndMore(shortest);
 }

@@ -51,14 +51,13 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
     } else {
       out.AddDenyEntry(VString(name), list.isGroup, right);
     }
-    if (name == L"*") break;  // it covers all further names
   }
   return true;
 }
 
 // A right that isn't allowed to somebody is refused to all. Whoever only denies it to some takes it
 // that the others have it, and those that he leaves out, too.
-void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t named,
+void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t expected,
                                        const IParser& parser, IReportMessageParams& report) const {
   VStringArray forgotten;
   uint32_t rights = 0;
@@ -67,7 +66,7 @@ void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t n
     forgotten.Add(word.word);
     rights |= word.rights;
   }
-  if ((rights & (named | needed)) == 0) return;
+  if ((rights & expected) == 0) return;
   parser.Fail(report, msg::RightsForNobody, VJoinStrings(forgotten, L", "));
   LogConfigWarning(report);
 }
@@ -77,7 +76,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   VStringArray groups;
   if (!parser.ReadList(groups, text, report)) return false;
   out.Clear();
-  uint32_t named = 0;
+  uint32_t named = 0, allowed = 0;
   for (const VUnicodeString& group : groups) {
     VUnicodeString word;
     VString block;
@@ -89,9 +88,12 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     if (!ReadNamesLists(lists, block, parser, report)) return false;
     for (const NamesList& list : lists) {
       if (!AddNames(out, list, right, parser, report)) return false;
+      if (list.isAllow) allowed |= right;
     }
   }
-  WarnOfForgotten(out, named, parser, report);
+  // To log in and do nothing is no use: whoever allows no more takes it that the rest is allowed.
+  const bool isUseful = (allowed & ~needed) != 0;
+  WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser, report);
   return true;
 }
 

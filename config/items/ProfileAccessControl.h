@@ -50,7 +50,7 @@ struct AccessRightsForm : NotStored {
                   IReportMessageParams& report) const;
 
  private:
-  void WarnOfForgotten(const AccessControlList& list, uint32_t named, const IParser& parser,
+  void WarnOfForgotten(const AccessControlList& list, uint32_t expected, const IParser& parser,
                        IReportMessageParams& report) const;
 };
 

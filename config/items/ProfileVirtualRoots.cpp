@@ -104,7 +104,12 @@ class RootReader {
       if (!text.Take(L"Local")) return Fail(msg::RootProtocolUnknown);
     }
     if (!text.Take(L"Directory")) return Fail(msg::DirectoryMissing);
-    return text.TakeQuoted(root.directory) || Fail(msg::DirectoryNotQuoted);
+    if (!text.TakeQuoted(root.directory)) return Fail(msg::DirectoryNotQuoted);
+    if (root.directory[0] != L'/' && root.directory[0] != L'$') {
+      parser_.Fail(report_, msg::DirectoryNotAbsolute, root.directory);
+      LogConfigWarning(report_);
+    }
+    return true;
   }
 
   bool ReadRemote(VirtualRoot& root, RootText& text) {
@@ -179,6 +184,10 @@ class RootReader {
       out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home);
     } else {
       out.AddDenyEntry(name, list.isGroup, root_right::kUse | permissions);
+      if (hasPermissions) {
+        parser_.Fail(report_, msg::DenialIsWhole, VUnicodeString(name));
+        LogConfigWarning(report_);
+      }
     }
     return true;
   }

@@ -65,9 +65,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config c) { return c.NextPassivePort() == 50000; },
        "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: all passive "
        "transfers use port 50000\n"},
-      {"AccessControl {login{AllowUsers{*}}}\n\naccesscontrol {\n login{AllowUsers{*}}}",
+      {"AccessControl {login{AllowUsers{*}} sftp{AllowUsers{*}}}\n\naccesscontrol {\n "
+       "login{AllowUsers{*, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },
-       "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"},
+       "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"
+       "1 Parse ACL: Could not resolve user name !bob: User name not found\n"},
       {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd}",
        [](Config c) {
          return c.FileExtensionsDenied->Contains("exe") && c.FileExtensionsDenied->Contains("bat");
@@ -83,6 +85,18 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option EnableDenyUsers has no effect without DenyUsersFile\n"
        "1 The option DenyHostAfterFailure has no effect without DenyHostsTemporarily or "
        "DenyHostsFile\n"},
+      {"FTPSPassivePortRangeMinimum 50000\nFTPSAlternatePASVAddress 10.1.2.3",
+       [](Config) { return true; },
+       "1 The option FTPSPassivePortRangeMinimum has no effect without FTPSEnablePassivePortRange\n"
+       "1 The option FTPSAlternatePASVAddress has no effect without FTPSUseAlternatePASVAddress\n"},
+      {"ConnectionFilterTable {{ip 10.1.2.3} {netmask 0.0.0.0/0, access allow}}\n"
+       "ConnectionFilterTableV2 {{netmask 0.0.0.0/0, access allow}}\n"
+       "PortForwardFilterTable {{ip 10.1.2.3, access allow}}\nPortForwardFilterTableV2 {}\n"
+       "FileExtensionsAllowed {txt}\nFileExtensionsDenied {exe}",
+       [](Config) { return true; },
+       "1 The option ConnectionFilterTable has no effect beside ConnectionFilterTableV2\n"
+       "1 The option PortForwardFilterTable has no effect beside PortForwardFilterTableV2\n"
+       "1 The option FileExtensionsAllowed has no effect beside FileExtensionsDenied\n"},
       {"ChrootUsers {*, root, no-such-user}",
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
        "1 Parse Chroot: Could not resolve user name no-such-user: User not found\n"},

@@ -75,7 +75,7 @@ TEST_F(DenyListsTest, ReadsHostsAndReportsOtherLines) {
 TEST_F(DenyListsTest, ReadsUsersByWholeName) {
   WriteList(
       "\xEF\xBB\xBF"
-      "Bob\r\n carol # banned \n# gone\nj\xC3\xBCrgen\nsmith #2\t# left\nann, eve\n");
+      "Bob\r\n carol # banned \n# gone\nj\xC3\xBCrgen\nsmith #2\t# left\nann, eve\nroot left\n");
   EXPECT_TRUE(users_.Load(path_));
   for (const wchar_t* name :
        {L"bob", L"carol # banned", L"carol", L"J\u00FCrgen", L"smith #2", L"smith"}) {
@@ -84,7 +84,8 @@ TEST_F(DenyListsTest, ReadsUsersByWholeName) {
   for (const wchar_t* name : {L"", L"gone", L"ann"}) {
     EXPECT_TRUE(users_.IsUserAllowed(name)) << VString(name);
   }
-  EXPECT_EQ(log_->texts.front(), "1 Line number 6 in the deny users file is invalid\n");
+  EXPECT_EQ(log_->texts[0], "1 Line number 6 in the deny users file is invalid\n");
+  EXPECT_EQ(log_->texts[1], "1 Line number 7 in the deny users file is invalid\n");
 }
 
 TEST_F(DenyListsTest, ReadsAgainOnlyWhatChanged) {

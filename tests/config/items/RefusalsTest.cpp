@@ -134,6 +134,19 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
         "is "
         "refused\n"}},
+      {"AccessControl { login{AllowGroups{root}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: shell, sftp, scp, "
+        "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
+        "is refused\n"}},
+      {"SFTPCommandControl { remove{DenyUsers{*}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: setstat, fsetstat, rmdir, "
+        "rename, link.  What isn't allowed is refused\n"}},
+      {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} DenyUsers{guest:perm={write}} } }",
+       {"1 The denial of 'guest' on line 1 : 'FILE' holds for the whole virtual directory, "
+        "whatever permissions it names\n"}},
+      {"SFTPVirtualDirectories { Alias \"home\" { Directory \"~\" AllowUsers{*} } }",
+       {"1 The directory '~' on line 1 : 'FILE' is for nobody, as it begins with neither / nor a "
+        "variable\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
        {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
         "of '*' are added to them\n"}},
@@ -155,7 +168,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
       {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
        {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},
-      {"AccessControl { login{AllowGroups{*, root}} }",
+      {"AccessControl { login{AllowGroups{*, root}} sftp{AllowUsers{*}} }",
        {"1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
         "DenyUsers (ex. Login{ AllowUsers{*} })\n"}},
   };
