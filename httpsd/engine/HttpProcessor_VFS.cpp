@@ -118,10 +118,6 @@ void HttpProcessor_VFS::SetLoggedOnUser(const SuperSession& login,
   });
 }
 
-void HttpProcessor_VFS::OnTokenIssued(const std::string& token) {
-  if (processor_) processor_->SetAuthenticationCookies(token, GetHomeDirectory());
-}
-
 void HttpProcessor_VFS::ClearLoggedOn() {
   files_.Release();
   session_.ClearLoggedOn();

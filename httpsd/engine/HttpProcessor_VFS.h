@@ -57,6 +57,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void Authorize(Done done) override;
   void Login(const std::string& userName, const VString& password, Done done) override;
   void Logout() override { authorization_.Logout(); }
+  const std::string& GetToken() const override { return tokens_.GetToken(); }
   std::string GetHomeDirectory() const override;
   std::string GetRootDirectory() const override { return files_->IsRestrictedToHome() ? "" : "/"; }
 
@@ -64,7 +65,6 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void LogInWithPassword(const std::string& userName, const VString& password, Done done) override;
   void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) override;
   void ClearLoggedOn() override;
-  void OnTokenIssued(const std::string& token) override;
 
   Done HoldUntil(Done done);
   void RefuseLogin(IHttpProcessorSink::Verdict verdict, const VUnicodeString& userName);

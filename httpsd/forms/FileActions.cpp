@@ -13,12 +13,6 @@ PostProcessor_FileAction::PostProcessor_FileAction(const FormRequest& request, c
       method_(std::move(method)),
       pathMissing_(pathMissing) {}
 
-void PostProcessor_FileAction::SetAuthenticationCookies(const std::string& token,
-                                                        const std::string& homeDirectory) {
-  PostProcessor_Action::SetAuthenticationCookies(token, homeDirectory);
-  method_->SetAuthenticationCookies(token, homeDirectory);
-}
-
 void PostProcessor_FileAction::End() {
   method_->End();
   PostProcessor_Action::End();

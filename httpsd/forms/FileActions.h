@@ -6,8 +6,6 @@
 // An action that has a WebDAV method do its work, on the field "path", and give the answer.
 class PostProcessor_FileAction : public PostProcessor_Action {
  public:
-  void SetAuthenticationCookies(const std::string& token,
-                                const std::string& homeDirectory) override;
   void End() override;
 
  protected:

@@ -13,11 +13,12 @@ class IWebLogin {
   // As ValidateAuthorization, but a browser without credentials and a token that is refused get no
   // answer.
   virtual void Authorize(std::function<void(bool)> done) = 0;
-  // The password is UTF-8. False was answered; with true the processor has its cookies.
+  // The password is UTF-8. False was answered.
   virtual void Login(const std::string& userName, const VString& password,
                      std::function<void(bool)> done) = 0;
   virtual void Logout() = 0;  // also ends the token that the request brought
 
+  virtual const std::string& GetToken() const = 0;
   virtual std::string GetHomeDirectory() const = 0;
   virtual std::string GetRootDirectory() const = 0;
 

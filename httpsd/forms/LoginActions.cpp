@@ -42,10 +42,20 @@ void PostProcessor_Login::ProcessData(HttpData&) {
 }
 
 void PostProcessor_Login::OnLoggedIn() {
+  AddCookies();
   std::vector<XmlValue> values;
   AddUser(values);
   AddIdleTimeout(values);
   SendValues(values);
+}
+
+void PostProcessor_Login::AddCookies() {
+  AddCookie(kTokenCookie, login_.GetToken());
+  if (sink_.IsBrowser()) return;
+  AddCookie("home-directory", login_.GetHomeDirectory());
+  if (const auto seconds = sink_.GetIdleTimeout()) {
+    AddCookie("idle-timeout", std::to_string(*seconds));
+  }
 }
 
 void PostProcessor_Logout::ProcessData(HttpData&) {

@@ -17,7 +17,9 @@ class PostProcessor_LoginAction : public PostProcessor_Action {
   IWebLogin& login_;
 };
 
-// With the fields "username" and "password". The token is in the cookie alone.
+// With the fields "username" and "password". The token is in the cookie alone. Who sends his
+// password with every request gets none: some clients would bring only that on their next
+// connection, and take a server that doesn't ask for the password for a trap.
 class PostProcessor_Login final : public PostProcessor_LoginAction {
  public:
   explicit PostProcessor_Login(const FormRequest& request)
@@ -26,6 +28,7 @@ class PostProcessor_Login final : public PostProcessor_LoginAction {
  private:
   void ProcessData(HttpData& data) override;
   void OnLoggedIn();
+  void AddCookies();
 
   const FormFieldMap& fields_;
 };

@@ -21,11 +21,6 @@ static constexpr struct {
     {"delete", Create<PostProcessor_Delete>},      {"rename", Create<PostProcessor_Rename>},
 };
 
-void PostProcessor::SetAuthenticationCookies(const std::string& token,
-                                             const std::string& homeDirectory) {
-  if (action_) action_->SetAuthenticationCookies(token, homeDirectory);
-}
-
 void PostProcessor::End() {
   if (action_) action_->End();
   RequestProcessor::End();

@@ -9,8 +9,6 @@ class PostProcessor final : public RequestProcessor {
   PostProcessor(IRequestProcessorSink& sink, IWebLogin& login)
       : RequestProcessor(sink), login_(login) {}
 
-  void SetAuthenticationCookies(const std::string& token,
-                                const std::string& homeDirectory) override;
   void End() override;
 
  private:

@@ -122,7 +122,7 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
     const uint32_t error = isLoggedIn ? tokens_.IssueToken(session_, sink_.IsBrowser()) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
     if (error != 0) sink_.LogSendErrorResponse(MakeMessage(error), "Login Unavailable");
-    isLoggedOn_ ? owner_.OnTokenIssued(tokens_.GetToken()) : LogOff();
+    if (!isLoggedOn_) LogOff();
     done(isLoggedOn_);
   });
 }

@@ -18,7 +18,6 @@ class IAuthorizationProcessorOwnerSink {
   enum class Adoption { LoggedOn, Refused, Answered };  // Answered: with another failure
   virtual void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) = 0;
   virtual void ClearLoggedOn() = 0;
-  virtual void OnTokenIssued(const std::string& token) = 0;
 
  protected:
   ~IAuthorizationProcessorOwnerSink() = default;

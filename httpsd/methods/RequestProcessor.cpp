@@ -64,16 +64,6 @@ std::optional<int> RequestProcessor::GetDepth() const {
 
 // ---- Answering. ----
 
-void RequestProcessor::SetAuthenticationCookies(const std::string& token,
-                                                const std::string& homeDirectory) {
-  AddCookie(kTokenCookie, token);
-  if (sink_.IsBrowser()) return;
-  AddCookie("home-directory", homeDirectory);
-  if (const auto seconds = sink_.GetIdleTimeout()) {
-    AddCookie("idle-timeout", std::to_string(*seconds));
-  }
-}
-
 void RequestProcessor::AddResponseHeader(std::string name, std::string value) {
   pendingHeaders_.emplace_back(std::move(name), std::move(value));
 }

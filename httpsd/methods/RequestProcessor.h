@@ -19,7 +19,6 @@ class RequestProcessor : public VUnknown<IUnknown> {
   virtual void End();
 
   // For the head of the answer; error pages get none of them.
-  virtual void SetAuthenticationCookies(const std::string& token, const std::string& homeDirectory);
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
 

@@ -150,6 +150,24 @@ class BrowserTest(PagesTest):
         self.assertEqual(wait_for(lambda: self.notes.exists() and self.notes.read_text(), "a note"),
                          "down b10\n")
 
+    def test_ways_back_into_a_long_folder(self):
+        page = self.page
+        run(f"cd {self.files}; mkdir $(seq 300)")
+        self.enter(text="300 items")
+        page.click("250, folder")
+        page.see("This folder is empty")
+
+        def go_up():
+            page.forward()
+            page.click("docs")
+
+        for go_back in page.back, go_up, page.refresh:
+            go_back()
+            page.wait_for_focus("250, folder")
+            self.assertTrue(page.execute_script("""
+                const {top, bottom} = document.activeElement.getBoundingClientRect();
+                return top > 0 && bottom < innerHeight"""))
+
     def test_changes_by_keyboard(self):
         page = self.page
         self.provide({"a.txt": b"a", "b.txt": b"b"})
@@ -296,8 +314,14 @@ class BrowserTest(PagesTest):
         page.see("Replace 1 file?")
         self.stall(line, lambda: page.click("Replace"))
         page.click("Cancel upload of first")
-        page.see("Cancelled. A part")
         line.allow()
+        page.see("Cancelled. A part")
+        self.stall(line, lambda: (page.click("Retry upload of first"), page.click("Replace")))
+        (self.files / "first").unlink()
+        page.click("Cancel upload of first")
+        line.allow()
+        self.expect_names([])
+        self.assertNotIn("A part", page.find("#uploads").text)
         self.assertFalse(self.notes.exists())
 
         self.provide({"first": b"not its beginning"})

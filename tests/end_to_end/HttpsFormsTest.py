@@ -80,8 +80,7 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertEqual(read_values(other.post("auth-info")), unknown)
 
     def test_file_actions(self):
-        answer = self.client.post("create_dir", path="/docs/a b+c")
-        self.assertEqual((answer.status, len(answer.cookies)), (201, 3))
+        self.assertEqual(self.client.post("create_dir", path="/docs/a b+c").status, 201)
         self.upload(b"1", "x", b"/docs/a b+c")
         self.upload(b"2", "y")
         before = ["a b+c", "a b+c/x", "y"]

@@ -42,13 +42,17 @@ class HttpsLoginTest(https.HttpsTest):
         wait_for(lambda: not self.daemon.sessions(), "the end of all sessions")
         return run(f"cat {self.notes}").splitlines()
 
+    def get_cookies(self, client, user=None):
+        """Those that the client gets for a log-in."""
+        user = user or self.user
+        answer = client.post("login", username=user.name, password=user.password)
+        self.assertEqual(answer.status, 200)
+        return answer.cookies
+
     def log_in(self, user=None):
         """The headers of a browser that has logged in on a connection of its own."""
-        user = user or self.user
         with Client(self.daemon, BROWSER) as client:
-            answer = client.post("login", username=user.name, password=user.password)
-        self.assertEqual(answer.status, 200)
-        return BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}
+            return BROWSER | {"Cookie": f"{COOKIE}={self.get_cookies(client, user)[COOKIE]}"}
 
     def use(self, headers, **options):
         """A connection on which the headers have been accepted."""
@@ -137,20 +141,14 @@ class HttpsLoginTest(https.HttpsTest):
         other = Account()
         run(f"echo {other.name} > {other.home}/name")
         self.start()
-        jar = f"{tervox.FOLDER}/jar"
-        for user, password, expected in ((self.user, "secret", b"200"),) * 3 + (
-                (other, "secret", b"200"), (self.user, "wrong", b"401"), (other, "secret", b"200")):
-            answer = self.daemon.curl("-u", f"{user.name}:{password}", "-b", jar, "-c", jar,
-                                      "-w", "%{http_code}", f"{self.daemon.url}/name").stdout
-            self.assertEqual(answer[-3:], expected)
-            self.assertEqual(f"{user.name}\n".encode() in answer, expected == b"200")
-
-        # A client with several connections sends to each the cookie that another was given.
-        first = self.connect(self.daemon, basic(self.user))
-        cookie = {"Cookie": f"{COOKIE}={first.request('GET', '/name').cookies[COOKIE]}"}
-        for headers in basic(self.user) | cookie, basic(other, "wrong") | cookie:
-            with Client(self.daemon, headers) as second:
-                second.request("GET", "/name")
+        cookie = self.log_in()
+        for user, password, status in ((self.user, "secret", 200), (other, "secret", 200),
+                                       (self.user, "wrong", 401), (other, "secret", 200)):
+            with Client(self.daemon, cookie | basic(user, password)) as client:
+                answer = client.request("GET", "/name")
+                # KDE's would send only a cookie next, and warn of a server that then asks nothing.
+                self.assertEqual((answer.status, answer.cookies), (status, {}))
+                self.assertEqual(answer.body == f"{user.name}\n".encode(), status == 200)
         self.use(cookie)
 
     def test_request_without_the_cookie_ends_no_log_in(self):
@@ -283,11 +281,10 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_other_clients_stay_logged_in_until_their_last_connection_ends(self):
         self.start(f"LogoutCommand {self.note} $NumFilesUploaded")
-        with Client(self.daemon, basic(self.user)) as first:
-            cookies = first.request("GET", "/name").cookies
+        with Client(self.daemon) as first:
+            cookies = self.get_cookies(first)
             cookie = {"Cookie": f"{COOKIE}={cookies.pop(COOKIE)}"}
             self.assertEqual(cookies, {"home-directory": "/", "idle-timeout": "600"})
-            self.assertEqual(first.request("GET", "/name").cookies, {})
             second = self.use(cookie)
         wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first connection")
         self.assertEqual(second.request("PUT", "/new", b"x").status, 204)
@@ -323,16 +320,17 @@ class HttpsLoginTest(https.HttpsTest):
         run(f"echo {other.name} > {other.home}/name; touch {self.user.home}/secret")
         self.start(configure_user(self.user, "HTTPSIdleTimeout 77"))
         client = self.connect(self.daemon)
-        first = client.request("GET", "/secret", headers=basic(self.user))
-        self.assertEqual((first.status, first.cookies["idle-timeout"]), (200, "77"))
+        cookies = self.get_cookies(client)
+        cookie = {"Cookie": f"{COOKIE}={cookies[COOKIE]}"}
+        self.assertEqual(cookies["idle-timeout"], "77")
+        self.assertEqual(client.request("GET", "/secret", headers=cookie).status, 200)
 
         client.headers = basic(other)
-        second = client.request("PUT", "/new", b"x")
-        self.assertEqual((second.status, second.cookies["idle-timeout"]), (204, "600"))
+        self.assertEqual(client.request("PUT", "/new", b"x").status, 204)
+        self.assertIn(b"<idle-timeout>600<", client.post("auth-info").body)
         self.assertEqual(os.stat(f"{other.home}/new").st_uid, os.stat(other.home).st_uid)
         self.assertEqual(client.request("GET", "/secret").status, 404)
-        self.check_refused(Client(self.daemon, {"Cookie": f"{COOKIE}={first.cookies[COOKIE]}"}),
-                           401, "logged out")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
 
         for headers in basic(other, "wrong"), basic(other, "wrong"), {"Authorization": None}:
             self.assertEqual(client.request("GET", "/name", headers=headers).status, 401)

@@ -5,7 +5,7 @@ import os
 
 import https
 import tervox
-from https import BROWSER, COOKIE, Client, basic
+from https import BROWSER, COOKIE, Client
 
 TOKEN_LIMIT = 5000
 
@@ -24,7 +24,8 @@ class HttpsTokenLimitTest(https.HttpsTest):
                 return client.request("HEAD", "/etc/passwd")
 
         def log_in(_=None, who=user):
-            answer = ask(basic(who))
+            with Client(daemon, BROWSER, tls=False) as client:
+                answer = client.post("login", username=who.name, password="")
             self.assertEqual(answer.status, 200)
             return {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}
 

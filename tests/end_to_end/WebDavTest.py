@@ -122,9 +122,9 @@ class FilesTest(webdav.WebDavTest):
         waiting = {"Expect": "100-Continue", "Content-Length": 3}
         self.client.send(self.client.format("PUT", "/a", None, waiting))
         interim = b"".join(iter(self.client.stream.readline, b"\r\n"))
-        self.assertTrue(interim.startswith(b"HTTP/1.1 100 Continue") and b"Cookie" not in interim)
+        self.assertTrue(interim.startswith(b"HTTP/1.1 100 Continue"))
         self.client.send(b"abc")
-        self.assertIn(https.COOKIE, self.client.receive().cookies)
+        self.assertEqual(self.client.receive().status, 204)
 
         self.expect(417, "PUT", "/a", b"x", Expect="more")
         self.expect(400, "PUT", "/a", b"x", Content_Range="bytes 0-0/3")

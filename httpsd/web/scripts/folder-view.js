@@ -1,7 +1,7 @@
 // The folder that the address names: the path to it, and its entries or why there are none.
 
 import { byId, createElement, isPlainClick } from "./elements.js";
-import { focusEntry, showEntries } from "./entry-table.js";
+import { entryAt, focusEntry, showEntries } from "./entry-table.js";
 import { formatCount } from "./format.js";
 import { listFolder } from "./listing.js";
 import { clearProblem } from "./notices.js";
@@ -50,8 +50,9 @@ function showState(state, text = "", entries = []) {
   byId("count").textContent = entries.length ? formatCount(entries.length, "item") : "";
 }
 
-// Reads the folder again, and puts the focus on the entry at `focusPath`.
-export async function refresh(focusPath) {
+// Reads the folder again, scrolls down by `scrolled` pixels, and puts the focus on the entry at
+// `focusPath`. Both may be left out.
+export async function refresh(focusPath, scrolled) {
   if (view.hidden) return;
   loading.abort();
   const { signal } = (loading = new AbortController());
@@ -64,6 +65,7 @@ export async function refresh(focusPath) {
     if (signal.aborted) return;
     showState(STATE_OF_STATUS[error.status] ?? "failed", error.message);
   }
+  if (scrolled) scrollTo(0, scrolled);
   if (focusPath) focusEntry(focusPath);
   if (document.activeElement === document.body) byId("folder-name").focus({ preventScroll: true });
 }
@@ -78,21 +80,35 @@ function endVisit() {
 
 function load() {
   if (view.hidden) return;
+  const { entry, scrolled } = history.state ?? {};
   endVisit();
   showPath(currentFolder());
   byId("folder-name").focus();
-  return refresh();
+  return refresh(entry, scrolled);
+}
+
+// The list comes too late for the browser to find the place in it again by itself.
+function keepPlace(entry) {
+  if (!view.hidden) history.replaceState({ entry, scrolled: scrollY }, "");
+}
+
+// On the way up to `folder`, its entry through which `path` was reached.
+function findStep(path, folder) {
+  if (path === folder || !isWithin(path, folder)) return undefined;
+  return parentOf(path) === folder ? path : findStep(parentOf(path), folder);
 }
 
 export function goTo(folder) {
-  history.pushState({}, "", folderAddress(folder));
+  const entry = findStep(currentFolder(), folder);
+  keepPlace(folder);
+  history.pushState({ entry }, "", folderAddress(folder));
   load();
 }
 
 export function openFolderView(folder, topFolder) {
   top = topFolder;
   view.hidden = false;
-  history.replaceState({}, "", folderAddress(folder));
+  history.replaceState(history.state ?? {}, "", folderAddress(folder));
   return load();
 }
 
@@ -103,6 +119,7 @@ export function closeFolderView() {
 }
 
 addEventListener("popstate", load);
+addEventListener("beforeunload", () => keepPlace(entryAt(document.activeElement)?.path));
 byId("state-retry").addEventListener("click", load);
 byId("path").addEventListener("click", (event) => {
   if (!event.target.href || !isPlainClick(event)) return;

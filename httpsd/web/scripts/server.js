@@ -75,7 +75,7 @@ export async function post(action, fields = {}) {
 
 export const createFolder = (path) => post("create_dir", { path }).catch((error) => {
   // The server's words for this are WebDAV's, and about URLs.
-  if (error.status === Status.exists) error.message = `The name is taken. ${error.message}`;
+  if (error.status === Status.exists) error.message = "The name is taken.";
   throw error;
 });
 

@@ -6,7 +6,7 @@
 import { join, toLabel } from "./paths.js";
 import { Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
-import { findKind } from "./upload-targets.js";
+import { findKind, forgetListings } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
 const HAS_APPEARED = "A file of this name has appeared meanwhile.";
@@ -56,10 +56,20 @@ async function send(upload, signal) {
   } catch (error) {
     if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) upload.sent = 0;
     if (error.status === Status.conditionNotMet) error.message = HAS_APPEARED;
-    const remains = upload.sent ? PART_REMAINS : "";
-    if (signal.aborted) setState(upload, "cancelled", remains);
-    else setState(upload, "failed", `${error.message} ${remains}`);
+    if (signal.aborted) setState(upload, "cancelled");
+    else setState(upload, "failed", error.message);
+    if (upload.sent && uploads.has(upload)) lookForPart(upload);
   }
+}
+
+// What was sent may have got lost on the way. Meanwhile the next upload goes on.
+async function lookForPart(upload) {
+  const { state, note } = upload;
+  forgetListings();
+  const mayRemain = await findKind(upload).catch(() => true);
+  if (upload.state !== state) return;
+  if (mayRemain) setState(upload, state, `${note} ${PART_REMAINS}`);
+  else upload.sent = 0;
 }
 
 async function work() {
