@@ -62,6 +62,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
   SetTriggers();
   WarnOfRequiredMethods();
   WarnOfPassivePorts();
+  WarnOfQuotedPasswords();
   return ResolveAccessLists(AccessControlList::Scope::All, error);
 }
 
@@ -205,6 +206,14 @@ void KovelConfig::WarnOfPassivePorts() const {
   }
   Report(topic::kWarning, msg::PassivePortRangeEmpty, std::to_string(FTPSPassivePortRangeMinimum),
          std::to_string(FTPSPassivePortRangeMaximum));
+}
+
+// Quotes belong to the password, unlike those around the folder beside it.
+void KovelConfig::WarnOfQuotedPasswords() const {
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    const std::wstring_view password = root.remote.password;
+    if (password.starts_with(L'"')) Report(topic::kWarning, msg::RemotePasswordQuoted, root.alias);
+  }
 }
 
 bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {

@@ -352,6 +352,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfReplacedRules() const;
   void WarnOfRequiredMethods() const;
   void WarnOfPassivePorts() const;
+  void WarnOfQuotedPasswords() const;
 
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();

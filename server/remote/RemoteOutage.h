@@ -22,6 +22,7 @@ class RemoteOutage {
 
   explicit RemoteOutage(const VirtualRoot::Remote& settings);
 
+  bool operator==(const RemoteOutage&) const = default;  // the same log-in
   Kind Get() const;
   void Set(Kind kind) const;
 

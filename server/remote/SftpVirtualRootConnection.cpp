@@ -15,6 +15,11 @@
 #include "ssh/packet/SshMessages.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
+static std::vector<SftpVirtualRootConnection*>& GetConnections() {
+  static std::vector<SftpVirtualRootConnection*> connections;
+  return connections;
+}
+
 SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
                                                      const VirtualDirectory& root,
                                                      const VUnicodeString& product)
@@ -23,7 +28,13 @@ SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
       directory_(root.directory),
       product_(product),
       log_(files.GetSession(), root),
-      outage_(root.remote) {}
+      outage_(root.remote) {
+  GetConnections().push_back(this);
+}
+
+SftpVirtualRootConnection::~SftpVirtualRootConnection() {
+  std::erase(GetConnections(), this);
+}
 
 // ---- The queue. ----
 
@@ -42,7 +53,7 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
   }
   queue_.push_back(std::move(request));
   if (state_ == RemoteRootState::Idle) {
-    StartTransport();
+    if (!IsSameLoginUnderWay()) StartTransport();
   } else if (state_ == RemoteRootState::FileSystemClosed) {
     StartFileSystem();
   }
@@ -86,6 +97,24 @@ void SftpVirtualRootConnection::StartTransport() {
 void SftpVirtualRootConnection::OnLoggedIn() {
   log_.Log(topic::kFiles, msg::RemoteTransportConnected);
   StartFileSystem();
+  OnLoginTried({});
+}
+
+bool SftpVirtualRootConnection::IsSameLoginUnderWay() const {
+  return std::ranges::any_of(GetConnections(), [this](const auto* other) {
+    return other->state_ == RemoteRootState::Connecting && other->outage_ == outage_;
+  });
+}
+
+void SftpVirtualRootConnection::OnLoginTried(const Status& outcome) {
+  std::vector<Self> waiting;
+  for (auto* const other : GetConnections()) {
+    const bool isWaiting = other->state_ == RemoteRootState::Idle && !other->queue_.empty();
+    if (isWaiting && other->outage_ == outage_) waiting.push_back(Self::Retain(other));
+  }
+  for (const Self& other : waiting) {
+    outcome ? other->StartTransport() : other->CompleteQueued(outcome);
+  }
 }
 
 void SftpVirtualRootConnection::StartFileSystem() {
@@ -200,9 +229,11 @@ void SftpVirtualRootConnection::Disconnect() {
 void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   const auto self = Self::Retain(this);
   const Status failure = ToFailure(reason);
-  const bool wasProbing = std::exchange(state_, RemoteRootState::Idle) == RemoteRootState::Probing;
+  const RemoteRootState last = std::exchange(state_, RemoteRootState::Idle);
   ticker_->Stop();
   if (const auto channel = std::move(channel_)) channel->Close();
   if (const auto login = std::move(login_)) login->Close();
-  EndQueued(wasProbing, failure);
+  EndQueued(last == RemoteRootState::Probing, failure);
+  // When this root's own session has ended, the others still have to try.
+  if (last == RemoteRootState::Connecting) OnLoginTried(files_ ? failure : Status());
 }

@@ -27,6 +27,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   // `files` must call Disconnect before it ends.
   SftpVirtualRootConnection(VirtualFileSystem& files, const VirtualDirectory& root,
                             const VUnicodeString& product);
+  ~SftpVirtualRootConnection() override;
 
   void Disconnect() override;
   bool IsKnownToBeAway() const override { return outage_.Get() != RemoteOutage::Kind::None; }
@@ -90,6 +91,10 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   // After a loss. What waited for a probe was never sent, and is submitted again.
   void EndQueued(bool wasProbing, const Status& failure);
   void StartTransport();
+  // Roots that log in alike let one of them try it first: its failure is that of all, and counts
+  // once on the server.
+  bool IsSameLoginUnderWay() const;
+  void OnLoginTried(const Status& outcome);
   void StartFileSystem();
   void BeReady();
   bool IsProbeDue() const;

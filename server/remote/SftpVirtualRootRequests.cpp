@@ -158,8 +158,12 @@ void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonic
   });
 }
 
-void SftpVirtualRootConnection::GetSpaceAvailable(const VString&, Completion<vfstat> done) {
-  done(Status(msg::CallNotImplemented), {});
+void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completion<vfstat> done) {
+  Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
+    channel_->StatVfs(there, [answer](const SftpReport& report, const auto& space) {
+      answer(Status(report), space);
+    });
+  });
 }
 
 // ---- Names. ----

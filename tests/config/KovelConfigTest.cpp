@@ -65,6 +65,12 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config c) { return c.NextPassivePort() == 50000; },
        "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: all passive "
        "transfers use port 50000\n"},
+      {"SFTPVirtualDirectories {Alias \"far\" {Protocol SFTP RemoteHost h RemotePort 22 "
+       "RemoteUsername u RemotePassword \"p\" RemoteDirectory \"/\" AllowUsers{*}}}",
+       [](Config c) { return c.SFTPVirtualDirectories->front().remote.password == L"\"p\""; },
+       "1 The quotes in RemotePassword of the virtual root 'far' are taken as part of the "
+       "password. "
+       "Write it without them; it can hold no blanks\n"},
       {"AccessControl {login{AllowUsers{*}} sftp{AllowUsers{*}}}\n\naccesscontrol {\n "
        "login{AllowUsers{*, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },

@@ -107,12 +107,13 @@ class TrustTest(remote.RemoteTest):
     def test_refused_log_ins(self):
         """Further tries, by whatever way, would lock the account there."""
         run("chpasswd", input=f"{self.owner.name}:changed")
-        sshd = self.front()
+        twin = remote.alias("twin", self.server.port, self.owner, ".")
+        sshd = self.front(roots=twin)
         failures = lambda: self.server.log().count(f"Failed password for {self.owner.name}")
         for client in self.open_sftp(), self.open_sftp():
             self.assertIn("far", client.listdir("/"))
             self.assertRaisesRegex(OSError, "can't be used", client.listdir, "/far")
-        self.front(ftps.Ftpsd)
+        self.front(ftps.Ftpsd, roots=twin)
         self.assertIn(b"far", self.log_in().get("LIST /"))
         self.assertEqual(failures(), 1)
         self.daemon = sshd

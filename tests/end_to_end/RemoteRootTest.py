@@ -54,6 +54,7 @@ class BehindSshdTest(remote.RemoteTest):
                 rename grown old
                 ln old second
                 rm second
+                df
                 ln -s tree/large tree/../link
                 get link linked
                 put one gone
@@ -449,6 +450,12 @@ class BehindLibraryServerTest(remote.RemoteTest):
         client.symlink("missing", "/far/link")
         self.assertRaises(OSError, client.symlink, "elsewhere", "/old/other")
         self.assertEqual(run("find . -type l -printf '%p %l\n'", cwd=self.far), "./link missing\n")
+
+    def test_appending(self):
+        self.put_far("log", b"one")
+        self.front(ftps.Ftpsd, directory=self.far)
+        self.log_in().put("APPE /far/log", b"two")
+        self.assertEqual(self.get_far("log"), b"onetwo")
 
 
 if __name__ == "__main__":

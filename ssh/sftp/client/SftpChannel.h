@@ -138,6 +138,9 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   // can't resolve is up to it.
   void ResolveLinks(const VString& path, NameSink sink);
 
+  using SpaceSink = std::function<void(const SftpReport&, std::optional<vfstat>)>;
+  void StatVfs(const VString& path, SpaceSink sink);  // where the server has the extension
+
   // ---- Extensions. `data` follows the name as it is. ----
   void Extended(const char* name, const SSHPacket& data, ReplySink sink);
   void ExtendedForStatus(const char* name, const SSHPacket& data, StatusSink sink);

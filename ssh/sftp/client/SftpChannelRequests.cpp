@@ -136,6 +136,8 @@ void SftpChannel::Open(const VString& path, uint32_t access, uint32_t flags, Sft
   const SSHPacketPointer request = Begin(SSH_FXP_OPEN, path.length());
   request->PutString(path);
   if (version_ >= 5) {
+    // Most servers take the right to append for no right to write.
+    if (access & file_access::kAppendData) access |= file_access::kWriteData;
     flags &= info_.openFlags;
     pump_.Trace(kLevelServices, L"SEND : Open_v6: %1, access: 0x%2!x!, flags = 0x%3!x!",
                 DecodeServerText(path), access, flags);
@@ -274,6 +276,25 @@ void SftpChannel::CreateLink(const VString& link, const VString& target, bool sy
   request->PutBytes(names.GetView());
   if (!isOld) request->PutBoolean(symbolic);
   SendForStatus(request, std::move(sink));
+}
+
+void SftpChannel::StatVfs(const VString& path, SpaceSink sink) {
+  SSHPacket data;
+  data.PutString(path);
+  const SSHPacketPointer request =
+      info_.hasStatVfs ? BeginExtended("statvfs@openssh.com", data) : SSHPacketPointer();
+  Send(request, SSH_FXP_EXTENDED_REPLY,
+       [sink = std::move(sink)](const SftpReport& report, SSHPacket* reply) {
+         if (!reply) return sink(report, {});
+         vfstat space;
+         for (uint64_t* field :
+              {&space.blockSize, &space.fragmentSize, &space.blocks, &space.freeBlocks,
+               &space.availableBlocks, &space.files, &space.freeFiles, &space.availableFiles,
+               &space.fileSystemId, &space.flags, &space.maximumNameLength}) {
+           reply->GetUInt64(field);
+         }
+         sink(report, space);
+       });
 }
 
 // ---- Extensions. ----
