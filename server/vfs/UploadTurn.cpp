@@ -191,6 +191,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
       Leave();
       return Status(msg::FileInUse);
     }
+    entry->refusesOthers = claim.refusesOthers && claim.isOpen;
     if (!claim.isWhole || !Replace(table.GetEntries(), 0)) return {};
   }
   return WaitForRivals();
@@ -207,6 +208,10 @@ void UploadTurn::Leave() {
   entry_ = nullptr;
   // Or many uploads at once would slow down all later ones.
   while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
+}
+
+void UploadTurn::RefuseOthers() {
+  if (entry_) entry_->refusesOthers = true;
 }
 
 bool UploadTurn::HasRivals() const {

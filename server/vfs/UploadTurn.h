@@ -40,6 +40,7 @@ class UploadTurn {
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
     bool isKept = true;    // a client that shares the file only ends others when he empties it
+    bool isOpen = true;    // else it refuses others only from RefuseOthers on
   };
   // None for a client that shares the file, as those do who only read it.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
@@ -52,6 +53,7 @@ class UploadTurn {
   // Fails with msg::FileInUse. An upload that goes on with a file has its turn with its first
   // write.
   Status Enter(const File& file, const Claim& claim);
+  void RefuseOthers();
   bool HasRivals() const;
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.

@@ -97,14 +97,16 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = HasRights(at, root_right::kChangeAttributes);
   const bool empties = IsEmptying(request.flags), isTry = request.isTry;
+  const bool refusesOthers = request.flags & kBlockWrite;
   const VString shownPath = IsLocal(at) ? at.path : VString();
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
       [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at),
-       turn, empties, isTry](const Status& status, auto file) {
+       turn, empties, isTry, refusesOthers](const Status& status, auto file) {
         if (turn && empties) turn->EndChange();
         if (turn && isTry && status) turn->SetCreated();
+        if (turn && refusesOthers && status) turn->RefuseOthers();
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }
@@ -122,6 +124,7 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   auto claim = UploadTurn::FindClaim(*this, request);
   if (!claim) return {};
   const bool empties = std::exchange(claim->isWhole, false);
+  claim->isOpen = false;  // perhaps the user can't write it
   const VirtualRoot::Remote& server = roots_[*at.root].remote;
   const VString place = VString(server.host) + VString(":" + std::to_string(server.port)) + at.path;
   turn = std::make_shared<UploadTurn>();

@@ -3,6 +3,7 @@
 import asyncio
 import errno
 import os
+import signal
 import subprocess
 import tempfile
 import threading
@@ -155,6 +156,21 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status,
                          self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
+
+    def test_unopened_files_keep_nobody_out(self):
+        """Whoever asks for one may not be allowed to write it."""
+        self.put_far("file", b"old")
+        self.front()
+        client = self.open_sftp()
+        client.listdir("/far")
+        remote.signal_sessions(self.server, signal.SIGSTOP)
+        client._async_request(type(None), paramiko.sftp.CMD_OPEN, "/far/file", remote.CREATE, 0)
+        self.front(https.Daemon)
+        other = https.Client(self.daemon, https.basic(self.owner))
+        self.addCleanup(other.close)
+        self.assertEqual(other.request("PUT", "/far/file", b"new").status, 204)
+        self.assertEqual(self.get_far("file"), b"new")
+        remote.signal_sessions(self.server, signal.SIGCONT)
 
     def test_listing_longer_than_what_is_read_ahead(self):
         run("seq 2500 | xargs touch", cwd=self.far)
