@@ -69,8 +69,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "RemoteUsername u RemotePassword \"p\" RemoteDirectory \"/\" AllowUsers{*}}}",
        [](Config c) { return c.SFTPVirtualDirectories->front().remote.password == L"\"p\""; },
        "1 The quotes in RemotePassword of the virtual root 'far' are taken as part of the "
-       "password. "
-       "Write it without them; it can hold no blanks\n"},
+       "password. Write it without them; it can hold no blanks\n"},
       {"AccessControl {login{AllowUsers{*}} sftp{AllowUsers{*}}}\n\naccesscontrol {\n "
        "login{AllowUsers{*, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },

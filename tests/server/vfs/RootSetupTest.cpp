@@ -48,6 +48,7 @@ class RootSetupTest : public testing::Test {
     VReportMessageParams error;
     const VUnicodeString path((folder_ / "config").c_str());
     EXPECT_TRUE(session_->config->Load(path.c_str(), error)) << error.GetText();
+    log_->texts.clear();  // the configuration's own warnings
     SetServerConfig(session_->config);
     session_->user = CreateUser(7);
     session_->user->SetUserName(VUnicodeString(account_.GetName().c_str()),

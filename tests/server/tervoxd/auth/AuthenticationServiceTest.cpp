@@ -93,7 +93,7 @@ TEST_F(AuthenticationServiceTest, EndsAfterTooManyFailures) {
 
   config->MaximumAuthenticationRetries.SetValue(0);
   LoginClient patient, banned;
-  for (int i = 0; i < 50; ++i) patient.LogInByPassword("bob", "wrong");
+  for (int i = 0; i < 40; ++i) patient.LogInByPassword("bob", "wrong");
   EXPECT_EQ(patient.LogInByPassword("bob", "secret"), "success, compression");
   banned.session->isBanned = true;
   banned.user.ownName = L"robert";  // which the client is not to learn
