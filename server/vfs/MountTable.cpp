@@ -35,7 +35,9 @@ MountTable::MountTable() {
     std::istringstream fields(line);
     int id, parent;
     std::string volume, root, point;
-    if (!(fields >> id >> parent >> volume >> root >> point)) continue;
+    fields >> id >> parent >> volume >> std::ws;
+    // Only a blank ends a field: names may hold other white space.
+    if (!std::getline(fields, root, ' ') || !std::getline(fields, point, ' ')) continue;
     mounts_.push_back({id, parent, volume + ReadDirectory(root), ReadDirectory(point)});
   }
   // The parent of the topmost one isn't shown, or is itself.

@@ -5,6 +5,7 @@
 #include "server/daemon/SharedMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "tests/fuzz/GuestHome.h"
+#include "tests/support/TestClock.h"
 
 namespace {
 
@@ -63,8 +64,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   session.processor =
       std::make_unique<FtpCommandProcessor>(*socket, settings, *session.home.session, session);
   session.processor->Start(/*isRefused=*/false);
+  TestClock clock(VGetMonotonicTime());  // MKD waits for a missing parent: here time flies
   while (!session.isClosed) {
-    GetSelector()->RunOnce();
+    const bool hasTimers = GetTimerQueue()->GetWait() != -1;
+    GetSelector()->RunOnce(nullptr, hasTimers ? 0 : -1);
+    clock.Set(VGetMonotonicTime() + kFileTimeSecond);
+    GetTimerQueue()->RunDueTimers();
     char replies[4096];
     while (read(client, replies, sizeof replies) > 0) {
     }

@@ -211,15 +211,16 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
 // The same where a mount shows a part of one root as another, and neither lies in the other by
 // name.
 TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
+  // A name may hold characters that only the list of mounts takes for the end of a field.
   ASSERT_EQ(unshare(CLONE_NEWNS), 0);
   ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
-  std::filesystem::create_directories(folder / "outer/sub/old/inner");
+  std::filesystem::create_directories(folder / "outer/su\rb/old/inner");
   std::filesystem::create_directories(folder / "outer/protected");
   std::filesystem::create_directory_symlink("..", folder / "outer/protected/inner");
   WriteTestFile(folder / "outer/file", "text");
   std::filesystem::create_directory(folder / "view");
   const std::string view = folder / "view";
-  ASSERT_EQ(mount((folder / "outer/sub").c_str(), view.c_str(), nullptr, MS_BIND, nullptr), 0);
+  ASSERT_EQ(mount((folder / "outer/su\rb").c_str(), view.c_str(), nullptr, MS_BIND, nullptr), 0);
   const auto makeRoots = [&](const char* inner, uint32_t outerRights) {
     session->config->SFTPVirtualDirectories.SetValue({});
     AddRoot("outer", outerRights);
@@ -229,15 +230,15 @@ TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
 
   constexpr uint32_t kRefusal = EACCES;
   makeRoots("view", kAll & ~kReadFile);
-  EXPECT_EQ(Rename("/outer/file", "/outer/sub/new"), kRefusal);
-  EXPECT_EQ(Link("/outer/sub/new", "/outer/file", false), kRefusal);
+  EXPECT_EQ(Rename("/outer/file", "/outer/su\rb/new"), kRefusal);
+  EXPECT_EQ(Link("/outer/su\rb/new", "/outer/file", false), kRefusal);
   EXPECT_EQ(Rename("/outer/file", "/outer/new"), 0u);
 
   // The root would follow the link that comes with the folder.
   makeRoots("view/old/inner", kAll);
-  EXPECT_EQ(Rename("/outer/sub/old", "/outer/away"), 0u);
-  EXPECT_EQ(Rename("/outer/protected", "/outer/sub/old/"), kRefusal);
-  EXPECT_EQ(Rename("/outer/protected", "/outer/sub/other/"), 0u);
+  EXPECT_EQ(Rename("/outer/su\rb/old", "/outer/away"), 0u);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/su\rb/old/"), kRefusal);
+  EXPECT_EQ(Rename("/outer/protected", "/outer/su\rb/other/"), 0u);
   EXPECT_EQ(umount(view.c_str()), 0);
 }
 
