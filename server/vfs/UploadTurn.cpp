@@ -323,5 +323,10 @@ bool UploadTurn::IsReplaced() const {
 bool UploadTurn::BeginDeletion() {
   if (!entry_) return true;
   const Access table;
-  return entry_->isDeleting = table && entry_->limit == kEnd;
+  // Whoever has the file open may be about to write.
+  const auto isInUse = [this](Entry& other) {
+    return IsRival(other) && other.kind != Kind::Reading && other.IsAlive();
+  };
+  return entry_->isDeleting =
+             table && entry_->limit == kEnd && std::ranges::none_of(table.GetEntries(), isInUse);
 }

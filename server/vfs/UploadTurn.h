@@ -82,7 +82,7 @@ class UploadTurn {
   bool IsReplaced() const;
 
   // Before this deletes what it has written. Whoever opens the file meanwhile waits for the end of
-  // this turn, and finds it gone. False when the file is another upload's.
+  // this turn, and finds it gone. False when the file is another upload's, or open for one.
   bool BeginDeletion();
 
  private:

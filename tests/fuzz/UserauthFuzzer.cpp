@@ -27,7 +27,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   while (!client.isDisconnected && input.GetStringInPlace(&message) && !message.empty()) {
     const auto packet = MakeObject<SSHPacket>();
     packet->PutBytes(message);
-    client.Send(packet);
+    try {
+      client.Send(packet);
+    } catch (const SSHPacketError&) {
+      break;  // the transport disconnects a client whose message ends early
+    }
   }
   return 0;
 }

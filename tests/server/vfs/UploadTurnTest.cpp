@@ -53,10 +53,22 @@ TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
     EXPECT_EQ(Write(earlier, test.earlier + 10, 10), test.mayGoOn);
     EXPECT_EQ(earlier.IsReplaced(), !test.mayGoOn);
     EXPECT_EQ(earlier.ChangeWhole([] { return Status(); }).Succeeded(), test.mayEmpty);
-    EXPECT_EQ(earlier.BeginDeletion(), test.mayEmpty);
+    EXPECT_FALSE(earlier.BeginDeletion());
     EXPECT_TRUE(Write(later, test.later + 10, 10));
     EXPECT_FALSE(later.IsReplaced());
   }
+}
+
+TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
+  UploadTurn broken;
+  ASSERT_TRUE(broken.Enter(file, {.user = "ann"}));
+  EXPECT_TRUE(Write(broken, 0, 10));
+  {
+    UploadTurn resumed;  // has not written yet
+    ASSERT_TRUE(resumed.Enter(file, {.user = "ann"}));
+    EXPECT_FALSE(broken.BeginDeletion());
+  }
+  EXPECT_TRUE(broken.BeginDeletion());
 }
 
 TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {
