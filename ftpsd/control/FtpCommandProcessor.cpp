@@ -76,10 +76,11 @@ void FtpCommandProcessor::OnProtectionDropped() {
   Log(topic::kConnection, VReportMessageParams(msg::FtpControlCleared));
 }
 
-// Detach drops a data connection that was prepared: the next user must not get this one's.
+// The next user must get neither a data connection nor an offset that was meant for this one.
 void FtpCommandProcessor::Logout() {
   data_.Abort();
   data_.Detach();
+  restartOffset_ = 0;
   sink_.Logout();
 }
 

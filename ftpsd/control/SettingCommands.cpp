@@ -31,7 +31,7 @@ void FtpCommandProcessor::ProcessMode() {
 
 void FtpCommandProcessor::ProcessRest() {
   const auto offset = ParseNumber(argument_);
-  restartOffset_ = offset.value_or(0);
+  if (offset) restartOffset_ = *offset;
   Reply(offset ? msg::FtpRestarting : msg::FtpRestartInvalid, argument_);
 }
 

@@ -124,9 +124,14 @@ void FtpCommandProcessor::ProcessMlsd() {
 }
 
 void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
+  TransferRequest request{kind, argument_, /*offset=*/0, isText_, facts_};
+  // REST holds until the next upload or download, even a refused one: clients list and prepare the
+  // connection in between. APPE writes to the end in any case.
+  if (!request.IsListing()) {
+    const uint64_t offset = std::exchange(restartOffset_, 0);
+    if (kind != TransferKind::Appe) request.offset = offset;
+  }
   if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
-  const TransferRequest request{kind, argument_, previousCommand_ == "REST" ? restartOffset_ : 0,
-                                isText_, facts_};
   std::unique_ptr<Transfer> transfer;
   if (request.IsListing()) {
     transfer = std::make_unique<DirectoryListing>(GetFiles(), request, encoding_);

@@ -67,8 +67,7 @@ Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_
 // ---- Opening. ----
 
 Status FileTransferBase::Open() {
-  Status status = request_.path.IsEmpty() ? Status(ENOENT) : CheckOffset();
-  if (status) status = OpenHandle();
+  Status status = request_.path.IsEmpty() ? Status(ENOENT) : OpenHandle();
   if (status) status = FindPosition();
   if (status) return status;
   if (file_) CloseUnrecorded(*file_);
@@ -76,48 +75,43 @@ Status FileTransferBase::Open() {
   return status;
 }
 
-Status FileTransferBase::CheckOffset() const {
-  if (request_.offset == 0) return {};
-  SSH2::SftpAttrib attributes(kAttributeVersion);
-  const Status status = file_calls::Stat(files_, request_.path, attributes);
-  const bool isInvalid = status ? !request_.isText && request_.offset > attributes.size
-                                : request_.IsUpload() && status.GetId() == ENOENT;
-  return isInvalid ? Status(msg::FtpOffsetInvalid) : status;
-}
-
 Status FileTransferBase::OpenHandle() {
-  if (!request_.IsUpload()) {
-    const Status status =
-        OpenFile(files_, request_.path, open_flag::kOpenExisting, file_access::kReadData, file_);
-    SSH2::SftpAttrib attributes(kAttributeVersion);
-    if (!status || !file_calls::Stat(*file_, attributes)) return status;
-    if (!request_.isText && request_.offset == 0) size_ = attributes.size;
-    // A directory opens too, and would fail only after the client was told that data is coming.
-    return IsDirectory(attributes) ? Status(EISDIR) : status;
-  }
   using namespace open_flag;
+  const auto open = [this](uint32_t disposition, uint32_t access) {
+    return OpenFile(files_, request_.path, disposition, access, file_);
+  };
+  if (!request_.IsUpload()) return open(kOpenExisting, file_access::kReadData);
   if (request_.offset != 0) {
     const uint32_t counting = request_.isText ? +file_access::kReadData : 0;
-    return OpenFile(files_, request_.path, kOpenOrCreate, file_access::kWriteData | counting,
-                    file_);
+    const Status status = open(kOpenExisting, file_access::kWriteData | counting);
+    return status.GetId() == ENOENT ? Status(msg::FtpOffsetInvalid) : status;
   }
   // The system finds the end anew for each write: several clients may append to one log.
   const bool appends = request_.kind == TransferKind::Appe;
-  return OpenFile(files_, request_.path, appends ? kOpenOrCreate | kAppend : kCreateTruncate,
-                  file_access::kWriteData, file_);
+  return open(appends ? kOpenOrCreate | kAppend : kCreateTruncate, file_access::kWriteData);
 }
 
 Status FileTransferBase::FindPosition() {
-  position_ = request_.offset;
-  if (request_.offset == 0 && request_.kind == TransferKind::Appe) {
-    // For another server that can't append. The open file tells its size also to somebody who may
-    // not look into the folder.
-    SSH2::SftpAttrib attributes(kAttributeVersion);
-    const Status status = file_calls::Stat(*file_, attributes);
-    position_ = attributes.size;
+  if (request_.kind == TransferKind::Stor && request_.offset == 0) return {};
+  // The open file tells its size also to somebody who may not look into the folder.
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  const Status status = file_calls::Stat(*file_, attributes);
+  // A directory opens too, and would fail only after the client was told that data is coming.
+  if (IsDirectory(attributes)) return Status(EISDIR);
+  if (request_.kind == TransferKind::Appe) {
+    position_ = attributes.size;  // for another server that can't append
     return status;
   }
-  if (!request_.isText || request_.offset == 0) return {};
+  if (request_.offset == 0) {
+    if (status && !request_.isText) size_ = attributes.size;
+    return {};
+  }
+  if (request_.isText) return FindTextPosition();
+  position_ = request_.offset;
+  return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
+}
+
+Status FileTransferBase::FindTextPosition() {
   TextLength length;
   if (!MeasureFile(files_.GetSession(), *file_, request_.offset, length)) {
     return Status(msg::FtpOffsetInvalid);

@@ -25,9 +25,9 @@ class FileTransferBase : public Transfer {
   bool isCrSent_ = false;  // the restart falls between a CR and the LF at the position
 
  private:
-  Status CheckOffset() const;
   Status OpenHandle();
   Status FindPosition();
+  Status FindTextPosition();
 };
 
 class Download final : public FileTransferBase {

@@ -10,7 +10,7 @@ enum class TransferKind { List, Retr, Stor, Mlsd, Nlst, Appe };
 struct TransferRequest {
   TransferKind kind;
   VString path;
-  uint64_t offset = 0;  // of REST: in bytes as they are on the network
+  uint64_t offset = 0;  // of REST: in bytes as they are on the network. APPE has none
   bool isText = false;  // TYPE A
   uint32_t facts = 0;   // for MLSD
 

@@ -99,9 +99,20 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual([client.get("RETR file", rest) for rest in (5, 7)], [b"56", b""])
         for command in ("RETR file", "STOR file", "STOR missing"):
             self.assertRaisesRegex(ftplib.error_perm, "550 .* REST", client.get, command, 8)
-        self.check_replies(client, ("RETR file", "425"), ("REST 3", "350"))
-        client.put("STOR file", b"new")  # PASV came between
-        self.assertEqual(self.read("file"), b"new")
+
+        # The offset holds until the next upload or download, whatever comes between.
+        self.check_replies(client, ("RETR file", "425"), ("REST 3", "350"), ("REST x", "501"),
+                           ("SIZE file", "213"), ("TYPE I", "200"))
+        client.get("NLST")
+        client.put("STOR file", b"new")
+        self.assertEqual(self.read("file"), b"01anew6")
+        client.put("APPE file", b"7", rest=2)  # always to the end
+        self.assertEqual(self.read("file"), b"01anew67")
+        for command, reply in (("STOR file", "425"), (f"USER {self.user.name}", "331")):
+            self.check_replies(client, ("REST 3", "350"), (command, reply))
+        client.login(self.user.name, self.user.password)
+        client.put("STOR file", b"whole")
+        self.assertEqual(self.read("file"), b"whole")
 
     def test_several_append_to_one_file(self):
         self.serve()
