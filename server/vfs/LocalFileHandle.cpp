@@ -66,49 +66,34 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
 }
 
 Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRequest& request) {
-  // Whoever gives up a try deletes it, perhaps between the steps of this. Some file systems know of
-  // no file how many names it has.
-  Status status(ESTALE);
-  for (int tries = 3; tries > 0 && status.GetId() == ESTALE; --tries) {
+  const Status status = UploadTurn::OpenInTurn([&](bool mayBeGone) {
     VSetLastError(0);
     bool isOpen = file_.Open(path, access, GetDisposition(request.flags));
     const bool exists = VGetLastError() == EEXIST;
     if (!isOpen && exists && request.isTry) {
       isOpen = file_.Open(path, access, FileDisposition::OpenExisting);
-      if (!isOpen && VGetLastError() == ENOENT) continue;
-      if (!isOpen) return Status(EEXIST);
+      if (!isOpen) return Status(VGetLastError() == ENOENT ? ESTALE : EEXIST);
     }
     if (!isOpen) return Status::FromSystemResult(false);
     const bool isNew = IsCreating(request.flags) && !exists;
-    status = TakeTurn(request, isNew, /*mayBeGone=*/tries > 1);
-  }
+    return TakeTurn(request, isNew, mayBeGone);
+  });
   if (!status) file_.Close();
   return status;
 }
 
 Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone) {
-  auto claim = UploadTurn::FindClaim(*owner_, request);
+  const auto claim = UploadTurn::FindClaim(*owner_, request);
   if (!claim) return {};
-  struct stat found;
-  if (!file_.GetStatus(&found)) return Status::FromSystemResult(false);
-  if (!S_ISREG(found.st_mode)) return {};
-
-  claim->isWhole |= isNew;
   turn_.emplace();
-  Status status = turn_->Enter(UploadTurn::Identify(found), *claim);
-  if (!status) return status;
+  const Status status = turn_->EnterOpen(file_, *claim, isNew, mayBeGone);
+  if (!status || !request.isTry) return status;
   if (isNew) {
-    if (request.isTry) turn_->SetCreated();
-    return {};
+    turn_->SetCreated();
+    return status;
   }
   // Somebody else may have put a file of his in its place, or written to it.
-  if (request.isTry && turn_->TakeOwnTry() != file_.GetSize()) return Status(EEXIST);
-  if (mayBeGone && file_.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
-  if (IsEmptying(request.flags) || request.isTry) {
-    status = turn_->ChangeWhole([this] { return Status::FromSystemResult(file_.Truncate()); });
-  }
-  if (!claim->isKept) turn_.reset();
-  return status;
+  return turn_->TakeOwnTry() == file_.GetSize() ? turn_->Empty(file_) : Status(EEXIST);
 }
 
 // ---- Data. ----

@@ -32,7 +32,6 @@ class LocalFileHandle : public IFileHandle {
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
-  // ESTALE: the file that is open was deleted meanwhile.
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   void NoteWritten();
   void DeleteTry();

@@ -17,7 +17,8 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
-      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {}
+      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
+      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
 
 // ---- Directories. ----
 
@@ -101,11 +102,14 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+  if (!copy.IsOpen()) return Status::FromSystemResult(false);
+  UploadTurn turn;
+  const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
+  if (!entered) return entered;
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  return Status::FromSystemResult(copy.IsOpen() && CopyData(source, copy, files_.session_) &&
-                                  fchmod(copy.GetDescriptor(), mode) == 0 &&
-                                  (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) &&
-                                  copy.Close());
+  return Status::FromSystemResult(
+      CopyData(source, copy, turn, files_.session_) && fchmod(copy.GetDescriptor(), mode) == 0 &&
+      (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) && copy.Close());
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "server/vfs/TreeWalk.h"
+#include "server/vfs/UploadTurn.h"
 
 // Copies a directory to a new name. Nothing is ever overwritten: all goes to the directories that
 // the copy has made, whatever has their names by then. No link is copied, nor what it leads to.
@@ -30,6 +31,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const bool hasNameRules_;
   const uid_t owner_;
   const bool keepsTimes_;
+  const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
 };

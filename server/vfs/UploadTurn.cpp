@@ -24,11 +24,12 @@ static constexpr uint64_t kNotBegun = UINT64_MAX;
 // The system passes on 2048 locks of a process that is killed, and leaves the others held for ever.
 static constexpr unsigned kMostOfProcess = 2000;
 static unsigned entriesOfProcess = 0;
+static pid_t thisProcess = 0;
 
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isCreated, isDeleting;
+  bool isUsed, refusesOthers, isShared, isCreated, isDeleting;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
@@ -124,6 +125,9 @@ bool UploadTurn::OpenTable(int* error, const char* path) {
     return false;
   }
   table_ = static_cast<Table*>(data);
+  const auto noteProcess = [] { thisProcess = getpid(); };
+  noteProcess();
+  pthread_atfork(nullptr, nullptr, noteProcess);
   return true;
 }
 
@@ -135,21 +139,21 @@ UploadTurn::File UploadTurn::Identify(std::string_view placeOnAnotherServer) {
 
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
                                                        const OpenRequest& request) {
-  constexpr uint32_t kWriting = file_access::kWriteData | file_access::kAppendData;
-  const bool writes = request.access & kWriting, empties = IsEmptying(request.flags);
-  // Only SFTP's clients can share a file.
+  const bool empties = IsEmptying(request.flags);
+  const uint32_t writing = request.access & (file_access::kWriteData | file_access::kAppendData);
+  const Kind kind = writing == file_access::kAppendData ? Kind::Appending
+                    : writing || empties                ? Kind::Upload
+                                                        : Kind::Reading;
   const bool refusesOthers = request.flags & open_flag::kBlockWrite;
-  const bool isKept =
-      refusesOthers || (writes && files.GetProtocol() != VirtualFileSystem::Protocol::Sftp);
-  if (!isKept && !empties) return {};
+  if (kind == Kind::Reading && !refusesOthers) return {};
+  // Only SFTP's clients can share a file.
+  const bool isShared = !refusesOthers && files.GetProtocol() == VirtualFileSystem::Protocol::Sftp;
   return Claim{.user = VString(files.GetSession().GetUser()->GetUserName()),
                .channel = &files,
                .refusesOthers = refusesOthers,
-               .kind = !writes                                    ? Kind::Reading
-                       : request.access & file_access::kWriteData ? Kind::Upload
-                                                                  : Kind::Appending,
-               .isWhole = empties,
-               .isKept = isKept};
+               .isShared = isShared,
+               .kind = kind,
+               .isWhole = empties};
 }
 
 UploadTurn::~UploadTurn() {
@@ -162,22 +166,25 @@ UploadTurn::~UploadTurn() {
 // ---- Rivals. ----
 
 bool UploadTurn::IsRival(const Entry& other) const {
-  const bool isShared =
+  if (!other.isUsed || &other == entry_ || other.file != entry_->file) return false;
+  const bool isSameChannel =
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
   const bool isAlike = other.kind == entry_->kind && entry_->kind != Kind::Upload;
-  return other.isUsed && &other != entry_ && other.file == entry_->file && !isShared && !isAlike;
+  return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
 }
 
 Status UploadTurn::Enter(const File& file, const Claim& claim) {
   {
     const Access table;
+    if (table && entry_) Leave();
     Entry* const entry = table ? table.FindRoom() : nullptr;
     if (!entry) return {};
     entry->Hold();
     entry->refusesOthers = claim.refusesOthers;
+    entry->isShared = claim.isShared;
     entry->kind = claim.kind;
     entry->isCreated = entry->isDeleting = false;
-    entry->process = getpid();
+    entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
     entry->user = Identify(claim.user);
@@ -192,14 +199,30 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
       return Status(msg::FileInUse);
     }
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
-    if (!claim.isWhole || !Replace(table.GetEntries(), 0)) return {};
+    if (claim.isWhole) Replace(table.GetEntries(), 0);
+    if (!MustWait(table.GetEntries())) return {};
   }
   return WaitForRivals();
 }
 
+Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone) {
+  struct stat found;
+  if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
+  if (!S_ISREG(found.st_mode)) return {};
+  Claim whole = claim;
+  whole.isWhole |= isNew;
+  const Status status = Enter(Identify(found), whole);
+  if (!status) return status;
+  // Somebody may have found a new file first, and written to it.
+  if (isNew) return HasRivals() ? Empty(file) : status;
+  if (mayBeGone && file.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
+  return claim.isWhole ? Empty(file) : status;
+}
+
 bool UploadTurn::IsRefusedFor(Entry& other) const {
-  return IsRival(other) && other.user != entry_->user &&
-         (other.refusesOthers || entry_->refusesOthers) && other.IsAlive();
+  // An editor may have its file open for days, and keeps nobody out.
+  const bool isKeptOut = other.refusesOthers || (entry_->refusesOthers && !other.isShared);
+  return isKeptOut && IsRival(other) && other.user != entry_->user && other.IsAlive();
 }
 
 void UploadTurn::Leave() {
@@ -221,18 +244,22 @@ bool UploadTurn::HasRivals() const {
          });
 }
 
-// False when there are none.
-bool UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
-  bool hasRivals = false;
+void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
+  // What begins behind this may be a later piece of the same file. Who begins at its start writes
+  // all of it.
+  const bool isWhole = from == 0 && entry_->begin == kNotBegun;
   entry_->begin = from;
   for (Entry& other : entries) {
-    // What begins behind this may be a later piece of the same file. From its start on, all of it
-    // is written.
-    if (!IsRival(other) || (from > 0 && other.begin > from)) continue;
+    if (!IsRival(other) || (!isWhole && other.begin > from)) continue;
     other.limit = std::min<uint64_t>(other.limit, from);
-    hasRivals = true;
   }
-  return hasRivals;
+}
+
+bool UploadTurn::MustWait(std::span<Entry> entries) const {
+  return std::ranges::any_of(entries, [this](Entry& other) {
+    return IsRival(other) && other.process != entry_->process && other.IsBusy(entry_->begin) &&
+           other.IsAlive();
+  });
 }
 
 Status UploadTurn::Take(uint64_t from) {
@@ -240,7 +267,8 @@ Status UploadTurn::Take(uint64_t from) {
     const Access table;
     if (!entry_ || !table) return {};
     if (from >= entry_->limit) return Status(msg::UploadReplaced);
-    if (!Replace(table.GetEntries(), from)) return {};
+    Replace(table.GetEntries(), from);
+    if (!MustWait(table.GetEntries())) return {};
   }
   return WaitForRivals();
 }
@@ -248,14 +276,10 @@ Status UploadTurn::Take(uint64_t from) {
 // Their last write may hang with its disk, or be on its way to another server.
 Status UploadTurn::WaitForRivals() const {
   constexpr auto kPause = 1ms, kLongestWait = 20000ms;
-  const auto isInTheWay = [&](Entry& other) {
-    return IsRival(other) && other.process != entry_->process && other.IsBusy(entry_->begin) &&
-           other.IsAlive();
-  };
   for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
     {
       const Access table;
-      if (!table || std::ranges::none_of(table.GetEntries(), isInTheWay)) return {};
+      if (!table || !MustWait(table.GetEntries())) return {};
     }
     std::this_thread::sleep_for(kPause);
   }
@@ -287,7 +311,10 @@ std::optional<uint64_t> UploadTurn::TakeOwnTry() {
 
 Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
   if (!entry_) return {};
-  if (entry_->begin == kNotBegun) {
+  // Whoever writes here and there takes what he comes to. Once a later upload has come, he has what
+  // that leaves him.
+  const bool isFirst = entry_->begin == kNotBegun;
+  if (isFirst || (offset < entry_->begin && entry_->limit == kEnd)) {
     if (Status turn = Take(offset); !turn) return turn;
   }
   const uint64_t end = size > kEnd - offset ? kEnd : offset + size;
@@ -314,6 +341,10 @@ void UploadTurn::EndChange() {
   if (!entry_) return;
   entry_->reached = reached_;
   EndWrite();
+}
+
+Status UploadTurn::Empty(VFile& file) {
+  return ChangeWhole([&file] { return Status::FromSystemResult(file.Truncate()); });
 }
 
 bool UploadTurn::IsReplaced() const {

@@ -3,10 +3,12 @@
 #include <sys/stat.h>
 
 #include <array>
+#include <cerrno>
 #include <optional>
 #include <span>
 #include <string_view>
 
+#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/Status.h"
 
 class VirtualFileSystem;
@@ -24,7 +26,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.2";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -37,12 +39,12 @@ class UploadTurn {
     VString user;
     const VirtualFileSystem* channel = nullptr;  // none: shares with nobody
     bool refusesOthers = false;  // of two users, the later one is refused instead of the earlier
+    bool isShared = false;       // writes side by side with others that share the file
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
-    bool isKept = true;    // a client that shares the file only ends others when he empties it
     bool isOpen = true;    // else it refuses others only from RefuseOthers on
   };
-  // None for a client that shares the file, as those do who only read it.
+  // None for a client that only reads, and keeps no writer out.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
 
   UploadTurn() = default;
@@ -51,8 +53,19 @@ class UploadTurn {
   UploadTurn& operator=(const UploadTurn&) = delete;
 
   // Fails with msg::FileInUse. An upload that goes on with a file has its turn with its first
-  // write.
+  // write. Waits while another gives up the file and deletes it.
   Status Enter(const File& file, const Claim& claim);
+  // The same for a local file that is open already, and empties it where the claim says so. ESTALE:
+  // it was deleted before this had its turn. No file but a regular one has turns.
+  Status EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone = true);
+  // Calls `open`, which opens a file and enters, again while it answers ESTALE. The last time it
+  // gets false for `mayBeGone`: some file systems know of no file how many names it has.
+  template <class Open>
+  static Status OpenInTurn(const Open& open) {
+    Status status(ESTALE);
+    for (int tries = 3; tries > 0 && status.GetId() == ESTALE; --tries) status = open(tries > 1);
+    return status;
+  }
   void RefuseOthers();
   bool HasRivals() const;
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
@@ -78,6 +91,7 @@ class UploadTurn {
     EndChange();
     return status;
   }
+  Status Empty(VFile& file);
   // Whether another upload has what was written here.
   bool IsReplaced() const;
 
@@ -95,7 +109,8 @@ class UploadTurn {
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
-  bool Replace(std::span<Entry> entries, uint64_t from);
+  void Replace(std::span<Entry> entries, uint64_t from);
+  bool MustWait(std::span<Entry> entries) const;
   void Leave();
 
   Status WaitForRivals() const;

@@ -128,7 +128,7 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   const VirtualRoot::Remote& server = roots_[*at.root].remote;
   const VString place = VString(server.host) + VString(":" + std::to_string(server.port)) + at.path;
   turn = std::make_shared<UploadTurn>();
-  if (claim->isKept) request.turn = turn;
+  request.turn = turn;
   if (Status entered = turn->Enter(UploadTurn::Identify(place), *claim); !entered) return entered;
   if ((empties || request.isTry) && turn->HasRivals()) {
     // Nobody may break off an upload to a file that he can't write.

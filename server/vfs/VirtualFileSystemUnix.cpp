@@ -13,6 +13,7 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/LocalDirectoryHandle.h"
+#include "server/vfs/OpenFolder.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/UploadTurn.h"
@@ -93,6 +94,10 @@ static Status ChangeSize(const HeldFile& file, const SSH2::SftpAttrib& attribute
   const Status status =
       turn.Enter(UploadTurn::Identify(found), {.user = user, .channel = &files, .isWhole = true});
   if (!status) return status;
+  const bool hadName = found.st_nlink > 0;
+  if (hadName && fstat(file.GetDescriptor(), &found) == 0 && found.st_nlink == 0) {
+    return Status(ENOENT);
+  }
   return turn.ChangeWhole(
       [&] { return Status::FromSystemResult(attributes.ApplyToFile(path.c_str())); });
 }
@@ -267,36 +272,23 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 // ---- Copies. ----
 
 // An existing file must not be the source under another name. A link to nothing is not followed.
-static bool OpenCopy(VFile& target, const char* path, bool overwrite, const VFile& source) {
-  if (target.Open(path, kWriteData, FileDisposition::CreateNew)) return true;
-  if (errno != EEXIST || !overwrite) return false;
+static Status OpenCopy(VFile& target, const char* path, bool overwrite, const VFile& source,
+                       bool& isNew) {
+  isNew = target.Open(path, kWriteData, FileDisposition::CreateNew);
+  if (isNew) return {};
+  if (errno != EEXIST || !overwrite) return Status::FromSystemResult(false);
   struct stat original, replaced;
   if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
       !source.GetStatus(&original) || !target.GetStatus(&replaced)) {
-    return false;
+    return Status::FromSystemResult(false);
   }
-  if (original.st_dev == replaced.st_dev && original.st_ino == replaced.st_ino) {
-    errno = EACCES;
-    return false;
-  }
-  return true;
+  return Status(IsSameFile(original, replaced) ? EACCES : 0);
 }
 
 // The way back from a status to the last error.
 static bool Succeed(const Status& status) {
   if (!status) VSetLastError(status.GetId());
   return status.Succeeded();
-}
-
-// Somebody else may be writing to the target, or begin to.
-static bool EmptyInTurn(UploadTurn& turn, VFile& target, const IClientSession& session) {
-  struct stat found;
-  if (!target.GetStatus(&found)) return false;
-  if (!S_ISREG(found.st_mode)) return true;
-  const VString user(session.GetUser()->GetUserName());
-  return Succeed(turn.Enter(UploadTurn::Identify(found), {.user = user, .isWhole = true})) &&
-         Succeed(turn.ChangeWhole(
-             [&] { return Status::FromSystemResult(target.GetSize() == 0 || target.Truncate()); }));
 }
 
 static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t> data,
@@ -308,13 +300,11 @@ static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t
 }
 
 // A small file is finished even when the session ends meanwhile.
-bool CopyData(VFile& source, VFile& target, const IClientSession& session) {
+bool CopyData(VFile& source, VFile& target, UploadTurn& turn, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
-  UploadTurn turn;
-  if (!EmptyInTurn(turn, target, session)) return false;
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
@@ -343,7 +333,16 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
   target.SetSecurityAttributes(VSecurityAttributes(mode & ACCESSPERMS));
-  done(Status::FromSystemResult(OpenCopy(target, nativeTo.c_str(), overwrite, source) &&
-                                CopyData(source, target, files_.GetSession()) &&
+  // Somebody else may be writing to the target, or begin to.
+  UploadTurn turn;
+  const UploadTurn::Claim claim{.user = VString(files_.GetSession().GetUser()->GetUserName()),
+                                .isWhole = true};
+  const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
+    bool isNew;
+    const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, source, isNew);
+    return status ? turn.EnterOpen(target, claim, isNew, mayBeGone) : status;
+  });
+  if (!opened) return done(opened);
+  done(Status::FromSystemResult(CopyData(source, target, turn, files_.GetSession()) &&
                                 attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
 }

@@ -144,6 +144,31 @@ class UploadsTest(ftps.FtpsTest):
                     self.assertFalse(upload.finish())
                     self.assertTrue(self.read(name) == WHOLE)
 
+    def test_client_that_edits_a_file(self):
+        """He opens it to read and write, as mounts do, and shares it with others who do so."""
+        def edit(name):
+            transport = paramiko.Transport(("127.0.0.1", self.ssh_daemon.port))
+            self.addCleanup(transport.close)
+            transport.connect(username=self.user.name, password=self.user.password)
+            return transport.open_sftp_client().open(name, "r+")
+
+        upload = self.begin(PutNew, "/part")
+        with edit("/part") as file, edit("/part") as other:
+            upload.client.close()
+            wait_for(lambda: not self.https_daemon.sessions(), "the end of the upload")
+            file.write(b"bc")
+            other.write(b"d")
+            file.write(b"e")
+        self.assertTrue(self.read("/part") == b"dce" + b"a" * (HALF - 3))
+
+        upload = self.begin(Put, "/whole")
+        with edit("/whole") as file:
+            for offset in (HALF, 0):
+                file.seek(offset)
+                file.write(b"b")
+        self.assertFalse(upload.finish())
+        self.assertTrue(self.read("/whole") == b"b" + b"a" * (HALF - 1) + b"b")
+
     def test_file_that_is_emptied_meanwhile(self):
         upload, other = self.begin(Put, "/file"), Sftp(self, "/other")
         other.file.sftp.truncate("/file", 0)
@@ -220,7 +245,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads", "r+b") as file:
+        with open("/run/tervox-uploads.2", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <thread>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/VfsMessages.h"
 #include "tests/support/ChildProcess.h"
@@ -59,6 +61,20 @@ TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
   }
 }
 
+TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
+  UploadTurn stalled, editor, other, next;
+  const Claim sharing{.user = "ann", .isShared = true};
+  ASSERT_TRUE(stalled.Enter(file, {.user = "ann"}) && Write(stalled, 0, 10));
+  ASSERT_TRUE(editor.Enter(file, sharing) && other.Enter(file, sharing));
+  EXPECT_TRUE(Write(editor, 20, 5) && Write(stalled, 10, 10));
+  EXPECT_TRUE(Write(editor, 5, 5) && Write(other, 0, 10) && Write(editor, 0, 5));
+  EXPECT_FALSE(Write(stalled, 10, 1));
+
+  ASSERT_TRUE(next.Enter(file, {.user = "ann"}) && Write(next, 8, 10));
+  EXPECT_FALSE(Write(editor, 5, 5));
+  EXPECT_TRUE(Write(editor, 0, 5) && Write(next, 18, 10));
+}
+
 TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
   UploadTurn broken;
   ASSERT_TRUE(broken.Enter(file, {.user = "ann"}));
@@ -69,18 +85,53 @@ TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
     EXPECT_FALSE(broken.BeginDeletion());
   }
   EXPECT_TRUE(broken.BeginDeletion());
+
+  // Whoever comes meanwhile waits, and finds it gone.
+  VFile late;
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  ASSERT_TRUE(late.Open(path.c_str(), kWriteData, FileDisposition::CreateNew));
+  struct stat status;
+  ASSERT_TRUE(late.GetStatus(&status));
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t deletion = fork();
+  if (deletion == 0) {
+    UploadTurn given;
+    const bool isBegun = given.Enter(UploadTurn::Identify(status), {.user = "ann"}) &&
+                         given.BeginDeletion() && write(ends[1], "", 1) == 1;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    _exit(isBegun && unlink(path.c_str()) == 0 ? 0 : 1);
+  }
+  char end;
+  EXPECT_EQ(read(ends[0], &end, 1), 1);
+  close(ends[0]);
+  close(ends[1]);
+  UploadTurn turn;
+  EXPECT_EQ(turn.EnterOpen(late, {.user = "ann", .isShared = true}, /*isNew=*/false).GetId(),
+            static_cast<uint32_t>(ESTALE));
+  int result;
+  EXPECT_EQ(waitpid(deletion, &result, 0), deletion);
+  EXPECT_EQ(result, 0);
 }
 
 TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {
   const Claim ann{.user = "ann", .refusesOthers = true}, bob{.user = "bob"};
+  const Claim sharing{.user = "bob", .isShared = true};
   const Claim reader{.user = "bob", .refusesOthers = true, .kind = UploadTurn::Kind::Reading};
   const Claim otherReader{.user = "ann", .refusesOthers = true, .kind = UploadTurn::Kind::Reading};
   const struct {
     Claim first, second;
     bool isRefused;
-  } kCases[] = {
-      {ann, bob, true},    {bob, ann, true},    {ann, ann, false},           {bob, bob, false},
-      {ann, reader, true}, {reader, ann, true}, {reader, otherReader, false}};
+  } kCases[] = {{ann, bob, true},
+                {bob, ann, true},
+                {ann, ann, false},
+                {bob, bob, false},
+                {ann, reader, true},
+                {reader, ann, true},
+                {reader, otherReader, false},
+                {ann, sharing, true},
+                {sharing, ann, false}};
   for (const auto& test : kCases) {
     SCOPED_TRACE(&test - kCases);
     UploadTurn first, second, third;
