@@ -8,6 +8,7 @@
 
 static constexpr size_t kReadSize = 1024;
 static constexpr uint32_t kSecondsForLastReplies = 5;
+static constexpr size_t kMostPutBack = 256 * 1024;  // in bytes
 
 ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic)
     : Channel(socket),
@@ -22,12 +23,16 @@ ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Traffic& tra
 
 void ControlConnection::Resume() {
   isPaused_ = false;
+  next_.insert(next_.begin(), putBack_.begin(), putBack_.end());
+  putBack_.clear();
+  putBackSize_ = 0;
   Continue();
 }
 
-void ControlConnection::PutBack(const CommandLine& line) {
-  putBack_ = line;
-  Pause();
+bool ControlConnection::PutBack(const CommandLine& line) {
+  putBack_.push_back(line);
+  putBackSize_ += sizeof line + line.verb.length() + line.argument.length();
+  return putBackSize_ < kMostPutBack;
 }
 
 void ControlConnection::Continue() {
@@ -49,8 +54,15 @@ bool ControlConnection::MakeStep() {
     std::exchange(switchTls_, {})();
     return true;
   }
-  if (isPaused_ || isReading_) return false;
-  if (const auto line = putBack_ ? std::exchange(putBack_, {}) : reader_.Read(input_)) {
+  if (isPaused_) return false;
+  if (!next_.empty()) {
+    const CommandLine line = std::move(next_.front());
+    next_.pop_front();
+    owner_.OnCommand(line);
+    return true;
+  }
+  if (isReading_) return false;
+  if (const auto line = reader_.Read(input_)) {
     owner_.OnCommand(*line);
   } else {
     isReading_ = true;

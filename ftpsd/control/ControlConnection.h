@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "ftpsd/data/Channel.h"
 #include "ftpsd/data/Deadline.h"
 #include "ftpsd/protocol/CommandReader.h"
@@ -26,10 +28,10 @@ class ControlConnection final : public Channel {
   // No commands come at first, nor between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
-  bool IsPaused() const { return isPaused_; }
-  // Pauses; the command then comes again, before any other. Meanwhile the client may leave.
-  void PutBack(const CommandLine& line);
-  bool HasPutBack() const { return putBack_.has_value(); }
+  // For a command that must wait: it comes again after Resume, before those behind it. The answer
+  // is whether there is room for more.
+  bool PutBack(const CommandLine& line);
+  bool HasPutBack() const { return !putBack_.empty() || !next_.empty(); }
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
   // When the replies are written. What the client has sent in clear until then is dropped.
@@ -64,7 +66,8 @@ class ControlConnection final : public Channel {
   const VUnknownPointer<IBuffer> buffer_;
   std::string_view input_;  // what is left of the buffer
   CommandReader reader_;
-  std::optional<CommandLine> putBack_;
+  std::deque<CommandLine> putBack_, next_;  // before Resume, and behind it
+  size_t putBackSize_ = 0;
   bool isPaused_ = true;
   bool isReading_ = false;
   bool isContinuing_ = false;

@@ -10,8 +10,6 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/users/StrangerText.h"
 
-static constexpr int kMostSignsOfLife = 1000;  // that wait for their reply
-
 FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                                          const IClientSession& session,
                                          IFtpCommandProcessorSink& sink)
@@ -114,9 +112,9 @@ bool FtpCommandProcessor::HasClientLeft() const {
   return control_->HasClientLeft() && (!mayHaveQuit || data_.IsAbandoned());
 }
 
-// Once QUIT has come, he may leave at any time, and his commands are no longer read.
+// Once QUIT has come, he may leave at any time.
 bool FtpCommandProcessor::IsClientLeaving() const {
-  return !control_->IsPaused() && control_->HasClientLeft();
+  return !hasQuit_ && control_->HasClientLeft();
 }
 
 void FtpCommandProcessor::OnClosed(uint32_t error) {
@@ -127,18 +125,8 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 // ---- Commands. ----
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
-  const bool interrupts = data_.HasTransfer();
-  if (interrupts && IsWord(line.verb, "NOOP")) return TakeSignOfLife();
-  if (interrupts && IsWord(line.verb, "QUIT")) {
-    control_->PutBack(line);
-    return AwaitTransfer();
-  }
-  data_.Abort();  // its reply is logged with the transfer's command
+  if (data_.HasTransfer()) return PutBack(line);
   TakeCommand(line);
-  if (interrupts) {
-    currentCommand_ = {};
-    return Reply(IsWord(verb_, "ABOR") ? msg::FtpInterrupted : msg::FtpCommandDuringTransfer);
-  }
   if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
 
   const FtpCommandEntry* const entry = FindCommand(line.verb);
@@ -149,26 +137,23 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   (this->*entry->handle)();
 }
 
-// Looks once a second whether the client has left: no read of the control connection, which would
-// tell it, is outstanding meanwhile.
-void FtpCommandProcessor::AwaitTransfer() {
-  nextLook_.Set(1, [this] { HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
-}
-
-// Clients send NOOP during a long transfer to keep firewalls from forgetting the connection. Their
-// replies follow the transfer's, as with any server that reads its commands one after the other.
-void FtpCommandProcessor::TakeSignOfLife() {
-  if (++signsOfLife_ < kMostSignsOfLife) return;
+// Clients send NOOP and others during a long transfer to keep firewalls from forgetting the
+// connection. So these are answered behind it, as if they were read only then.
+void FtpCommandProcessor::PutBack(const CommandLine& line) {
+  const bool hasRoom = control_->PutBack(line);
+  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // at the end all commands come again
+  const FtpCommandEntry* const entry = FindCommand(line.verb);
+  if (hasRoom && !(entry && entry->needs & kNoReading)) return;
+  hasQuit_ |= IsWord(line.verb, "QUIT");
   control_->Pause();
   AwaitTransfer();
 }
 
-void FtpCommandProcessor::AnswerSignsOfLife() {
-  for (int left = std::exchange(signsOfLife_, 0); left > 0; --left) {
-    verb_ = "NOOP";
-    argument_ = "";
-    Reply(msg::FtpNoopOkay);
-  }
+// Looks once a second whether the client has left: no read of the control connection, which would
+// tell it, is outstanding meanwhile.
+void FtpCommandProcessor::AwaitTransfer() {
+  nextLook_.Set(1,
+                [this] { IsClientLeaving() || HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

@@ -11,8 +11,8 @@
 VReportMessageParams GetFtpGreeting();  // the reply that every connection begins with
 
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
-// may give it, and runs its handler, which replies. One command runs at a time. During a transfer
-// QUIT and NOOP wait for its end, and any other command aborts it instead. Every reply is logged.
+// may give it, and runs its handler, which replies. One command runs at a time: those that come
+// during a transfer wait for its end, and only ABOR brings that about. Every reply is logged.
 class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
  public:
   // Session and sink outlive it. It must live until the sink has heard of the end.
@@ -37,6 +37,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
     kTlsIfAll = 0x2,    // where everything must be protected
     kTlsIfLogin = 0x4,  // where log-ins must
     kPath = 0x8,        // its argument is one, or ends with one
+    kNoReading = 0x10,  // until it has run: it ends the connection, or changes its layers
   };
   struct FtpCommandEntry {
     const char* verb;
@@ -60,9 +61,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   // ---- Commands. ----
   void OnCommand(const CommandLine& line) override;
+  void PutBack(const CommandLine& line);
   void AwaitTransfer();
-  void TakeSignOfLife();
-  void AnswerSignsOfLife();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -158,8 +158,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Traffic traffic_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
-  Deadline nextLook_;  // while QUIT waits
-  int signsOfLife_ = 0;
+  Deadline nextLook_;  // while nothing is read
+  bool hasQuit_ = false;
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;

@@ -154,12 +154,11 @@ void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) 
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(reply, /*isOfTransfer=*/true);
-  AnswerSignsOfLife();
   nextLook_.Cancel();
-  control_->Resume();  // with the QUIT that has waited for this
+  control_->Resume();  // with the commands that have waited for this
 }
 
-// Without a transfer there is nothing to abort. During one, OnCommand has replied already.
+// The transfer has been aborted when the command came.
 void FtpCommandProcessor::ProcessAbor() {
   Reply(msg::FtpInterrupted);
 }

@@ -212,13 +212,15 @@ class FtpsConnectionTest(ftps.FtpsTest):
             self.assertLess(private_kib(session) - before, 4000)
             return not self.daemon.sessions()
 
-        for text in (b"no end ", b"HELP\r\n"):
+        for text, transfer in ((b"no end ", ""), (b"HELP\r\n", ""), (b"HELP\r\n", "STOR file"),
+                               (b"x" * 30_000 + b"\r\n", "STOR file")):
             client = self.log_in(tls=False)
+            data = transfer and client.transfercmd(transfer)
             (session,) = self.daemon.sessions()
             before = private_kib(session)
             threading.Thread(target=flood, args=(client, text), daemon=True).start()
             wait_for(is_over, "the end of the session", seconds=120)
-        self.assertEqual(self.daemon.log().count("idle time exceeded"), 2)
+        self.assertEqual(self.daemon.log().count("idle time exceeded"), 4)
 
     def test_data_connection_that_never_comes(self):
         self.serve("FTPSIdleTimeout 3")

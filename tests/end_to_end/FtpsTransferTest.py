@@ -261,14 +261,16 @@ class FtpsTransferTest(ftps.FtpsTest):
             os.waitpid(sender, 0)
         self.assertEqual(self.notes(), ["UploadFailed file"] * 10)
 
-    def test_quit_and_noop_wait_for_the_transfer(self):
+    def test_commands_wait_for_the_transfer(self):
         self.serve(self.note_triggers("Upload", "UploadFailed", "Download", "DownloadFailed"))
         contents = os.urandom(20_000_000)
         client = self.log_in()
         with client.transfercmd("STOR file") as data:
-            client.sock.sendall(b"NOOP\r\nNOOP\r\nQUIT\r\n")
+            client.sock.sendall(b"NOOP\r\nPWD\r\nWHAT\r\n")
+            client.sock.sendall(b"EPSV\r\nNOOP\r\nQUIT\r\n")
             data.sendall(contents)
-        self.assertEqual([client.getline()[:3] for _ in range(4)], ["226", "200", "200", "221"])
+        self.assertEqual([client.getline()[:3] for _ in range(7)],
+                         ["226", "200", "257", "500", "229", "200", "221"])
         self.assertTrue(self.read("file") == contents)
         client = self.log_in()
         with client.transfercmd("RETR file") as data:
@@ -308,7 +310,7 @@ class FtpsTransferTest(ftps.FtpsTest):
     def test_downloads_that_are_interrupted(self):
         self.serve(self.note_triggers("Download", "DownloadFailed"), level=0)
         size = 64 << 20  # more than the system's buffers hold
-        for name in ("half-closed", "closed", "aborted", "interrupted"):
+        for name in ("half-closed", "closed", "aborted"):
             os.truncate(self.write(name), size)
         client = self.log_in(tls=False)
         data, told_size = client.ntransfercmd("RETR half-closed")
@@ -320,13 +322,13 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.transfercmd("RETR closed").close()
         self.assertEqual([client.abort()[:3], client.getline()[:3]], ["426", "226"])
         with client.transfercmd("RETR aborted"):
-            self.assertEqual([client.abort()[:3], client.getline()[:3]], ["426", "226"])
-        with client.transfercmd("RETR interrupted"):
-            self.assertEqual([client.ask("DELE closed")[:3], client.getline()[:3]], ["426", "503"])
+            client.putcmd("NOOP")
+            self.assertEqual([client.abort()[:3], client.getline()[:3], client.getline()[:3]],
+                             ["426", "200", "226"])
         self.check_replies(client, ("TYPE A", "200"), ("SIZE closed", "213"), ("RETR no", "425"),
                            ("EPSV", "229"), ("RETR missing", "550"), ("QUIT", "221"))
         self.assertEqual(self.notes(), ["Download half-closed"] + [
-            f"DownloadFailed {name}" for name in ("aborted", "closed", "interrupted", "missing")])
+            f"DownloadFailed {name}" for name in ("aborted", "closed", "missing")])
 
     def test_data_connection_of_a_refused_transfer_ends_in_order(self):
         self.serve()
