@@ -7,6 +7,9 @@ import tervox
 from guide import CONFIG, HOST, Client, ann, bob, follow, read, write
 from tervox import run
 
+carol, dave = Client("carol", "Carols-password"), Client("dave", "Daves-password")
+auditor = Client("auditor", "Auditors-password")
+
 
 class GuideRootsTest(guide.RecipesTest):
     """One server for all kinds of users."""
@@ -16,7 +19,7 @@ class GuideRootsTest(guide.RecipesTest):
         super().setUpClass()
         follow("WebDAV that can write")
         follow("Shells for administrators only")
-        follow("Who sees which folders", typed="parcel\nparcel\n")
+        follow("Who sees which folders")
         cls.basics = read(CONFIG)
 
     def assert_only_transfers(self, client):
@@ -30,43 +33,61 @@ class GuideRootsTest(guide.RecipesTest):
             self.assert_gets(client, path, None)
         self.assert_gets(bob, "/etc/passwd", read("/etc/passwd"))
 
-    def test_courier(self):
-        self.serve()
-        courier = Client("courier", "parcel")
-        self.assert_puts(courier, "/inbox/file", "/srv/inbox/file")
-        self.assert_gets(courier, "/inbox/file", "https")
-        self.assertIsNotNone(courier.openssh("scp", "-O", "/etc/group", f"{HOST}:"), courier.errors)
-        self.assertEqual(read("/srv/inbox/group"), read("/etc/group"))
-        self.assert_gets(courier, "/inbox/../../etc/passwd", None)
-        self.assertEqual(courier.sftp("ls -1 /"), "sftp> ls -1 /\n/inbox\n")
-        self.assert_only_transfers(courier)
+    def assert_changes_nothing(self, client, path):
+        for command in (f"rm {path}", f"rename {path} {path}-2", f"mkdir {path}-2"):
+            self.assertIsNone(client.sftp(command), command)
 
     def test_customers(self):
         self.serve()
-        carol, dave = Client("carol", "Carols-password"), Client("dave", "Daves-password")
         self.assert_puts(carol, "/files/file", "/srv/customers/carol/file")
-        self.assert_puts(dave, "/files/own", "/srv/customers/dave/own")
-        dave.sftp("symlink /srv/customers/carol /files/link")
-        for folder in ("/files", "/files/../carol", "/files/link", "/srv/customers/carol"):
-            self.assert_gets(dave, f"{folder}/file", None)
-        self.assertEqual(dave.sftp("ls -1 /"), "sftp> ls -1 /\n/files\n")
+        self.assert_gets(carol, "/files/file", "https")
+        self.assertEqual(carol.sftp("ls -1 /"), "sftp> ls -1 /\n/files\n")
+        dave.put("sftp", "/files/own", "text")
+        carol.sftp("symlink /srv/customers/dave /files/link")
+        for folder in ("/files", "/files/../dave", "/files/link", "/srv/customers/dave"):
+            self.assert_gets(carol, f"{folder}/own", None)
+        self.assert_only_transfers(carol)
+
+    def test_suppliers_only_upload(self):
+        self.serve()
+        self.assert_puts(dave, "/files/file", "/srv/customers/dave/file")
+        self.assert_gets(dave, "/files/file", None)
+        self.assertIsNotNone(dave.sftp("put sent part\nrename part whole"), dave.errors)
+        self.assertIsNotNone(dave.openssh("scp", "-O", "/etc/group", f"{HOST}:"), dave.errors)
+        self.assertEqual(read("/srv/customers/dave/group"), read("/etc/group"))
         self.assert_only_transfers(dave)
 
-    def test_staff(self):
+    def test_staff_and_auditor(self):
         self.serve()
         run(f"useradd -m eve && echo eve:{guide.PASSWORD} | chpasswd")
-        eve = Client("eve")
-        write("/srv/docs/file", "hello")
-        run("chmod -R a+rwX /srv/docs")
-        self.assert_gets(ann, "/docs/file", "hello")
-        self.assertEqual(eve.sftp("ls -1 /"), "sftp> ls -1 /\n/home\n")
-        self.assert_gets(eve, "/docs/file", None)
+        self.assert_gets(Client("eve"), "/home/.profile", None)  # she is in no group
         self.assert_puts(ann, "/home/new", "/home/ann/new")
-        self.assert_puts(ann, "/docs/file", "/srv/docs/file", is_allowed=False)
-        for command in ("rm /docs/file", "rename /docs/file /home/taken", "mkdir /docs/new"):
-            self.assertIsNone(ann.sftp(command), command)
-        self.assertEqual(os.listdir("/srv/docs"), ["file"])
         self.assert_only_transfers(ann)
+
+        # Nobody but its owner may read it on the client's side.
+        write("sent", "from carol")
+        os.chmod("sent", 0o600)
+        self.assertIsNotNone(carol.sftp("mkdir folder\nput sent folder/file"), carol.errors)
+        os.chmod("sent", 0o644)
+        path = "/customers/carol/folder/file"
+        for client in (ann, auditor):
+            self.assert_gets(client, path, "from carol")
+        self.assert_puts(auditor, path, f"/srv{path}", is_allowed=False)
+        self.assert_changes_nothing(auditor, path)
+        self.assertEqual(read(f"/srv{path}"), "from carol")
+        self.assert_only_transfers(auditor)
+
+        for name in ("folder/file", "folder/answer"):
+            self.assert_puts(ann, f"/customers/carol/{name}", f"/srv/customers/carol/{name}")
+            self.assert_gets(carol, f"/files/{name}", "https")
+        self.assertIsNotNone(carol.sftp("rm folder/*\nrmdir folder"), carol.errors)
+        self.assertEqual(bob.ssh(command="umask"), "0022\n")
+
+    def test_keys_of_internal_users(self):
+        key = tervox.make_key(path=f"{tervox.FOLDER}/dave")
+        self.serve()
+        follow("Keys of internal users", typed=f"y\n{dave.password}\n")
+        self.assertIsNotNone(dave.openssh("sftp", "-i", key, "-b", "/dev/null", HOST), dave.errors)
 
     def test_remote_root(self):
         run("""set -e

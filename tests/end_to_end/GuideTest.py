@@ -2,15 +2,17 @@
 Those with virtual roots are in GuideRootsTest.py."""
 
 import ftplib
+import hashlib
 import os
 import re
+import socket
 import ssl
 
 import browser
 import guide
 import kerberos
 import tervox
-from guide import HOST, Client, ann, bob, read, write
+from guide import HOST, Client, ann, bob, follow, read, write
 from tervox import run, wait_for
 
 
@@ -26,7 +28,20 @@ class GuideTest(guide.RecipesTest):
     def test_renewal_by_a_new_intermediate(self):
         self.serve()
         guide.issue_certificate("second")
+        run("mkdir incomplete && cp privkey.pem incomplete && ! tervox-certificate incomplete 2>&1")
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
         run("tervox-certificate . 2>&1")
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
+
+    def test_backup(self):
+        """Restored where Tervox has just been installed."""
+        self.serve("Back up and monitor")
+        fingerprints = "keyloom -l -f /usr/local/etc/tervoxd_hostkey"
+        before = run(fingerprints)
+        follow("Remove Tervox")
+        guide.install()
+        run(f"tar -xPf /root/tervox.tar && systemctl start {guide.DAEMONS}")
+        self.assertEqual(run(fingerprints), before)
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
 
     def test_ftps_behind_a_firewall(self):
@@ -88,10 +103,25 @@ class GuideTest(guide.RecipesTest):
         self.assert_puts(ann, "/refused", "/refused", is_allowed=False)
         self.assert_puts(ann, "/home/ann/$(id)", "/home/ann/$(id)")
         ann.put("https", "/home/ann/a%0aforged", "")
-        wait_for(lambda: run("cat /var/log/uploads || true").count("\n") >= 4, "the script", 60)
-        self.assertCountEqual(read("/var/log/uploads").splitlines(),
+        uploads = self.wait_for_uploads(4)
+        self.assertCountEqual([line.rsplit(",", 1)[0] for line in uploads],
                               [r"ann sent /home/ann/\$\(id\)"] * 3 +
                               [r"ann sent $'/home/ann/a\nforged'"])
+
+        ann.sftp("rename /home/ann/$(id) /home/ann/final")
+        self.assertEqual(self.wait_for_uploads(5)[-1], "ann sent /home/ann/final, SHA-256 " +
+                         hashlib.sha256(b"https").hexdigest())
+        # What he may put in the file's place until the script looks.
+        os.symlink("/etc/shadow", "/home/ann/link")
+        run("! on-upload ann /home/ann/link 2>&1")
+        self.assertEqual(len(self.wait_for_uploads(5)), 5)
+
+    @staticmethod
+    def wait_for_uploads(count):
+        """What the script has noted, a line for each."""
+        run("touch /var/log/uploads")
+        wait_for(lambda: read("/var/log/uploads").count("\n") >= count, "the script", 60)
+        return read("/var/log/uploads").splitlines()
 
     def test_authorized_keys(self):
         listed, limited, beside = (tervox.make_key() for _ in range(3))
@@ -107,6 +137,9 @@ class GuideTest(guide.RecipesTest):
     def test_bans(self):
         self.serve("Bans")
         run("ip address add 192.168.1.10/32 dev lo")
+        for port in (2222, 21, 443) * 12:  # as a monitor does
+            socket.create_connection((HOST, port)).close()
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
         for source, is_banned in (("127.0.0.2", True), ("192.168.1.10", False)):
             for _ in range(10):
                 Client("ann", "wrong").curl(ann.url("ftp", "/"), "--interface", source)
