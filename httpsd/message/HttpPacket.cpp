@@ -73,6 +73,10 @@ void HttpPacket::SetLastModified(int64_t time) {
   SetHeader(Group::Entity, "Last-Modified", FormatHttpDate(time));
 }
 
+void HttpPacket::SetEntityTag(std::string tag) {
+  if (!tag.empty()) SetHeader(Group::Response, "ETag", std::move(tag));
+}
+
 void HttpPacket::SetContent(std::string body, bool writeBody) {
   SetContentLength(body.size());
   if (writeBody) body_ = std::move(body);

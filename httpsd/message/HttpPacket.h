@@ -31,6 +31,7 @@ class HttpPacket {
   void SetContentRange(uint64_t first, uint64_t last, uint64_t total);
   void SetContentType(std::string_view type);
   void SetLastModified(int64_t time);
+  void SetEntityTag(std::string tag);  // unless it is empty
   // With its length. The answer to HEAD has the length alone.
   void SetContent(std::string body, bool writeBody = true);
 

@@ -1,10 +1,28 @@
 #include "httpsd/methods/Conditions.h"
 
+#include <algorithm>
+
+#include "httpsd/methods/EntityTag.h"
 #include "httpsd/text/HttpDate.h"
 #include "server/vfs/FileCalls.h"
 
+using SSH2::SftpAttrib;
+
 static bool IsAny(const std::string& tags) {
   return Str::Trim(tags) == "*";
+}
+
+// A proxy that compresses marks a tag as weak. Then it still tells whether a copy is current, but
+// not whether bytes fit together.
+enum class Comparison { Weak, Strong };
+
+static bool HasTag(std::string_view tags, Comparison comparison, const SftpAttrib& file) {
+  const std::string own = MakeEntityTag(file);
+  return !own.empty() && std::ranges::any_of(Str::Split(tags, ','), [&](std::string_view tag) {
+    tag = Str::Trim(tag);
+    if (comparison == Comparison::Weak && tag.starts_with("W/")) tag.remove_prefix(2);
+    return tag == own;
+  });
 }
 
 bool IsForNewFile(const HttpHeaders& headers) {
@@ -12,24 +30,38 @@ bool IsForNewFile(const HttpHeaders& headers) {
   return tags && IsAny(*tags);
 }
 
-bool HasCurrentCopy(const HttpHeaders& headers, int64_t modifyTime) {
+bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
+  if (const std::string* const tags = headers.Find("If-Match")) {
+    return IsAny(*tags) || HasTag(*tags, Comparison::Strong, file);
+  }
+  // Tags are the stricter condition, and a date that can't be read is none.
+  const std::string* const date = headers.Find("If-Unmodified-Since");
+  const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;
+  return !lastKnown || file.modifyTime.seconds <= *lastKnown;
+}
+
+bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
+  if (const std::string* const tags = headers.Find("If-None-Match")) {
+    return HasTag(*tags, Comparison::Weak, file);
+  }
   const std::string* const date = headers.Find("If-Modified-Since");
-  const auto lastKnown =
-      date && !headers.Find("If-None-Match") ? ParseHttpDate(*date) : std::nullopt;
-  return lastKnown && modifyTime == *lastKnown;
+  const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;
+  return lastKnown && file.modifyTime.seconds == *lastKnown && HasSettledDate(file);
+}
+
+bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
+  const std::string* const lastKnown = headers.Find("If-Range");
+  return !lastKnown || HasTag(*lastKnown, Comparison::Strong, file) ||
+         (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && HasSettledDate(file));
 }
 
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
-  const std::string* const tags = headers.Find("If-Match");
-  const std::string* const date = headers.Find("If-Unmodified-Since");
-  // Tags are the stricter condition, and a date that can't be read is none.
-  const auto lastKnown = date && !tags ? ParseHttpDate(*date) : std::nullopt;
-  const bool isForNewFile = IsForNewFile(headers);
-  if (!tags && !lastKnown && !isForNewFile) return true;
+  const std::string* const unwanted = headers.Find("If-None-Match");
+  const bool isForExisting = headers.Find("If-Match");
+  if (!unwanted && !isForExisting && !headers.Find("If-Unmodified-Since")) return true;
 
-  SSH2::SftpAttrib attributes(6);
-  const bool exists = file_calls::Stat(files, path, attributes).Succeeded();
-  if (tags && !(exists && IsAny(*tags))) return false;
-  if (lastKnown && exists && attributes.modifyTime.seconds > *lastKnown) return false;
-  return !isForNewFile || !exists;
+  SftpAttrib found(6);
+  if (!file_calls::Stat(files, path, found)) return !isForExisting;
+  return IsOfWantedVersion(headers, found) &&
+         !(unwanted && (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, found)));
 }

@@ -3,14 +3,18 @@
 #include "httpsd/message/HttpHeaders.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// What a request demands of a file before it may change it, or wants to have it. The server gives
-// no entity tags, so a list of them names no state that a file of its could be in.
+// What a request demands of a file before it may change it, or wants to have it.
 
 // «If-None-Match: *»: the file is to be created, and none replaced. Only the file system can tell.
 bool IsForNewFile(const HttpHeaders& headers);
 
-// «If-Modified-Since»: the client has the file as it was, and needs no other until it has changed.
-// An older one changes it too, such as a version that somebody has restored.
-bool HasCurrentCopy(const HttpHeaders& headers, int64_t modifyTime);
-
+// For a request that changes what has the path.
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);
+
+// ---- For one that reads a file. ----
+bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
+// The client has this very version, and needs no other until it changes. An older one changes it
+// too, such as a version that somebody has restored.
+bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
+// The ranges are to complete a part of this version, if they are to complete any.
+bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

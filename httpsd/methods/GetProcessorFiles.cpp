@@ -5,6 +5,7 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
+#include "httpsd/methods/EntityTag.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/MimeTypes.h"
@@ -43,9 +44,15 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 }  // namespace
 
 void GetProcessor::BeginFile() {
+  if (!page_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
+    handle_->SuppressAccessLog();
+    return RefuseCondition();
+  }
   if (IsCopyCurrent()) {
     handle_->SuppressAccessLog();
-    return SendResponse(CreateResponsePacket(http_status::kNotModified));
+    HttpPacket packet = CreateResponsePacket(http_status::kNotModified);
+    packet.SetEntityTag(MakeEntityTag(attributes_));
+    return SendResponse(std::move(packet));
   }
   if (!ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
@@ -64,7 +71,7 @@ void GetProcessor::BeginFile() {
 }
 
 bool GetProcessor::IsCopyCurrent() const {
-  return !page_ && HasCurrentCopy(sink_.GetRequestHeaders(), attributes_.modifyTime.seconds);
+  return !page_ && HasCurrentCopy(sink_.GetRequestHeaders(), attributes_);
 }
 
 void GetProcessor::ReadWhole(IFileHandle& file) {
@@ -77,11 +84,8 @@ void GetProcessor::ReadWhole(IFileHandle& file) {
 bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // The client has a part of an older file, to which this one's bytes would not fit.
-  const std::string* const lastKnown = headers.Find("If-Range");
-  if (lastKnown && *lastKnown != FormatHttpDate(attributes_.modifyTime.seconds)) return true;
   const auto ranges = headers.GetRanges();
-  if (ranges.empty() || attributes_.size == 0) return true;
+  if (ranges.empty() || attributes_.size == 0 || !MayTakeRanges(headers, attributes_)) return true;
 
   const auto stretches = FitToFile(ranges, attributes_.size);
   if (stretches.empty()) {
@@ -113,6 +117,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetContentLength(end_ - next_);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetLastModified(attributes_.modifyTime.seconds);
+  if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));
   // The client's pages name these with their version.
   if (isCached_) packet.SetHeader(Group::Response, "Cache-Control", "private, max-age=31536000");
   // A user's file is never shown: its scripts would run with the rights of the client's page.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/EntityTag.h"
 #include "httpsd/text/AsciiText.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/MimeTypes.h"
@@ -14,6 +15,7 @@ namespace {
 struct Resource {
   std::string_view path;
   const SSH2::SftpAttrib& attributes;
+  std::string entityTag;
 };
 
 struct Property {
@@ -33,12 +35,14 @@ const Property kProperties[] = {
      [](const Resource& of) {
        return std::string(IsDirectory(of.attributes) ? "" : GetMimeTypeForPath(of.path));
      }},
+    {"getetag", [](const Resource& of) { return of.entityTag; }},
     {"getlastmodified",
      [](const Resource& of) { return FormatHttpDate(of.attributes.modifyTime.seconds); }},
     {"resourcetype", nullptr},
 };
 constexpr uint32_t kAllProperties = (1 << std::size(kProperties)) - 1;
-constexpr uint32_t kCreationDate = 1 << 0;  // the only one that a file may lack
+// Those that a file may lack.
+constexpr uint32_t kCreationDate = 1 << 0, kEntityTag = 1 << 4;
 
 void AddValue(XmlWriter& answer, const Property& property, const Resource& resource) {
   const std::string name = "D:" + property.name;
@@ -61,13 +65,6 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
     if (!request.ParseChoice(choice)) return std::nullopt;
   }
   if (request.wantsValues_ == request.wantsNames_) return std::nullopt;
-
-  std::vector<const XmlNode*>& named = request.unknown_;
-  request.missing_ = request.missingWithDate_ = NamedProperties(named);
-  if (request.creationDate_) {
-    named.push_back(request.creationDate_);
-    request.missingWithDate_ = NamedProperties(named);
-  }
   return request;
 }
 
@@ -89,23 +86,39 @@ bool PropFindRequest::ParsePropList(const XmlNode& list) {
     } else {
       const uint32_t property = 1 << (known - kProperties);
       wanted_ |= property;
-      if (property == kCreationDate) creationDate_ = &element;
+      if (property & (kCreationDate | kEntityTag)) optional_[property] = &element;
     }
   }
   return true;
 }
 
+const NamedProperties& PropFindRequest::FindMissing(uint32_t lacking) {
+  uint32_t key = 0;
+  for (const auto& [property, element] : optional_) key |= property & lacking;
+  const auto [missing, isNew] = missing_.try_emplace(key);
+  if (isNew) {
+    std::vector<const XmlNode*> named = unknown_;
+    for (const auto& [property, element] : optional_) {
+      if (property & key) named.push_back(element);
+    }
+    missing->second = NamedProperties(named);
+  }
+  return missing->second;
+}
+
 void PropFindRequest::AddResponse(MultiStatus& answer, std::string_view path,
-                                  const SSH2::SftpAttrib& attributes) const {
-  const bool hasDate = attributes.Has(SSH2::sftp_attr::kCreateTime);
-  const NamedProperties& missing = hasDate ? missing_ : missingWithDate_;
+                                  const SSH2::SftpAttrib& attributes) {
+  const Resource resource = {path, attributes, MakeEntityTag(attributes)};
+  const uint32_t lacking = (attributes.Has(SSH2::sftp_attr::kCreateTime) ? 0 : kCreationDate) |
+                           (resource.entityTag.empty() ? kEntityTag : 0);
+  const NamedProperties& missing = FindMissing(lacking);
   answer.OpenResponse(path, IsDirectory(attributes), missing.GetNamespaces());
-  const uint32_t found = hasDate ? wanted_ : wanted_ & ~kCreationDate;
+  const uint32_t found = wanted_ & ~lacking;
   if (found != 0 || missing.GetElements().empty()) {
     answer.OpenPropStat(http_status::kOk, [&] {
       for (size_t i = 0; i < std::size(kProperties); ++i) {
         if (wantsNames_) answer.AddElement("D:" + kProperties[i].name);
-        if (found >> i & 1) AddValue(answer, kProperties[i], {path, attributes});
+        if (found >> i & 1) AddValue(answer, kProperties[i], resource);
       }
     });
     answer.Close();

@@ -1,30 +1,30 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
 #include "httpsd/methods/MultiStatus.h"
 #include "ssh/sftp/SftpAttrib.h"
 
-// The properties that a PROPFIND asks for. The server has six, all read from the file, and stores
-// none. Most file systems don't tell when a file was created.
+// The properties that a PROPFIND asks for. The server has seven, all read from the file, and
+// stores none. Most file systems don't tell when a file was created, and not every file has a tag.
 class PropFindRequest {
  public:
   // Nothing for a request that breaks the rules. No element at all asks for all. The elements must
   // last.
   static std::optional<PropFindRequest> Parse(const XmlNode* root);
 
-  void AddResponse(MultiStatus& answer, std::string_view path,
-                   const SSH2::SftpAttrib& attributes) const;
+  void AddResponse(MultiStatus& answer, std::string_view path, const SSH2::SftpAttrib& attributes);
 
  private:
   bool ParseChoice(const XmlNode& choice);
   bool ParsePropList(const XmlNode& list);
+  const NamedProperties& FindMissing(uint32_t lacking);
 
-  uint32_t wanted_ = 0;  // a bit for each of the six
+  uint32_t wanted_ = 0;  // a bit for each of the seven
   bool wantsValues_ = false, wantsNames_ = false;
   std::vector<const XmlNode*> unknown_;
-  const XmlNode* creationDate_ = nullptr;  // where it is asked for by name
-  // What a file lacks of those that were named, whether its date is known or not.
-  NamedProperties missing_, missingWithDate_;
+  std::map<uint32_t, const XmlNode*> optional_;  // named ones that a file may lack, by their bits
+  std::map<uint32_t, NamedProperties> missing_;  // of those that were named, by what a file lacks
 };

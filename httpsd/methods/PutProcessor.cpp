@@ -1,7 +1,8 @@
 #include "httpsd/methods/PutProcessor.h"
 
 #include "httpsd/message/HttpMessages.h"
-#include "server/vfs/VirtualFileSystem.h"
+#include "httpsd/methods/EntityTag.h"
+#include "server/vfs/FileCalls.h"
 
 void PutProcessor::ProcessData(HttpData& data) {
   if (!handle_ && !Open()) return;
@@ -9,9 +10,21 @@ void PutProcessor::ProcessData(HttpData& data) {
 
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
+  const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
-  SendResponse(CreateResponsePacket(http_status::kNoContent));
+  HttpPacket packet = CreateResponsePacket(http_status::kNoContent);
+  packet.SetEntityTag(tag);
+  SendResponse(std::move(packet));
+}
+
+// With it the client knows that what he has sent is current. Another server would have to be asked,
+// and few of them tell a time that is exact enough.
+std::string PutProcessor::FindEntityTag() {
+  SSH2::SftpAttrib attributes(6);
+  const bool isKnown =
+      !file_calls::IsOnOtherServer(GetFiles(), path_) && file_calls::Stat(*handle_, attributes);
+  return isKnown ? MakeEntityTag(attributes) : "";
 }
 
 bool PutProcessor::Open() {

@@ -10,6 +10,7 @@ class PutProcessor final : public RequestProcessor {
  private:
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
+  std::string FindEntityTag();
   void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
   void Fail(uint32_t messageForLog, const Status& status);
 

@@ -100,6 +100,10 @@ void RequestProcessor::SendEmptyResponse(HttpStatus status) {
 
 bool RequestProcessor::CheckConditions() {
   if (MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), path_)) return true;
-  sink_.LogSendErrorResponse(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
+  RefuseCondition();
   return false;
+}
+
+void RequestProcessor::RefuseCondition() {
+  sink_.LogSendErrorResponse(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
 }

@@ -44,6 +44,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
 
   // ---- The file or directory that the request works on. ----
   bool CheckConditions();  // of a request that changes it; false was answered
+  void RefuseCondition();
   // Fails with msg::ConditionNotMet where the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.

@@ -28,7 +28,7 @@ void SftpAttrib::FromStat(const struct stat& status) {
   permissions = status.st_mode;
   type = SftpFileTypeFromMode(status.st_mode, version);
   SetAccessTime({status.st_atime});
-  SetModifyTime({status.st_mtime});
+  SetModifyTime({status.st_mtim.tv_sec, static_cast<uint32_t>(status.st_mtim.tv_nsec)});
   SetChangeTime({status.st_ctime});
 }
 

@@ -55,15 +55,21 @@ class FilesTest(webdav.WebDavTest):
 
     def test_a_broken_download_is_resumed_only_from_the_same_file(self):
         self.serve()
-        self.shell("echo old text > a")
-        date = self.expect(200, "GET", "/a").headers["Last-Modified"]
-        for condition, status, text in [(date, 206, b"text\n"), ('"tag"', 200, b"old text\n"),
-                                        (date.replace("GMT", "UTC"), 200, b"old text\n")]:
-            answer = self.expect(status, "GET", "/a", Range="bytes=4-", If_Range=condition)
-            self.assertEqual(answer.body, text)
-        self.shell("echo new text > a; touch -d 2001-01-01 a")
-        self.assertEqual(self.expect(200, "GET", "/a", Range="bytes=99-", If_Range=date).body,
-                         b"new text\n")
+        self.shell(f"echo old text > a; echo old text > b; touch -d '{DATE}' a")
+        whole, rest = (200, b"old text\n"), (206, b"text\n")
+        for path in ("/a", "/b"):
+            head = self.expect(200, "HEAD", path).headers
+            tag, date = head["ETag"], head["Last-Modified"]
+            for condition, (status, text) in [
+                    (tag, rest), (f"W/{tag}", whole), ('"tag"', whole),
+                    # As long as its second lasts, the file may change again.
+                    (date, rest if path == "/a" else whole), (date.replace("GMT", "UTC"), whole)]:
+                answer = self.expect(status, "GET", path, Range="bytes=4-", If_Range=condition)
+                self.assertEqual(answer.body, text)
+        self.shell("echo new text > b; touch -d 2001-01-01 b")
+        for condition in (tag, date):
+            answer = self.expect(200, "GET", "/b", Range="bytes=99-", If_Range=condition)
+            self.assertEqual(answer.body, b"new text\n")
 
     def test_file_that_the_client_has_is_not_sent_again(self):
         self.serve()
@@ -79,6 +85,24 @@ class FilesTest(webdav.WebDavTest):
         self.client.close()
         self.daemon.wait_for_log("Session for .* ended")
         self.assertEqual(self.daemon.log().count("/a': 5 bytes downloaded"), 3)
+
+    def test_changes_within_one_second(self):
+        self.serve()
+        self.shell("echo old > a")
+        old = self.expect(200, "GET", "/a").headers
+        tag = self.expect(204, "PUT", "/a", b"new\n").headers["ETag"]
+        for condition in ({"If_Modified_Since": old["Last-Modified"]}, {"If_None_Match": old["ETag"]}):
+            self.assertEqual(self.expect(200, "GET", "/a", **condition).body, b"new\n")
+        for tags in (tag, f'"x", W/{tag}'):
+            self.assertEqual(self.expect(304, "GET", "/a", If_None_Match=tags).headers["ETag"], tag)
+        self.assertIn(tag[1:-1], self.expect(207, "PROPFIND", "/a").body.decode())
+
+        for method in ("PUT", "GET"):
+            self.expect(412, method, "/a", If_Match=old["ETag"])
+            self.expect(412, method, "/a", If_Match=f"W/{tag}")
+        self.expect(412, "PUT", "/a", b"x", If_None_Match=tag)
+        self.expect(204, "PUT", "/a", b"next", If_Match=f'"x", {tag}')
+        self.assertEqual(self.read("a"), b"next")
 
     def test_conditions_of_changes(self):
         self.serve()
@@ -334,14 +358,14 @@ class PropertiesTest(webdav.WebDavTest):
             return self.expect(status, "PROPFIND", "/a.txt",
                                f'<x:propfind xmlns:x="DAV:">{content}</x:propfind>'.encode())
 
-        self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 6)
+        self.assertEqual(len(statuses(ask(207, "<x:propname/>"))["200"]), 7)
         rivals = '<x:allprop/><x:prop><D:a xmlns:D="1"/><b xmlns="2"/><c/><d xmlns="3"/></x:prop>'
         self.assertEqual(statuses(ask(207, rivals))["404"], ["{1}a", "{2}b", "c", "{3}d"])
         # The file system doesn't tell when a file was created.
-        self.assertEqual(len(statuses(ask(207, "<x:allprop/>"))["200"]), 5)
+        self.assertEqual(len(statuses(ask(207, "<x:allprop/>"))["200"]), 6)
         for content, expected in [
                 ("<x:creationdate/><x:displayname/><x:getetag/>",
-                 {"200": ["{DAV:}displayname"], "404": ["{DAV:}getetag", "{DAV:}creationdate"]}),
+                 {"200": ["{DAV:}displayname", "{DAV:}getetag"], "404": ["{DAV:}creationdate"]}),
                 ("<x:quota-used-bytes/>", {"404": ["{DAV:}quota-used-bytes"]}), ("", {"200": []})]:
             self.assertEqual(statuses(ask(207, f"<x:prop>{content}</x:prop>")), expected)
         for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>",

@@ -1,0 +1,18 @@
+#include "httpsd/methods/EntityTag.h"
+
+std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
+  const SSH2::SftpAttribTime time = attributes.modifyTime;
+  // Some file systems, and most other servers, have whole seconds.
+  const bool isExact = time.nanoseconds != 0 || HasSettledDate(attributes);
+  if (attributes.type != SSH2::SftpFileType::Regular ||
+      !attributes.Has(SSH2::sftp_attr::kModifyTime) || !isExact) {
+    return {};
+  }
+  return '"' + std::to_string(time.seconds) + '.' + std::to_string(time.nanoseconds) + '-' +
+         std::to_string(attributes.size) + '"';
+}
+
+bool HasSettledDate(const SSH2::SftpAttrib& attributes) {
+  constexpr int64_t kSeconds = 2;  // the step of some file systems
+  return VTime::Now().GetTime() - attributes.modifyTime.seconds > kSeconds;
+}
