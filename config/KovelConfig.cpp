@@ -12,6 +12,7 @@ KovelConfig::KovelConfig(const KovelConfig&) = default;
 KovelConfig::~KovelConfig() = default;
 
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
+  ForgetConfigWarnings();
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);
   if (!isRead) return false;
@@ -157,13 +158,13 @@ void KovelConfig::WarnOfRequiredMethods() const {
     if (AuthenticationsAllowed->Find(method.c_str()) == VStringArray::npos) missing.Add(method);
   }
   if (missing.IsEmpty()) return;
-  Report(topic::kWarning, msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
+  WarnOfConfig(msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
 }
 
 // Values and the switches that put them in force.
 void KovelConfig::WarnOfMissingSwitches() const {
   const auto warn = [](const VProfileData& option, const wchar_t* missing) {
-    Report(topic::kWarning, msg::OptionNeedsOther, option.GetOptionName(), missing);
+    WarnOfConfig(msg::OptionNeedsOther, option.GetOptionName(), missing);
   };
   const bool hasUsers = !DenyUsersFile->IsEmpty(), hasHosts = !DenyHostsFile->IsEmpty();
   if (hasUsers && !EnableDenyUsers) warn(DenyUsersFile, L"EnableDenyUsers");
@@ -179,15 +180,19 @@ void KovelConfig::WarnOfMissingSwitches() const {
     if (hasFirst) warn(FTPSPassivePortRangeMinimum, kSwitch);
     if (hasLast) warn(FTPSPassivePortRangeMaximum, kSwitch);
   }
-  if (!FTPSAlternatePASVAddress->IsEmpty() && !FTPSUseAlternatePASVAddress) {
+  const bool hasAddress = !FTPSAlternatePASVAddress->IsEmpty();
+  if (hasAddress && !FTPSUseAlternatePASVAddress) {
     warn(FTPSAlternatePASVAddress, L"FTPSUseAlternatePASVAddress");
+  }
+  if (!hasAddress && FTPSUseAlternatePASVAddress) {
+    warn(FTPSUseAlternatePASVAddress, L"FTPSAlternatePASVAddress");
   }
 }
 
 // Lists that say who or what is refused, but stand beside another one that counts instead.
 void KovelConfig::WarnOfReplacedRules() const {
   const auto warn = [](const VProfileData& option, const VProfileData& other) {
-    Report(topic::kWarning, msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
+    WarnOfConfig(msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
   };
   if (!ConnectionFilterTable->IsEmpty() && IsGiven(ConnectionFilterTableV2)) {
     warn(ConnectionFilterTable, ConnectionFilterTableV2);
@@ -204,15 +209,29 @@ void KovelConfig::WarnOfPassivePorts() const {
   if (!FTPSEnablePassivePortRange || FTPSPassivePortRangeMinimum <= FTPSPassivePortRangeMaximum) {
     return;
   }
-  Report(topic::kWarning, msg::PassivePortRangeEmpty, std::to_string(FTPSPassivePortRangeMinimum),
-         std::to_string(FTPSPassivePortRangeMaximum));
+  WarnOfConfig(msg::PassivePortRangeEmpty, std::to_string(FTPSPassivePortRangeMinimum),
+               std::to_string(FTPSPassivePortRangeMaximum));
 }
 
 // Quotes belong to the password, unlike those around the folder beside it.
 void KovelConfig::WarnOfQuotedPasswords() const {
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
     const std::wstring_view password = root.remote.password;
-    if (password.starts_with(L'"')) Report(topic::kWarning, msg::RemotePasswordQuoted, root.alias);
+    if (password.starts_with(L'"')) WarnOfConfig(msg::RemotePasswordQuoted, root.alias);
+  }
+}
+
+void KovelConfig::WarnOfMissingPaths() const {
+  VReportMessageParams report;
+  const auto check = [&report](const IProfileDataValidator& path) {
+    if (!path.Validate(report)) LogConfigWarning(report);
+  };
+  if (EnableAuthenticationBanner) check(AuthenticationBannerPath);
+  check(MOTDPath);
+  check(CommonPublicKeyFolder);
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    if (root.directory.find(L'$') != VUnicodeString::npos) continue;
+    check(ProfilePathname(SFTPVirtualDirectories.GetName(), root.directory));
   }
 }
 

@@ -49,6 +49,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // The files that the two maps name, each once.
   std::set<VUnicodeString> GetSubconfigurations() const;
 
+  // Logs which files and folders aren't there that the daemon only looks for when a user needs
+  // them. For tests: a file server that doesn't answer would hold up everybody.
+  void WarnOfMissingPaths() const;
+
   // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny
   // entry can't be resolved.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
@@ -337,10 +341,12 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   bool CheckAlgorithms(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem>
   bool CheckEntries(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
+  bool CheckEach(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckKeyFolder, CheckUmask, CheckHome, CheckSharing,
+      CheckChrootGroups, CheckKeyFolder, CheckHomeTemplate, CheckUmask, CheckHome, CheckSharing,
       CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);

@@ -1,14 +1,38 @@
 #include <algorithm>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
 #include "config/filters/FilterMessages.h"
+#include "config/items/EntryWarnings.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 
 // All options, and what is checked when one was read.
+
+// ---- What an entry can be. ----
+
+static bool IsVariableName(const VUnicodeString& pattern) {
+  return pattern.find_first_of(L" \t=") == VUnicodeString::npos;
+}
+
+// «backup=/usr/bin/backup»
+static bool IsSubsystem(const VUnicodeString& entry) {
+  const size_t equals = entry.find(L'=');
+  return equals != 0 && equals != VUnicodeString::npos;
+}
+
+static bool IsIPv4Address(const VUnicodeString& text) {
+  const AddressPointer address = CreateInternetAddressFromText(text.c_str(), 0);
+  return address && address->GetFamily() == AF_INET;
+}
+
+// Without scheme, port and path.
+static bool IsHostName(const VUnicodeString& text) {
+  return text.find_first_of(L":/ ") == VUnicodeString::npos ||
+         CreateInternetAddressFromText(text.c_str(), 0);
+}
 
 std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
   using K = KovelConfig;
@@ -20,7 +44,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::EnableUserDatabase>, nullptr, kOnlyInMainFile},
       {Item<&K::UserDatabaseFile>, nullptr, kOnlyInMainFile},
       {Item<&K::UserDatabaseLocalUserName>, nullptr, kOnlyInMainFile},
-      {Item<&K::UserDatabaseHomeDirectory>, nullptr, kOnlyInMainFile},
+      {Item<&K::UserDatabaseHomeDirectory>, &K::CheckHomeTemplate, kOnlyInMainFile},
       {Item<&K::ListenV4Addresses>, nullptr, kOnlyInMainFile},
       {Item<&K::Port>, nullptr, kOnlyInMainFile},
       {Item<&K::ListenAddresses>, nullptr, kOnlyInMainFile},
@@ -51,9 +75,12 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::IdleNOOPTimeout>, &K::Clamp<&K::IdleNOOPTimeout, 0, 30 * kDay>, kOnlyInMainFile},
       {Item<&K::DenyHostsFile>, nullptr, kOnlyInMainFile},
       {Item<&K::DenyHostsWhiteList>, nullptr, kOnlyInMainFile},
-      {Item<&K::DenyHostAfterFailureCount>, nullptr, kOnlyInMainFile},
-      {Item<&K::DenyHostAfterFailureTime>, nullptr, kOnlyInMainFile},
-      {Item<&K::DenyHostUnbanTime>, nullptr, kOnlyInMainFile},
+      {Item<&K::DenyHostAfterFailureCount>, &K::Clamp<&K::DenyHostAfterFailureCount, 1, UINT32_MAX>,
+       kOnlyInMainFile},
+      {Item<&K::DenyHostAfterFailureTime>, &K::Clamp<&K::DenyHostAfterFailureTime, 1, UINT32_MAX>,
+       kOnlyInMainFile},
+      {Item<&K::DenyHostUnbanTime>, &K::Clamp<&K::DenyHostUnbanTime, 1, UINT32_MAX>,
+       kOnlyInMainFile},
       {Item<&K::DenyHostAfterFailure>, nullptr, kOnlyInMainFile},
       {Item<&K::DenyHostsTemporarily>, nullptr, kOnlyInMainFile},
       {Item<&K::DenyUsersFile>, nullptr, kOnlyInMainFile},
@@ -143,7 +170,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::SyslogFacility>},
       {Item<&K::SyslogServer>, nullptr, kOnlyInMainFile},
       {Item<&K::SyslogSetting>, nullptr, kOnlyInMainFile},
-      {Item<&K::SubsystemList>, nullptr, kOnlyInMainFile},
+      {Item<&K::SubsystemList>, &K::CheckEach<&K::SubsystemList, IsSubsystem>, kOnlyInMainFile},
       {Item<&K::UseRenameSystemCall>},
       {Item<&K::SFTPIgnoreCreatePermissions>},
       {Item<&K::X11AllowForwarding>},
@@ -167,13 +194,15 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::FTPSEnablePassivePortRange>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSPassivePortRangeMinimum>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSPassivePortRangeMaximum>, nullptr, kOnlyInMainFile},
-      {Item<&K::FTPSAlternatePASVAddress>, nullptr, kOnlyInMainFile},
+      {Item<&K::FTPSAlternatePASVAddress>,
+       &K::CheckEach<&K::FTPSAlternatePASVAddress, IsIPv4Address>, kOnlyInMainFile},
       {Item<&K::FTPSUseAlternatePASVAddress>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSSYSTResponse>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSRealmName>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPListenAddresses>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSListenAddresses>, nullptr, kOnlyInMainFile},
-      {Item<&K::HTTPSRedirectHostname>, nullptr, kOnlyInMainFile},
+      {Item<&K::HTTPSRedirectHostname>, &K::CheckEach<&K::HTTPSRedirectHostname, IsHostName>,
+       kOnlyInMainFile},
       {Item<&K::HTTPChunkSizeThreshold>},
       {Item<&K::HTTPSHardExpireTimeout>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSEnablePUT>, nullptr, kOnlyInMainFile},
@@ -185,7 +214,8 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::ServerPrincipleName>, nullptr, kOnlyInMainFile},
       {Item<&K::SftpHashAlgorithms>},
       {Item<&K::ForceSftpVersion>},
-      {Item<&K::EnvironmentVariableFilter>, nullptr, kOnlyInMainFile},
+      {Item<&K::EnvironmentVariableFilter>,
+       &K::CheckEach<&K::EnvironmentVariableFilter, IsVariableName>, kOnlyInMainFile},
       {Item<&K::TransportWriteBufferSize>, nullptr, kOnlyInMainFile},
       {Item<&K::TransportWriteBufferCount>, nullptr, kOnlyInMainFile},
       {Item<&K::TransportReceiveBufferSize>, nullptr, kOnlyInMainFile},
@@ -335,6 +365,22 @@ bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
   return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
 }
 
+static VStringArray ListEntries(const VStringArray& list) {
+  return list;
+}
+static VStringArray ListEntries(const VUnicodeString& text) {
+  return text.IsEmpty() ? VStringArray() : VStringArray{text.c_str()};
+}
+
+template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
+bool KovelConfig::CheckEach(VProfileData& option, IParser* parser, IReportMessageParams& report) {
+  VStringArray invalid;
+  for (const VUnicodeString& entry : ListEntries((this->*kItem).GetValue())) {
+    if (!kIsValid(entry)) invalid.Add(entry);
+  }
+  return invalid.IsEmpty() || WarnOfEntries(option, VJoinStrings(invalid, L", "), parser, report);
+}
+
 bool KovelConfig::CheckTlsVersions(VProfileData& option, IParser* parser,
                                    IReportMessageParams& report) {
   const VUnicodeString invalid = EnabledTLSVersions.GetInvalidEntries();
@@ -367,7 +413,7 @@ bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
   return WarnOfEntries(option, VJoinStrings(unknown, L", "), parser, report);
 }
 
-static void WarnOfUnknown(const VStringArray& names, bool isGroup) {
+static void WarnOfUnknown(const VStringArray& names, bool isGroup, const IParser* parser) {
   for (const VUnicodeString& name : names) {
     const PrincipalLookup lookup =
         AccessControlPrincipal().Resolve(VString(name), isGroup, nullptr);
@@ -375,18 +421,20 @@ static void WarnOfUnknown(const VStringArray& names, bool isGroup) {
     const VReportMessageParams error(VGetLastError());
     const wchar_t* reason = isGroup ? L"Group not found" : L"User not found";
     if (lookup == PrincipalLookup::SystemError) reason = error.GetSingleLineTextTrimmed();
-    Report(topic::kWarning, isGroup ? msg::ChrootGroupNotFound : msg::ChrootUserNotFound, name,
-           reason);
+    VReportMessageParams warning(isGroup ? msg::ChrootGroupNotFound : msg::ChrootUserNotFound);
+    warning.With(name).With(reason);
+    if (parser) warning = parser->FindPlace(name).Describe(warning);
+    LogConfigWarning(warning);
   }
 }
 
-bool KovelConfig::CheckChrootUsers(VProfileData&, IParser*, IReportMessageParams&) {
-  WarnOfUnknown(ChrootUsers, false);
+bool KovelConfig::CheckChrootUsers(VProfileData&, IParser* parser, IReportMessageParams&) {
+  WarnOfUnknown(ChrootUsers, false, parser);
   return true;
 }
 
-bool KovelConfig::CheckChrootGroups(VProfileData&, IParser*, IReportMessageParams&) {
-  WarnOfUnknown(ChrootGroups, true);
+bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessageParams&) {
+  WarnOfUnknown(ChrootGroups, true, parser);
   return true;
 }
 
@@ -398,10 +446,18 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
   if (!parser) return table.Validate(report);
   const bool isMeant = table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
-  if (isMeant || std::ranges::any_of(filter.GetEntries(), &ConnectionFilterListEntry::IsAllow)) {
-    return true;
+  if (isMeant) return true;
+  if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::IsAllow)) {
+    parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
+  } else if (filter.ForgetsFamily(AF_INET6)) {
+    parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
+    report.AddInsert(L"IPv6");
+    report.AddInsert(L"::/0");
+  } else if (filter.ForgetsFamily(AF_INET)) {
+    parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
+    report.AddInsert(L"IPv4");
+    report.AddInsert(L"0.0.0.0/0");
   }
-  parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
   return true;
 }
 
@@ -410,9 +466,18 @@ bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
   VUnicodeString path = PublicKeyFolder;
   path.MakeUpper();
   const bool isPersonal = path.Find(L"$HOME") != -1 || path.Find(L"$USER") != -1;
-  if (parser && !isPersonal && !path.IsEmpty()) {
+  if (!parser || path.IsEmpty()) return true;
+  WarnOfVariables(PublicKeyFolder, *parser, report);
+  if (path.Right(16) == L"/AUTHORIZED_KEYS") {
+    parser->Fail(report, msg::KeyFolderIsFile, option.GetOptionName());
+  } else if (!isPersonal) {
     parser->Fail(report, msg::KeyFolderOfAll, option.GetOptionName());
   }
+  return true;
+}
+
+bool KovelConfig::CheckHomeTemplate(VProfileData&, IParser* parser, IReportMessageParams& report) {
+  if (parser) WarnOfVariables(UserDatabaseHomeDirectory, *parser, report);
   return true;
 }
 

@@ -2,17 +2,19 @@
 
 #include <algorithm>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/accounts/UserDatabaseFile.h"
+#include "config/profile/ReadConfigFile.h"
 
-void AccessControlList::AddAllowEntry(const VString& name, bool isGroup, uint32_t rights) {
-  AddEntry({.name = name, .isAllow = true, .isGroup = isGroup, .rights = rights});
+void AccessControlList::AddAllowEntry(const VString& name, bool isGroup, uint32_t rights,
+                                      const ConfigPlace& place) {
+  AddEntry({.name = name, .isAllow = true, .isGroup = isGroup, .rights = rights, .place = place});
 }
 
-void AccessControlList::AddDenyEntry(const VString& name, bool isGroup, uint32_t rights) {
-  AddEntry({.name = name, .isAllow = false, .isGroup = isGroup, .rights = rights});
+void AccessControlList::AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,
+                                     const ConfigPlace& place) {
+  AddEntry({.name = name, .isAllow = false, .isGroup = isGroup, .rights = rights, .place = place});
 }
 
 void AccessControlList::AddEntry(const Entry& added) {
@@ -54,7 +56,6 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
     const int error = VGetLastError();
     if (lookup == PrincipalLookup::Found) {
       entry.principal = principal;
-      entry.isReported = false;
       continue;
     }
     const bool isNoAccount =
@@ -62,13 +63,10 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
     const bool isKept = lookup == PrincipalLookup::Doubtful && !entry.isAllow;
     if (isNoAccount && !isKept) entry.principal.reset();
 
-    const VReportMessageParams message = Explain(lookup, error, entry.name, entry.isGroup);
-    if (!entry.isReported) {
-      VLogEvent event(topic::kWarning);
-      event.SetReportMessage(message);
-      PostLogEvent(event);
-      entry.isReported = true;
-    }
+    const VReportMessageParams message =
+        entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));
+    VReportMessageParams warning = message;
+    LogConfigWarning(warning);
     const bool isLost = !isNoAccount && !entry.principal;
     if (isLost && !entry.isAllow && isSafe) {
       report.CopyFrom(&message);

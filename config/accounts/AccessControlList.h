@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/accounts/AccessControlPrincipal.h"
+#include "config/profile/IParser.h"
 
 // Which users and groups have which rights. The bits mean what the list's use says. Deny entries
 // win, allow entries add up; an empty list grants nothing.
@@ -15,14 +16,16 @@
 class AccessControlList {
  public:
   // Rights for a name that the list has already are added to its entry.
-  void AddAllowEntry(const VString& name, bool isGroup, uint32_t rights);
-  void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights);
+  void AddAllowEntry(const VString& name, bool isGroup, uint32_t rights,
+                     const ConfigPlace& place = {});
+  void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,
+                    const ConfigPlace& place = {});
   void Clear() { entries_.clear(); }
 
   // Which entries are looked up: all or, after a change of the internal user database, those that
   // it can answer, without asking the system.
   enum class Scope { All, Internal };
-  // Names that aren't found are logged as warnings (once) and stay without effect. A look-up that
+  // Names that aren't found are logged as warnings and stay without effect. A look-up that
   // fails for a system error leaves an earlier result in force, as does for a deny entry one that
   // may have failed. False, with the message in `report`, when a deny entry is left without one, or
   // names the group "*": the list would admit users that it is meant to deny.
@@ -45,8 +48,8 @@ class AccessControlList {
     bool isAllow;
     bool isGroup;
     uint32_t rights;
+    ConfigPlace place;
     std::optional<AccessControlPrincipal> principal = {};
-    bool isReported = false;
 
     bool IsFor(const IUserInfo& user) const { return principal && principal->Matches(user); }
   };

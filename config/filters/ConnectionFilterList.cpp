@@ -47,6 +47,15 @@ FilterDecision ConnectionFilterList::Check(const ResolvedHost& host, uint16_t po
   return {FilterAnswer::Denied, 0};
 }
 
+bool ConnectionFilterList::ForgetsFamily(int family) const {
+  const auto isOfOther = [family](const auto& entry) {
+    return entry.GetFamily() != AF_UNSPEC && entry.GetFamily() != family;
+  };
+  return std::ranges::all_of(entries_, isOfOther) &&
+         std::ranges::any_of(
+             entries_, [](const auto& entry) { return entry.IsAllow() && entry.IsWholeFamily(); });
+}
+
 bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {
   const auto match = std::find_if(entries_.begin(), entries_.end(), [&](const auto& entry) {
     return MatchEntry(entry, host, port) == Match::Yes;

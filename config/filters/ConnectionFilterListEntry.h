@@ -31,6 +31,9 @@ class ConnectionFilterListEntry {
 
   bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }
 
+  int GetFamily() const { return network_ ? network_->GetFamily() : AF_UNSPEC; }
+  bool IsWholeFamily() const { return network_ && prefix_ == 0; }
+
   // Whether the peer is meant when it asks for `port`; 0 stands for the connection itself. A name
   // entry with a port never matches that, an address entry does.
   bool MatchName(const VString& name, uint16_t port) const;

@@ -46,10 +46,11 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
       LogConfigWarning(report);
       continue;
     }
+    const ConfigPlace place = parser.FindPlace(entry);
     if (list.isAllow) {
-      out.AddAllowEntry(VString(name), list.isGroup, right);
+      out.AddAllowEntry(VString(name), list.isGroup, right, place);
     } else {
-      out.AddDenyEntry(VString(name), list.isGroup, right);
+      out.AddDenyEntry(VString(name), list.isGroup, right, place);
     }
   }
   return true;

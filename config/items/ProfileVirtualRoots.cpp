@@ -5,6 +5,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/items/AccessListText.h"
+#include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
@@ -109,6 +110,7 @@ class RootReader {
       parser_.Fail(report_, msg::DirectoryNotAbsolute, root.directory);
       LogConfigWarning(report_);
     }
+    WarnOfVariables(root.directory, parser_, report_);
     return true;
   }
 
@@ -128,7 +130,9 @@ class RootReader {
     if (!text.Take(L"RemotePassword")) return Fail(msg::RemotePasswordMissing);
     remote.password = text.TakeWord();
     if (!text.Take(L"RemoteDirectory")) return Fail(msg::RemoteDirectoryMissing);
-    return text.TakeQuoted(remote.directory) || Fail(msg::RemoteDirectoryNotQuoted);
+    if (!text.TakeQuoted(remote.directory)) return Fail(msg::RemoteDirectoryNotQuoted);
+    WarnOfVariables(remote.directory, parser_, report_);
+    return true;
   }
 
   bool ReadAccessLists(AccessControlList& out, const VString& block) {
@@ -180,10 +184,11 @@ class RootReader {
     } else if (list.isAllow && hasPermissions) {
       limited_.emplace_back(name, permissions);
     }
+    const ConfigPlace place = parser_.FindPlace(parts[0]);
     if (list.isAllow) {
-      out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home);
+      out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home, place);
     } else {
-      out.AddDenyEntry(name, list.isGroup, root_right::kUse | permissions);
+      out.AddDenyEntry(name, list.isGroup, root_right::kUse | permissions, place);
       if (hasPermissions) {
         parser_.Fail(report_, msg::DenialIsWhole, VUnicodeString(name));
         LogConfigWarning(report_);

@@ -4,6 +4,20 @@
 
 #include "config/profile/ProfileMessages.h"
 
+static void AddInserts(IReportMessageParams& report, const ConfigPlace& place) {
+  report.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(place.line));
+  report.AddInsert(place.file.c_str());
+}
+
+VReportMessageParams ConfigPlace::Describe(const VReportMessageParams& reason) const {
+  if (file.IsEmpty()) return reason;
+  std::wstring text = reason.GetSingleLineTextTrimmed();
+  std::ranges::replace(text, L'\n', L' ');
+  VReportMessageParams message(msg::ConfigFileError);
+  AddInserts(message, *this);
+  return message.With(text);
+}
+
 bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
   report.Reset(id);
   AddPosition(report, GetLineNumber());
@@ -20,19 +34,15 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeStri
 }
 
 bool IParser::Fail(IReportMessageParams& report, const VReportMessageParams& reason) const {
-  std::wstring text = reason.GetSingleLineTextTrimmed();
-  std::ranges::replace(text, L'\n', L' ');
   // What is refused stands last among its inserts.
   const auto& inserts = reason.GetInserts();
   const size_t count = inserts.GetCount();
   const int line = count == 0 ? GetLineNumber() : FindLine(inserts[count - 1]);
-  report.Reset(msg::ConfigFileError);
-  AddPosition(report, line);
-  report.AddInsert(text.c_str());
+  const VReportMessageParams message = ConfigPlace{GetFileName(), line}.Describe(reason);
+  report.CopyFrom(&message);
   return false;
 }
 
 void IParser::AddPosition(IReportMessageParams& report, int line) const {
-  report.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(line));
-  report.AddInsert(GetFileName().c_str());
+  AddInserts(report, {GetFileName(), line});
 }

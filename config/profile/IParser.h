@@ -3,6 +3,15 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringArray.h"
 
+// Where a value stands, for what is only found once the whole file was read.
+struct ConfigPlace {
+  VUnicodeString file;  // empty for what no file has
+  int line = 0;
+
+  // msg::ConfigFileError, which adds the place to a message that has none.
+  VReportMessageParams Describe(const VReportMessageParams& reason) const;
+};
+
 // What a configuration item calls while it parses its value: the pieces of syntax that many items
 // share, and the position for its messages. The first argument of a reader is its output; a reader
 // that answers false has put its message into the report and left the output as it was (lists:
@@ -30,6 +39,9 @@ class IParser {
   virtual int GetLineNumber() const = 0;  // of the last line read, from 1
   // The line of the option's value that has this word, else the last one.
   virtual int FindLine(const VUnicodeString& word) const = 0;
+  ConfigPlace FindPlace(const VUnicodeString& word) const {
+    return {GetFileName(), FindLine(word)};
+  }
 
   // For refusals: these put a message into the report and answer false.
   //
@@ -39,7 +51,7 @@ class IParser {
   bool Fail(IReportMessageParams& report, uint32_t id) const;
   // The same after the word that is refused.
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
-  // msg::ConfigFileError, which adds the position to a message that has none.
+  // The reason with its place.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
 
  protected:

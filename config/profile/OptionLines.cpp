@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "Library/VUtils/log/Report.h"
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 void OptionLines::Add(const VProfileData& option, int line) {
   Lines& lines = lines_[&option];
@@ -13,7 +13,7 @@ void OptionLines::Add(const VProfileData& option, int line) {
 void OptionLines::WarnOfRepeated(const wchar_t* path) const {
   for (const auto& [option, lines] : lines_) {
     if (lines.replaced == 0) continue;
-    Report(topic::kWarning, msg::OptionRepeated, option->GetOptionName(),
-           std::to_string(lines.last), path, std::to_string(lines.replaced));
+    WarnOfConfig(msg::OptionRepeated, option->GetOptionName(), std::to_string(lines.last), path,
+                 std::to_string(lines.replaced));
   }
 }

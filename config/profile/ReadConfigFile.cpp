@@ -1,5 +1,7 @@
 #include "config/profile/ReadConfigFile.h"
 
+#include <set>
+
 #include "Library/VUtils/log/Report.h"
 #include "config/profile/ConfigFileParser.h"
 
@@ -16,8 +18,19 @@ bool ReadConfigFile(const wchar_t* path, const TakeConfigStatement& take,
   return report.GetMessageId() == 0;
 }
 
+static std::set<std::wstring>& GetLoggedWarnings() {
+  static std::set<std::wstring> texts;
+  return texts;
+}
+
 void LogConfigWarning(IReportMessageParams& report) {
   if (report.GetMessageId() == 0) return;
-  ReportMessage(topic::kWarning, report);
+  if (GetLoggedWarnings().insert(report.GetText()).second) {
+    ReportMessage(topic::kWarning, report);
+  }
   report.Reset(0);
+}
+
+void ForgetConfigWarnings() {
+  GetLoggedWarnings().clear();
 }

@@ -15,5 +15,15 @@ using TakeConfigStatement = std::function<bool(const VUnicodeString& option, con
 bool ReadConfigFile(const wchar_t* path, const TakeConfigStatement& take,
                     IReportMessageParams& report);
 
-// Logs what a successful step left in its report, and resets it.
+// Logs what a successful step left in its report, and resets it. Each warning is logged once until
+// they are forgotten: the processes of sessions read files that the daemon has read at its start.
 void LogConfigWarning(IReportMessageParams& report);
+void ForgetConfigWarnings();
+
+// The same for a message with text inserts: WarnOfConfig(msg::OptionNeedsOther, option, other).
+template <class... Inserts>
+void WarnOfConfig(uint32_t id, const Inserts&... inserts) {
+  VReportMessageParams message(id);
+  (message.AddInsert(inserts), ...);
+  LogConfigWarning(message);
+}

@@ -8,6 +8,7 @@
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/system/Paths.h"
 #include "config/filters/FilterMessages.h"
+#include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/logging/LogSettings.h"
@@ -53,6 +54,8 @@ uint32_t VServer::ReloadConfiguration() {
   const bool isLoaded = LoadConfiguration(error);
   if (!isLoaded) ReportMessage(topic::kConnection, error);
   ApplyConfiguration();
+  // What is wrong with them is told here, and not at each log-in.
+  if (isLoaded) TestSubconfigurations(/*withPaths=*/false);
   return isLoaded ? 0 : error.GetMessageId();
 }
 
@@ -114,18 +117,23 @@ uint32_t VServer::RefreshListenSockets() {
 
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
-  const uint32_t errors[] = {TestSubconfigurations(), TestDaemonSettings(*config_, isForReload),
-                             TestListenAddresses()};
+  config_->WarnOfMissingPaths();
+  const uint32_t errors[] = {TestSubconfigurations(/*withPaths=*/true),
+                             TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
   return error == std::end(errors) ? 0 : *error;
 }
 
 // Sessions read these files, and one that can't ends.
-uint32_t VServer::TestSubconfigurations() const {
+uint32_t VServer::TestSubconfigurations(bool withPaths) const {
   uint32_t failure = 0;
   for (const VUnicodeString& path : config_->GetSubconfigurations()) {
     VReportMessageParams error;
-    if (KovelConfig(*config_).ApplySubconfiguration(path.c_str(), error)) continue;
+    KovelConfig config(*config_);
+    if (config.ApplySubconfiguration(path.c_str(), error)) {
+      if (withPaths) config.WarnOfMissingPaths();
+      continue;
+    }
     ReportMessage(topic::kError, error);
     failure = error.GetMessageId();
   }
@@ -134,10 +142,15 @@ uint32_t VServer::TestSubconfigurations() const {
 
 uint32_t VServer::TestListenAddresses() {
   bool isAnyUsable = false;
+  uint32_t failure = 0;
   for (const ListenEntry& entry : GetListenEntries(*config_)) {
-    if (entry.isUsable && ParseListenAddress(entry)) isAnyUsable = true;
+    if (!ParseListenAddress(entry)) {
+      failure = msg::AddressNotUsable;
+    } else if (entry.isUsable) {
+      isAnyUsable = true;
+    }
   }
-  return isAnyUsable ? 0 : FailWithoutAddress();
+  return isAnyUsable ? failure : FailWithoutAddress();
 }
 
 uint32_t VServer::FailWithoutAddress() const {

@@ -87,7 +87,7 @@ class VServer : public VUnknown<Interface::VServer> {
   };
 
   void OnLogFileCreated() override { OnSettingsApplied(); }
-  uint32_t TestSubconfigurations() const;
+  uint32_t TestSubconfigurations(bool withPaths) const;
   uint32_t TestListenAddresses();
   uint32_t FailWithoutAddress() const;
   bool LoadConfiguration(VReportMessageParams& error);

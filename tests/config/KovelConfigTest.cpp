@@ -74,7 +74,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "login{AllowUsers{*, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },
        "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"
-       "1 Parse ACL: Could not resolve user name !bob: User name not found\n"},
+       "1 Error on line 4 in file 'FILE': Parse ACL: Could not resolve user name !bob: User name "
+       "not found\n"},
       {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd}",
        [](Config c) {
          return c.FileExtensionsDenied->Contains("exe") && c.FileExtensionsDenied->Contains("bat");
@@ -84,6 +85,35 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"ConnectionFilterTableV2 {{ip 10.1.2.3}}", [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
        "matches is refused\n"},
+      {"ConnectionFilterTableV2 {{ip 10.1.2.3} {netmask 0.0.0.0/0, access allow}}\n"
+       "PortForwardFilterTableV2 {{netmask ::/0, access allow}}",
+       [](Config) { return true; },
+       "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows all addresses but those of "
+       "IPv6, which it refuses.  An entry with netmask ::/0 lets them in\n"
+       "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' allows all addresses but those of "
+       "IPv4, which it refuses.  An entry with netmask 0.0.0.0/0 lets them in\n"},
+      {"ConnectionFilterTableV2 {{ip ::1} {netmask 0.0.0.0/0, access allow}}",
+       [](Config) { return true; }},
+      {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp /usr/lib/sftp-server}\n"
+       "HTTPSRedirectHostname https://files.test/\nFTPSAlternatePASVAddress files.test\n"
+       "FTPSUseAlternatePASVAddress yes",
+       [](Config) { return true; },
+       "1 The option EnvironmentVariableFilter in file 'FILE' on line 1 has the following invalid "
+       "entries: LANG LC_*\n"
+       "1 The option SubsystemList in file 'FILE' on line 2 has the following invalid entries: "
+       "sftp /usr/lib/sftp-server\n"
+       "1 The option HTTPSRedirectHostname in file 'FILE' on line 3 has the following invalid "
+       "entries: https://files.test/\n"
+       "1 The option FTPSAlternatePASVAddress in file 'FILE' on line 4 has the following invalid "
+       "entries: files.test\n"},
+      {"DenyHostAfterFailureTime 0", [](Config c) { return c.DenyHostAfterFailureTime == 1; },
+       "1 Option value on line 1 : 'FILE' is out of range.  Using value of 1\n"},
+      {"PublicKeyFolder $HOME/.ssh/authorized_keys\nUserDatabaseHomeDirectory /srv/home/%u",
+       [](Config) { return true; },
+       "1 The option PublicKeyFolder on line 1 : 'FILE' names a file where a folder is wanted, "
+       "so no key opens an account\n"
+       "1 '%u' in the path '/srv/home/%u' on line 2 : 'FILE' stands for itself.  The variables are "
+       "$USER and $HOME, and each is replaced once\n"},
       {"DenyUsersFile '/etc/denied'", [](Config c) { return c.DenyUsersFile == L"/etc/denied"; },
        "1 The option DenyUsersFile has no effect without EnableDenyUsers\n"},
       {"DenyHostAfterFailure yes\nEnableDenyUsers yes", [](Config) { return true; },
@@ -94,8 +124,10 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config) { return true; },
        "1 The option FTPSPassivePortRangeMinimum has no effect without FTPSEnablePassivePortRange\n"
        "1 The option FTPSAlternatePASVAddress has no effect without FTPSUseAlternatePASVAddress\n"},
-      {"ConnectionFilterTable {{ip 10.1.2.3} {netmask 0.0.0.0/0, access allow}}\n"
-       "ConnectionFilterTableV2 {{netmask 0.0.0.0/0, access allow}}\n"
+      {"FTPSUseAlternatePASVAddress yes", [](Config) { return true; },
+       "1 The option FTPSUseAlternatePASVAddress has no effect without FTPSAlternatePASVAddress\n"},
+      {"ConnectionFilterTable {{ip 10.1.2.3, access allow}}\n"
+       "ConnectionFilterTableV2 {{ip 10.1.2.3, access allow}}\n"
        "PortForwardFilterTable {{ip 10.1.2.3, access allow}}\nPortForwardFilterTableV2 {}\n"
        "FileExtensionsAllowed {txt}\nFileExtensionsDenied {exe}",
        [](Config) { return true; },
@@ -104,9 +136,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option FileExtensionsAllowed has no effect beside FileExtensionsDenied\n"},
       {"ChrootUsers {*, root, no-such-user}",
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
-       "1 Parse Chroot: Could not resolve user name no-such-user: User not found\n"},
+       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name no-such-user: "
+       "User not found\n"},
       {"ChrootGroups {*}", [](Config c) { return c.ChrootGroups->GetCount() == 1; },
-       "1 Parse Chroot: Could not resolve group name *: Group not found\n"},
+       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve group name *: Group not "
+       "found\n"},
       {"AuthenticationsAllowed {password}\nAuthenticationsRequired {password, publickey, gssapi}",
        [](Config c) { return c.AuthenticationsRequired->GetCount() == 3; },
        "1 The following methods on the required authentications list are not on the allowed "

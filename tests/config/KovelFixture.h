@@ -35,8 +35,10 @@ class KovelTest : public ConfigTest {
 
   // Puts the path of the configuration file in the place of FILE.
   std::string AtPath(std::string message) const {
-    const size_t file = message.find("FILE");
-    return file == std::string::npos ? message : message.replace(file, 4, path_);
+    for (size_t file; (file = message.find("FILE")) != std::string::npos;) {
+      message.replace(file, 4, path_);
+    }
+    return message;
   }
 
   // All that the key store holds of a configuration.

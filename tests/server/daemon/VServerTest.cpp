@@ -91,6 +91,8 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // it doesn't listen
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
 
+  server_->entries = {{"192.0.2.1:1"}, {"nowhere"}};
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), msg::AddressNotUsable);
   server_->entries = {{"nowhere"}, {"1.2.3.400:22"}};
   EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), msg::NoAddressUsable);
   EXPECT_TRUE(HasLogged("address 1.2.3.400:22 is not a valid"));
@@ -175,6 +177,38 @@ TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
   EXPECT_EQ(owner->Connect(sockets, port), after);
   sockets.CloseAll();
   GetSelector()->RunOnce(nullptr, 0);
+}
+
+TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
+  const std::string sub = folder_ / "sub";
+  WriteTestFile(sub, "DenyRoot yes\nAccessControl { login{AllowUsers{tvx-late}} sftp{} }");
+  const std::string text =
+      "FileExtensionsAllowed {txt}\nFileExtensionsDenied {exe}\n"
+      "SubconfigurationUserMap { {users{*} path\"" +
+      sub + "\"} }\n";
+  Start(text);
+  const std::string warnings[] = {
+      "FileExtensionsAllowed has no effect beside", "DenyRoot on line 1 : ",
+      "line 2 in file '" + sub + "': Parse ACL: Could not resolve user name tvx"};
+  for (const bool isReloaded : {false, true}) {
+    if (isReloaded) server_->ReloadConfiguration();
+    for (const std::string& warning : warnings) EXPECT_TRUE(HasLogged(warning)) << warning;
+    log_->texts.clear();
+    VReportMessageParams error;  // as at a log-in
+    EXPECT_TRUE(KovelConfig(*GetServerConfig())
+                    .ApplySubconfiguration(VUnicodeString(sub.c_str()).c_str(), error));
+    EXPECT_TRUE(log_->texts.empty()) << log_->texts[0];
+  }
+
+  Configure(
+      "CommonPublicKeyFolder /none/keys\nSFTPVirtualDirectories {\n"
+      " Alias \"a\" { Directory \"/none/$USER\" AllowUsers{*} }\n"
+      " Alias \"b\" { Directory \"/none/docs\" AllowUsers{*} } }");
+  EXPECT_EQ(server_->ReloadConfiguration(), 0u);
+  server_->TestConfiguration(/*isForReload=*/false);
+  EXPECT_TRUE(HasLogged("'Common Public Key Folder': '/none/keys'"));
+  EXPECT_TRUE(HasLogged("'SFTP Virtual Directories': '/none/docs'"));
+  EXPECT_FALSE(HasLogged("'/none/$USER'"));
 }
 
 TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
