@@ -30,14 +30,15 @@ Status DirectoryListing::Open() {
 
 // Those of ls, which clients send whatever the server is. Only "a" changes anything here.
 std::string_view DirectoryListing::TakeOptions(std::string_view path) {
+  // A folder may be called «-old», and its client deletes what is listed in the belief that it lies
+  // there. But to most clients «LIST -a» is the current folder, whatever is in it.
+  bool mayBeName = request_.kind == TransferKind::Nlst;
   SSH2::SftpAttrib attributes(kAttributeVersion);
-  while (path.starts_with('-')) {
+  while (path.starts_with('-') && !(mayBeName && file_calls::Stat(files_, path, attributes))) {
     const std::string_view option = TakeField(path, ' ');
     if (option == "--") break;
     showsDots_ |= option.find('a') != option.npos;
-    // A folder may be called «-old», and its client deletes what is listed in the belief that it
-    // lies there.
-    if (path.starts_with('-') && file_calls::Stat(files_, path, attributes)) break;
+    mayBeName = true;
   }
   return path;
 }
@@ -45,6 +46,8 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
 // Leaves the folder in which names are to match the pattern.
 std::string_view DirectoryListing::TakePattern(std::string_view path) {
   if (path.find_first_of("*?") == path.npos) return path;
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  if (file_calls::Stat(files_, path, attributes) && IsDirectory(attributes)) return path;
   const size_t cut = path.find_last_of("/\\");
   pattern_ = ToWide(path.substr(cut + 1));
   return cut == path.npos ? "" : cut == 0 ? "/" : path.substr(0, cut);

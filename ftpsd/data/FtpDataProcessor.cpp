@@ -68,7 +68,7 @@ void FtpDataProcessor::Accept(SocketStatus status, ISocket* socket, IInternetAdd
   if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
   if (!IsSameHost(*peer, *session_.GetClientAddress())) {
     socket->Close();
-    return FailConnection(msg::FtpDataAddressDiffers);
+    return FailConnection(msg::FtpDataFromStranger);
   }
   local_ = local;
   peer_ = peer;
@@ -135,13 +135,19 @@ void FtpDataProcessor::CloseConnection(Ending ending) {
 
 // ---- Transfers. ----
 
+// Clients try again after the reply to the first kind.
+static uint32_t ChooseRefusal(const Status& status) {
+  const uint32_t error = status.GetId();
+  return error == msg::FileInUse || error == ETXTBSY ? msg::FtpFileBusy : msg::FtpFileUnavailable;
+}
+
 VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer> transfer,
                                                        bool isUpload) {
   if (needsProtection_ && !isProtected_) return VReportMessageParams(msg::FtpDataNeedsProtection);
   if (const Status status = transfer->Open(); !status) {
     const VReportMessageParams& error = status.GetReport();
     sink_.LogDataFailure(error);
-    return VReportMessageParams(msg::FtpFileUnavailable).With(error.GetSingleLineTextTrimmed());
+    return VReportMessageParams(ChooseRefusal(status)).With(error.GetSingleLineTextTrimmed());
   }
   transfer_ = std::move(transfer);
   isUpload_ = isUpload;

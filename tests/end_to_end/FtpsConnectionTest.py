@@ -191,13 +191,13 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.check_replies(client, ("LIST", "150"))
         with socket.create_connection(address, 60, ("127.0.0.2", 0)) as stranger:
             self.assertEqual(stranger.recv(100), b"")
-        self.assertIn("does not match", client.getline())
+        self.assertRegex(client.getline(), "425 .* does not match")
         with socket.socket() as deaf:
             deaf.bind(("127.0.0.1", 0))
-            self.check_replies(client, ("LIST", "520"),
+            self.check_replies(client, ("LIST", "425 Failed to open"),
                                (f"EPRT |1|127.0.0.1|{deaf.getsockname()[1]}|", "200"),
                                ("LIST", "150"))
-            self.assertEqual(client.getline(), "520 Failed to establish data connection.")
+            self.assertEqual(client.getline(), "425 Failed to establish data connection.")
 
     def test_floods_leave_memory_flat_and_end(self):
         # The sanitizer's quarantine would count as growth.

@@ -84,7 +84,7 @@ class FtpsLoginTest(ftps.FtpsTest):
             self.assertEqual(silent.recv(100), b"")
         for client in clients:
             self.assertEqual(client.getline(), "421 Timeout, closing control connection.")
-        self.assertEqual(waiting.getline(), "520 Failed to establish data connection.")
+        self.assertEqual(waiting.getline(), "425 Failed to establish data connection.")
 
     def test_second_user_has_nothing_of_the_first(self):
         self.user, second = Account(), Account()

@@ -44,8 +44,9 @@ class FtpsTransferTest(ftps.FtpsTest):
 
     def test_listings(self):
         self.serve()
-        run(f"install -d -o {self.user.name} {self.user.home}/sub {self.user.home}/-old")
+        run(f"cd {self.user.home} && install -d -o {self.user.name} -- sub -old 'su?'")
         self.write("-old/x")
+        self.write("su?/y")
         for name in ["a.txt", "two\r\nlines", *range(120), "z.txt"]:
             self.write(f"sub/{name}", b"abc")
         for target, link in (("a.txt", "link"), (".", "loop"), ("gone", "dangling")):
@@ -56,7 +57,8 @@ class FtpsTransferTest(ftps.FtpsTest):
 
         # Clients put the names into their next commands.
         for path, names in (("sub/*.txt", ["sub/a.txt", "sub/z.txt"]), ("sub/two*", ["sub/two??lines"]),
-                            ("/et?", ["/etc"]), ("sub/a.txt", ["sub/a.txt"]), ("-la -1 su*", ["sub"]),
+                            ("/et?", ["/etc"]), ("sub/a.txt", ["sub/a.txt"]), ("su?", ["su?/y"]),
+                            ("-la -1 su*", ["su?", "sub"]), ("-old", ["-old/x"]),
                             ("-a -old", ["-old/x"]), ("-- -old", ["-old/x"])):
             self.assertEqual(sorted(client.nlst(path)), names)
         self.assertNotIn("..", client.nlst("-a"))
@@ -123,6 +125,16 @@ class FtpsTransferTest(ftps.FtpsTest):
             data.close()
             client.voidresp()
         self.assertEqual(self.read("log"), b"one\ntwo\n")
+
+    def test_file_in_use(self):
+        self.serve()
+        run(f"install -o {self.user.name} -m 755 /bin/sleep {self.user.home}/program")
+        client = self.log_in()
+        client.makepasv()
+        with subprocess.Popen([f"{self.user.home}/program", "600"]) as process:
+            reply = client.ask("STOR program")
+            process.kill()
+        self.assertEqual(reply, "450 File unavailable: Text file busy")
 
     def test_beyond_4_gib(self):
         self.serve()

@@ -230,6 +230,7 @@ class UploadsTest(ftps.FtpsTest):
         upload = self.begin(Sftp, "/sftp")
         self.assertEqual(put("/sftp"), 423)
         self.assertRaises(OSError, Sftp, self, "/sftp", other)
+        self.assertRaises(ftplib.error_temp, Ftps, self, "/sftp", other)
         self.assertTrue(upload.finish())
 
         upload = self.begin(Ftps, "/ftps")
