@@ -29,6 +29,8 @@ class GuideTest(guide.RecipesTest):
         self.serve()
         guide.issue_certificate("second")
         run("mkdir incomplete && cp privkey.pem incomplete && ! tervox-certificate incomplete 2>&1")
+        run("(ulimit -f 0 && ! tervox-certificate . 2>&1)", executable="/bin/bash")  # a full disk
+        run(f"systemctl restart {guide.DAEMONS}")
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
         run("tervox-certificate . 2>&1")
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
