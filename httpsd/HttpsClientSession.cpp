@@ -25,6 +25,10 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   SetConnectionAddresses(client, local);
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
+  // Whoever has logged in at the next daemon would be a stranger on this connection.
+  tokens_.GetMaster().Await([this] {
+    if (processor_) processor_->CloseIfUnused();
+  });
 }
 
 std::unique_ptr<HttpProcessor> HttpsClientSession::CreateProcessor(const HttpListenEntry& entry,

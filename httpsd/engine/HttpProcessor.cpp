@@ -68,6 +68,10 @@ void HttpProcessor::Disconnect() {
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
+void HttpProcessor::CloseIfUnused() {
+  if (connection_->IsOpen() && !IsRequestUnderWay()) connection_->CloseAfterWrites();
+}
+
 void HttpProcessor::OnClosed(uint32_t status) {
   ResponseComplete();
   OnConnectionClosed();

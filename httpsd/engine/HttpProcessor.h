@@ -24,6 +24,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
+  void CloseIfUnused();  // unless a request is under way, or the handshake
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;

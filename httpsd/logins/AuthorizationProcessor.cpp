@@ -81,10 +81,11 @@ bool AuthorizationProcessor::IsRequestLoggedOn() const {
 
 void AuthorizationProcessor::AuthorizeBasic(Done done) {
   if (IsRequestLoggedOn()) return done(true);
-  Login(request_.userName, request_.password, [this, done = std::move(done)](bool isLoggedIn) {
-    if (isLoggedIn) basicLogin_ = DigestBasic();
-    done(isLoggedIn);
-  });
+  LogIn(request_.userName, request_.password, /*getsCookie=*/false,
+        [this, done = std::move(done)](bool isLoggedIn) {
+          if (isLoggedIn) basicLogin_ = DigestBasic();
+          done(isLoggedIn);
+        });
 }
 
 void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
@@ -117,14 +118,21 @@ bool AuthorizationProcessor::IsTokenInvalid() {
 
 void AuthorizationProcessor::Login(const std::string& userName, const VString& password,
                                    Done done) {
+  LogIn(userName, password, /*getsCookie=*/true, std::move(done));
+}
+
+void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
+                                   bool getsCookie, Done done) {
   if (isLoggedOn_) LogOff();
-  owner_.LogInWithPassword(userName, password, [this, done = std::move(done)](bool isLoggedIn) {
-    const uint32_t error = isLoggedIn ? tokens_.IssueToken(session_, sink_.IsBrowser()) : 0;
+  const auto begin = [this, getsCookie, done = std::move(done)](bool isLoggedIn) {
+    const bool outlivesConnections = getsCookie && sink_.IsBrowser();
+    const uint32_t error = isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
     if (error != 0) sink_.LogSendErrorResponse(MakeMessage(error), "Login Unavailable");
     if (!isLoggedOn_) LogOff();
     done(isLoggedOn_);
-  });
+  };
+  owner_.LogInWithPassword(userName, password, begin);
 }
 
 void AuthorizationProcessor::Logout() {

@@ -61,6 +61,7 @@ class AuthorizationProcessor {
   void LogOffIfTokenEnded();
   Digest DigestBasic() const;  // of the request's credentials
   void AuthorizeBasic(Done done);
+  void LogIn(const std::string& userName, const VString& password, bool getsCookie, Done done);
   void ValidateMarvossToken(Refusal refusal, Done done);
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);

@@ -35,7 +35,8 @@ static bool Store(char (&field)[kSize], std::string_view text) {
   return true;
 }
 
-static std::optional<SuperSession> DescribeLogin(const IClientSession& session, bool isBrowser) {
+static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
+                                                 bool outlivesConnections) {
   constexpr time_t kMinute = 60;
   const UserPointer user = session.GetUser();
   const AddressPointer server = session.GetServerAddress();
@@ -50,7 +51,7 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session, 
   login.sessionNumber = session.GetSessionId();
   login.clientPort = session.GetClientPort();
   login.serverPort = server->GetPort();
-  login.outlivesConnections = isBrowser;
+  login.outlivesConnections = outlivesConnections;
   login.idleSeconds = static_cast<uint32_t>(session.GetConfig()->HTTPSIdleTimeout);
   login.lastActivity = VFileTimeToTime(VGetMonotonicTime());
   login.hardExpiry = login.lastActivity + GetServerConfig()->HTTPSHardExpireTimeout * kMinute;
@@ -58,19 +59,16 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session, 
 }
 
 bool TokenManager::Create(IReportMessageParams& error) {
-  master_ = getpid();
-  return cache_.Create(error);
+  if (master_.Begin()) return cache_.Create(error);
+  error.Reset(static_cast<uint32_t>(VGetLastError()));
+  return false;
 }
 
-bool TokenManager::SharesLogins() const {
-  return getppid() == master_ || getpid() == master_;
-}
-
-uint32_t TokenManager::IssueToken(IClientSession& session, bool isBrowser) {
+uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnections) {
   session_ = &session;
   const std::string token = GenerateToken();
   if (token.empty()) return msg::RandomSourceFailed;
-  const std::optional<SuperSession> login = DescribeLogin(session, isBrowser);
+  const std::optional<SuperSession> login = DescribeLogin(session, outlivesConnections);
   if (!login) return ENAMETOOLONG;
   hold_ = cache_.AddToken(token, *login, getpid(), ended_);
   if (hold_) token_ = token;

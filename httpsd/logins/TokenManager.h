@@ -1,5 +1,6 @@
 #pragma once
 
+#include "httpsd/logins/MasterWatch.h"
 #include "httpsd/logins/VGlobalTokenCache.h"
 #include "server/actions/TriggerQueue.h"
 #include "server/interfaces/IClientSession.h"
@@ -15,7 +16,7 @@ class TokenManager {
 
   // ---- In a session process, during a request, while it holds no token. ----
   // For the user who has logged in. Returns 0 or the message of the failure.
-  uint32_t IssueToken(IClientSession& session, bool isBrowser);
+  uint32_t IssueToken(IClientSession& session, bool outlivesConnections);
   // Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
 
@@ -28,8 +29,8 @@ class TokenManager {
 
   void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
 
-  // False once the daemon was restarted: the next master has a table of its own.
-  bool SharesLogins() const;
+  // Once it has ended, the log-ins are here no longer: the next master has a table of its own.
+  MasterWatch& GetMaster() { return master_; }
 
   // ---- In the master. ----
   void Sweep();
@@ -40,7 +41,7 @@ class TokenManager {
   void ReportEnd(const EndedSession& ended);
 
   VGlobalTokenCache cache_;
-  pid_t master_ = 0;
+  MasterWatch master_;
   VGlobalTokenCache::EndedList ended_;  // not reported yet
   const VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();  // the master's
 

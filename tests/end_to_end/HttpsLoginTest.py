@@ -106,11 +106,11 @@ class HttpsLoginTest(https.HttpsTest):
         wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
         self.daemon.restart()
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
-        # Else the browser would send the cookie of its next log-in on these.
+        # Else the browser, or a proxy, would send the cookie of the next log-in on these.
+        self.assertTrue(idle.is_closed())
         busy.send(upload[-1:])
         self.assertEqual(busy.receive().status, 204)
-        self.assertEqual(idle.request("GET", "/name").status, 200)
-        self.assertTrue(busy.is_closed() and idle.is_closed())
+        self.assertTrue(busy.is_closed())
 
     def test_proxy_shares_a_connection_among_users(self):
         other = Account()
@@ -149,6 +149,8 @@ class HttpsLoginTest(https.HttpsTest):
                 # KDE's would send only a cookie next, and warn of a server that then asks nothing.
                 self.assertEqual((answer.status, answer.cookies), (status, {}))
                 self.assertEqual(answer.body == f"{user.name}\n".encode(), status == 200)
+        # Nobody can come back to a log-in that has no cookie.
+        wait_for(lambda: self.daemon.log().count("ended, explicit logout") == 3, "the log-outs")
         self.use(cookie)
 
     def test_request_without_the_cookie_ends_no_log_in(self):

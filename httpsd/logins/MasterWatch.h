@@ -1,0 +1,22 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <functional>
+
+// Tells the processes of connections that the master which forked them has ended. The next one
+// shares nothing with them.
+class MasterWatch {
+ public:
+  bool Begin();  // in the master; false with the cause in the last error
+
+  // ---- In the process of a connection. ----
+  bool HasEnded() const;
+  // `onEnd` is called from the event loop. To be called first: until then the process itself keeps
+  // the others from hearing of the end.
+  void Await(std::function<void()> onEnd);
+
+ private:
+  pid_t master_ = 0;
+  int signal_ = -1, held_ = -1;  // a pipe; its writing end is the master's, and goes with it
+};
