@@ -111,7 +111,9 @@ VUnicodeString VServer::GetConfigFolder() const {
 }
 
 uint32_t VServer::RefreshListenSockets() {
-  listenSockets_.Update(GetListenEntries(*config_), config_->KeepAlive);
+  const std::vector<ListenEntry> entries = GetListenEntries(*config_);
+  if (entries.empty()) return FailWithoutAddress();  // what is open stays so
+  listenSockets_.Update(entries, config_->KeepAlive);
   return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
 }
 

@@ -31,7 +31,7 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
 
   auto former = SSH2::TakeHostKeys();
-  bool areAllUsable = true;
+  bool areAllUsable = !paths.IsEmpty();
   for (size_t i = 0; i < paths.GetCount(); ++i) {
     const VUnicodeString& path = paths[i];
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
@@ -61,12 +61,16 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   }
 }
 
-static bool HasKeyFor(const KovelConfig& config) {
+bool ServesHostKeyAlgorithms(const KovelConfig& config) {
   VArray<VString> algorithms;
   VSplitString(VString(config.HostKeyAlgorithms).c_str(), algorithms, ',');
-  return algorithms.IsEmpty() || std::ranges::any_of(algorithms, [](const VString& algorithm) {
-           return SSH2::FindHostKey(algorithm.c_str()) != nullptr;
-         });
+  if (algorithms.IsEmpty() || std::ranges::any_of(algorithms, [](const VString& algorithm) {
+        return SSH2::FindHostKey(algorithm.c_str()) != nullptr;
+      })) {
+    return true;
+  }
+  Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
+  return false;
 }
 
 uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
@@ -82,9 +86,7 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
     const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
     return canKerberosStandIn ? 0 : msg::NoHostKeys;
   }
-  if (HasKeyFor(config)) return 0;
-  Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
-  return msg::HostKeyAlgorithmsUnserved;
+  return ServesHostKeyAlgorithms(config) ? 0 : msg::HostKeyAlgorithmsUnserved;
 }
 
 static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key) {

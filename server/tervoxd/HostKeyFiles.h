@@ -8,6 +8,9 @@
 // place.
 void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate);
 
+// Whether one of the server's keys can be used with "Host Key Algorithms". Logs it when none can.
+bool ServesHostKeyAlgorithms(const KovelConfig& config);
+
 // Loads the keys as a daemon would that starts, or reads its configuration again. 0, or the logged
 // message of what would let no client in.
 uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload);

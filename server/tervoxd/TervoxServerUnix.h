@@ -26,4 +26,5 @@ class TervoxServerUnix final : public VServerUnix {
       const VReportMessageParams& refusal) override;
 
   PrimesFile primes_;
+  VUnicodeString hostKeyAlgorithms_;  // in use
 };

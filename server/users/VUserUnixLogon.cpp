@@ -232,9 +232,9 @@ void VUserUnix::LogOff() {
   who_->listedGroups.clear();
 }
 
-void VUserUnix::LogAuthenticationRejected(IClientSession&, const char* method) {
-  Log(topic::kAuthentication,
-      MakeSessionMessage(*this, msg::AuthenticationRejected, method, GetDisplayName()));
+void VUserUnix::LogAuthenticationRejected(IClientSession& session, const char* method) {
+  LogForSession(session, topic::kAuthentication, msg::AuthenticationRejected, method,
+                GetDisplayName(), session.GetClientAddressText());
 }
 
 // The system has no BSM auditing. Where a record is wanted the log says so; logons, failures and

@@ -157,6 +157,8 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.daemon.wait_for_log("will be ignored due to failure to load certificate")
         self.assertIn("new", str(self.log_in().sock.getpeercert()["subject"]))
 
+        self.daemon.reload("FTPSExplicitListenAddressesV2 {}\nFTPSImplicitListenAddressesV2 {}")
+        self.log_in()
         # Another port that is taken.
         with socket.create_server((self.daemon.host, 0)) as taken:
             port, self.daemon.port = self.daemon.port, taken.getsockname()[1]

@@ -58,6 +58,9 @@ class ProcessTest(tervox.DaemonTest):
             answers = [("assword", user.password)]
             self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
                               for options in can_log_in], expected, names)
+        for option in "HostKeyAlgorithms rsa-sha2-512", "HostKeyFilenames {}":
+            daemon.reload(option)
+            self.assertEqual(tervox.log_in(daemon, user.name, answers=answers), "password", option)
 
         # Which both tests tell beforehand; only a start may make the first key.
         for options, mode, status in (("HostKeyFilenames { /misspelt }", "-reload", 111),

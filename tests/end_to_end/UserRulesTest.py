@@ -209,7 +209,8 @@ class UserRulesTest(tervox.DaemonTest):
         with tervox.connect(daemon) as client:
             guess(client)
         daemon.wait_for_log("failures for 127.0.0.1 is now 4")
-        self.assertEqual(daemon.log().count(f"keyboard-interactive for user {user.name} rejected"), 4)
+        line = f"keyboard-interactive for user {user.name} rejected (client 127.0.0.1)"
+        self.assertEqual(daemon.log().count(line), 4)
 
     def test_user_names_forge_no_console_lines(self):
         daemon = self.start()
