@@ -40,7 +40,6 @@ class HttpProcessor_VFS final : public HttpProcessor,
   bool IsTokenInvalid() override { return authorization_.IsTokenInvalid(); }
   VirtualFileSystem& GetVirtualFileSystem() override;
   AnonymousFileSystem& GetAnonymousFileSystem() override { return anonymousFiles_; }
-  bool HasClientLeft() const override { return HttpProcessor::HasClientLeft(); }
   void SendResponseHeader(HttpPacket packet, std::string_view more) override {
     SendResponse(std::move(packet), more);
   }

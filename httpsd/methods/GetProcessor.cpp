@@ -74,7 +74,7 @@ bool GetProcessor::OpenPage() {
   } else {
     sink_.Log(topic::kHttps, msg::AnonymousOpenFailed, path_, pages.GetLocalPath(path_),
               status.GetReport());
-    AnonymousFileSystem::IsConfigPath(path_) ? SendNotFound(status) : SendUnauthorizedPage();
+    AnonymousFileSystem::IsConfigPath(path_) ? SendOpenFailure(status) : SendUnauthorizedPage();
   }
   return status.Succeeded();
 }
@@ -88,7 +88,7 @@ bool GetProcessor::OpenFile() {
   if (status) return true;
   sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
   GetFiles().FireFileTrigger(false, VString(path_), status.GetId());
-  SendNotFound(status);
+  SendOpenFailure(status);
   return false;
 }
 
@@ -103,7 +103,7 @@ Status GetProcessor::OpenSpeedTest() {
   return {};
 }
 
-void GetProcessor::SendNotFound(const Status& failure) {
+void GetProcessor::SendOpenFailure(const Status& failure) {
   const VReportMessageParams& message = failure.GetReport();
   if (failure.GetId() == EAGAIN) {  // another program holds a lease on the file
     return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,

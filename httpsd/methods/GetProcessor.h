@@ -25,7 +25,7 @@ class GetProcessor final : public RequestProcessor {
   bool OpenPage();              // false was answered, by these and by ChooseRange
   bool OpenFile();
   Status OpenSpeedTest();
-  void SendNotFound(const Status& failure);
+  void SendOpenFailure(const Status& failure);
   void SendUnauthorizedPage();
   void AnswerHead(HttpPacket packet);
 

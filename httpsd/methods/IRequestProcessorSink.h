@@ -23,8 +23,6 @@ class IRequestProcessorSink : public virtual IReportingSink {
   virtual VirtualFileSystem& GetVirtualFileSystem() = 0;  // without roots before a log-in
   virtual AnonymousFileSystem& GetAnonymousFileSystem() = 0;
 
-  virtual bool HasClientLeft() const = 0;  // asks the system, for work that keeps the loop waiting
-
   // ---- The answer. ----
   // Traces the head and sends it with its body. `more` bytes of the body go out in the same write.
   virtual void SendResponseHeader(HttpPacket packet, std::string_view more = {}) = 0;

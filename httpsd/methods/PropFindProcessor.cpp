@@ -32,8 +32,6 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
 Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
   DirectoryReader reader(GetFiles(), std::move(directory), path);
   if (depth > kDeepestTree) return Status(ELOOP);
-  // Whoever closed only his side of the connection still gets what takes no time.
-  if (depth > 0 && sink_.HasClientLeft()) return Status(ECANCELED);
   while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
     const std::string member = JoinPath(path, entry->name);
     SSH2::SftpAttrib target(6);

@@ -1,5 +1,7 @@
 #include "httpsd/methods/PutProcessor.h"
 
+#include <cerrno>
+
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/EntityTag.h"
 #include "server/vfs/FileCalls.h"
@@ -55,5 +57,8 @@ void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string
 
 void PutProcessor::Fail(uint32_t messageForLog, const Status& status) {
   sink_.Log(topic::kHttps, messageForLog, path_, status.GetReport());
-  sink_.SendError(status.GetReport(), "The resource you requested could not be created.");
+  // Clients then make its folder, and try again.
+  sink_.SendError(status.GetId() == ENOENT ? MakeMessage(msg::DestinationParentMissing, "created")
+                                           : status.GetReport(),
+                  "The resource you requested could not be created.");
 }

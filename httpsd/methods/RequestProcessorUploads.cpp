@@ -7,12 +7,13 @@
 
 // The file that a request writes.
 
-// Of a folder, other servers say only that it can't be opened.
+// Of a folder, other servers say only that it can't be opened, or that the user may not.
 static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
   VirtualFileSystem::RealPath at;
   SSH2::SftpAttrib attributes(6);
-  return files.VirtualToRealPath(VString(path), at) && files.IsRemoteRoot(at.root) &&
-         file_calls::Stat(files, path, attributes) && IsDirectory(attributes);
+  return files.VirtualToRealPath(VString(path), at, root_right::kWriteFile) &&
+         files.IsRemoteRoot(at.root) && file_calls::Stat(files, path, attributes) &&
+         IsDirectory(attributes);
 }
 
 Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
@@ -29,9 +30,7 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
                               .isTry = isForNewFile},
                              handle_);
   if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
-  if (!status && status.GetId() != EACCES && IsRemoteFolder(GetFiles(), path)) {
-    return Status(msg::UploadOntoFolder);
-  }
+  if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);
   if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
   handle_.Release();  // "/" above the roots
   return Status(EISDIR);

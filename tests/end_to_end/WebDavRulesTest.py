@@ -44,7 +44,7 @@ class RulesTest(webdav.WebDavTest):
         self.expect(201, "MOVE", "/d/a", Destination="/d/b")
         self.expect(200, "GET", "/d/b")
         self.expect(404, "GET", "/d/a")
-        self.expect(400, "PUT", "/d", b"x")
+        self.expect(409, "PUT", "/d", b"x")
         # None of these is a download.
         self.expect(200, "HEAD", "/d/b")
         self.expect(207, "PROPFIND", "/d/b")
@@ -254,7 +254,7 @@ class RulesTest(webdav.WebDavTest):
         for path in ("/write/out/passwd", "/write/../../etc/passwd", "/write/%2E%2E/etc/passwd",
                      "/write/..%5C..%5Cetc%5Cpasswd"):
             self.expect(404, "GET", path)
-        self.expect(400, "PUT", "/", b"x")
+        self.expect(409, "PUT", "/", b"x")
         self.assertEqual(run("ls -lR read write drain", cwd=FOLDER), before)
 
         for path, methods in [

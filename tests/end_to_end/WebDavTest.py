@@ -138,7 +138,7 @@ class FilesTest(webdav.WebDavTest):
                     + client.format("GET", "/a") * 2 + client.format("HEAD", "/b")
                     + client.format("DELETE", "/a", b"ignored") + client.format("GET", "/a"))
         answers = [client.receive(method) for method in ("PUT", "PUT", "GET", "GET", "HEAD", "", "")]
-        self.assertEqual([answer.status for answer in answers], [204, 404, 200, 200, 404, 200, 404])
+        self.assertEqual([answer.status for answer in answers], [204, 409, 200, 200, 404, 200, 404])
         self.assertTrue(answers[2].body == answers[3].body == data)
 
     def test_expectations(self):
@@ -155,7 +155,7 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(self.read("a"), b"abc")
         # Whether a body follows the refusal, only the client knows.
         client = self.connect_user()
-        self.assertEqual(client.request("PUT", "/missing/a", None, waiting).status, 404)
+        self.assertEqual(client.request("PUT", "/missing/a", None, waiting).status, 409)
         self.assertTrue(client.is_closed())
 
     def test_built_in_files(self):
