@@ -138,7 +138,11 @@ void SftpChannel::Open(const VString& path, uint32_t access, uint32_t flags, Sft
   if (version_ >= 5) {
     // Most servers take the right to append for no right to write.
     if (access & file_access::kAppendData) access |= file_access::kWriteData;
-    flags &= info_.openFlags;
+    // ProFTPD can append, but announces no flag for it. Written at offsets, the lines of several
+    // clients would replace each other.
+    const bool isAtomic = info_.openFlags & open_flag::kAppendAtomic;
+    if (flags & open_flag::kAppendAtomic && !isAtomic) flags |= open_flag::kAppend;
+    flags &= info_.openFlags | open_flag::kAppend;
     pump_.Trace(kLevelServices, L"SEND : Open_v6: %1, access: 0x%2!x!, flags = 0x%3!x!",
                 DecodeServerText(path), access, flags);
     request->PutUInt32(access);

@@ -43,8 +43,14 @@ void SftpChannel::OnVersion(SSHPacket& packet) {
 
 // It must be the first request.
 void SftpChannel::SelectVersion() {
+  // After version 3 this server converts names by its locale, which is often "C", and doesn't list
+  // a folder with a name that it can't convert.
+  const bool losesNames = info_.productName == L"Green End SFTP Server";
+  const bool needsBytes = losesNames && options_.requestedVersion.IsEmpty();
   const SftpVersionChoice choice =
-      ChooseSftpVersion(info_.versions, options_.requestedVersion, version_, GetOfferedVersion());
+      needsBytes ? ChooseSftpVersion(info_.versions, "3", version_, 3)
+                 : ChooseSftpVersion(info_.versions, options_.requestedVersion, version_,
+                                     GetOfferedVersion());
   if (choice.entry.IsEmpty()) return;
   pump_.Trace(kLevelEvents, L"SELECT-NEW-VERSION: %1!hs!", choice.entry);
   SSHPacket data;

@@ -25,6 +25,11 @@ TEST(SftpChannel, SelectsAVersionAndTakesItsDefaults) {
   attributes.SetModifyTime({77});
   s.channel->SetStat("f", attributes, s.Listen());
   EXPECT_EQ(s.Next(), Fields(SSH_FXP_SETSTAT, "f", sftp_attr::kModifyTime, uint8_t{5}, 77ul));
+
+  const std::string vendor = Fields("Green End", "Green End SFTP Server", "2", 0ul);
+  ScriptedSftp converting(6, Fields("versions", "3,4,5,6", "vendor-id", vendor), {});
+  EXPECT_EQ(converting.Next(), Fields(SSH_FXP_EXTENDED, "version-select", "3"));
+  EXPECT_EQ(converting.channel->GetVersion(), 3u);
 }
 
 TEST(SftpChannel, HostileRepliesCloseIt) {
@@ -88,6 +93,18 @@ TEST(SftpChannel, RepliesOfAnotherKindAreDiscarded) {
   s.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
   EXPECT_EQ(s.owner->text, "error: bad ");
   EXPECT_EQ(s.owner->error, msg::SftpClosedByServer);
+}
+
+TEST(SftpChannel, AppendsWhereTheServerDoesntAnnounceIt) {
+  using namespace open_flag;
+  constexpr uint32_t kReadAndWrite = 0x3, kWriteAndAppend = 0x6;
+  const std::string abilities =
+      Fields(0, 0, kTextMode, kReadAndWrite, 0, uint16_t{0}, uint16_t{0}, 0, 0);
+  ScriptedSftp s(6, Fields("supported2", abilities));
+  s.channel->Open("f", file_access::kAppendData, kOpenExisting | kAppendAtomic, SftpAttrib(6),
+                  s.Listen());
+  EXPECT_EQ(s.Next().substr(0, 14),
+            Fields(SSH_FXP_OPEN, "f", kWriteAndAppend, kOpenExisting | kAppend));
 }
 
 TEST(SftpChannel, OpensInOldVersionsForNoMoreThanIsAsked) {
