@@ -53,7 +53,20 @@ void VServerUnix::InitEventLoop() {
   CatchSignals(selector_.Get());
 }
 
+// Clients can also make the master log again and again.
+class ConnectionLogFilter final : public IReportFilter {
+ public:
+  ConnectionLogFilter() { GetReportRouter().SetFilter(this); }
+  ~ConnectionLogFilter() { GetReportRouter().RemoveFilter(this); }
+  bool Admits(const VLogEvent& event) override {
+    const IInternetAddress* const client = event.GetClientAddress();
+    return event.GetTopic() != topic::kConnection || !client ||
+           AdmitClientRecord(event, GetNetworkName(*client));
+  }
+};
+
 uint32_t VServerUnix::Run() {
+  const ConnectionLogFilter filter;
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
@@ -114,6 +127,11 @@ void VServerUnix::RequestStop(uint32_t reason) {
 
 bool VServerUnix::IsTerminating() const {
   return isTerminating_ || IsSignalNoted(SIGTERM);
+}
+
+void VServerUnix::KeepSession() {
+  GetGlobalData().RemoveStranger(getpid());
+  IgnoreGivingWay();
 }
 
 void VServerUnix::RunLoop() {
@@ -225,7 +243,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (!entry) return socket->Close();
   if (HasClientLeft(*socket, *entry)) return Dismiss(*entry, *socket, local, *client);
   VReportMessageParams refusal;
-  if (!AdmitConnection(refusal)) return socket->Close();
+  if (!AdmitConnection(refusal, local, client)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
   const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
   if (runMode_ != RunMode::Debug && !ForkSession(kind, *client)) return socket->Close();
@@ -248,10 +266,11 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
 }
 
 // With a refusal the session only tells the client of it.
-bool VServerUnix::AdmitConnection(VReportMessageParams& refusal) {
+bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
+                                  IInternetAddress* client) {
   if (IsConnectionLimitReached(CountChildren(ChildKind::Session))) {
     refusal.Reset(msg::ConnectionLimitExceeded);
-    ReportMessage(topic::kConnection, refusal);
+    LogConnection(refusal, local, client);
     if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
     if (CountChildren(ChildKind::Refusal) >= kMostRefusalsAtOnce) return false;
   }
@@ -279,7 +298,7 @@ void VServerUnix::LimitRefusal() {
 }
 
 // True in the new process.
-bool VServerUnix::ForkSession(ChildKind kind, const IInternetAddress& client) {
+bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
@@ -297,11 +316,12 @@ bool VServerUnix::ForkSession(ChildKind kind, const IInternetAddress& client) {
 
 // Whoever opens connections and doesn't log in must not fill the table of processes, nor keep out
 // others, who may take a minute to log in.
-void VServerUnix::MakeRoomForStranger(const IInternetAddress& client) {
+void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
   const pid_t ended = GetGlobalData().AddStranger(getpid(), client);
   if (ended == 0) return;
-  kill(ended, SIGTERM);
-  Report(topic::kConnection, msg::StrangerEnded, std::to_string(ended));
+  kill(ended, SIGUSR1);
+  VReportMessageParams message(msg::StrangerEnded);
+  LogConnection(message.With(std::to_string(ended)), nullptr, &client);
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the

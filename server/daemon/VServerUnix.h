@@ -30,6 +30,7 @@ class VServerUnix : public VServer {
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
   void RequestStop(uint32_t reason) override;
   bool IsTerminating() const override;
+  void KeepSession() override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -56,11 +57,12 @@ class VServerUnix : public VServer {
                 IInternetAddress* client) override;
   void Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAddress* local,
                IInternetAddress& client);
-  bool AdmitConnection(VReportMessageParams& refusal);
+  bool AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
+                       IInternetAddress* client);
   void LimitRefusal();
-  bool ForkSession(ChildKind kind, const IInternetAddress& client);
+  bool ForkSession(ChildKind kind, IInternetAddress& client);
   void BeginSessionProcess();
-  void MakeRoomForStranger(const IInternetAddress& client);
+  void MakeRoomForStranger(IInternetAddress& client);
 
   void InitEventLoop();
   void RunLoop();

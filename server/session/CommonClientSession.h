@@ -9,7 +9,7 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/session/Login.h"
 #include "server/session/LoginFailures.h"
-#include "server/session/StrangerLogLimit.h"
+#include "server/session/SessionLogFilter.h"
 #include "server/session/Subconfiguration.h"
 
 namespace Interface {
@@ -193,8 +193,7 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
   int debugLevel_ = 0;
 
-  const VUnknownPointer<StrangerLogLimit> logLimit_ = MakeObject<StrangerLogLimit>(
-      [this] { return user_->IsEnvironmentBuilt(); }, [this] { OnTooMuchLogged(); });
+  SessionLogFilter logFilter_{*this, [this] { OnTooMuchLogged(); }};
 
   VTimerQueue::TimerEntry* authenticationTimer_ = nullptr;
   VTimerQueue::TimerEntry* idleTimer_ = nullptr;

@@ -1,8 +1,6 @@
 // Who may connect: a refusal from before, the filters with the names that they ask for, and the
 // denied hosts.
 
-#include <unistd.h>
-
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -49,7 +47,7 @@ void CommonClientSession::AdmitConnection() {
 
 void CommonClientSession::AdmitUser() {
   isCheckingUser_ = false;
-  GetServer()->GetGlobalData().RemoveStranger(getpid());
+  GetServer()->KeepSession();
   if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   OnUserAllowed();
 }

@@ -5,6 +5,7 @@
 #include <cwchar>
 #include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
@@ -62,7 +63,7 @@ CountedHost* Find(std::span<CountedHost> hosts, const VString& address) {
   return found == hosts.end() ? nullptr : &*found;
 }
 
-// The address, or of IPv6 the 64 bits that one client can have whole.
+// The address, or the first 64 bits of one of IPv6.
 uint64_t GetNetwork(const IInternetAddress& client) {
   uint64_t network = 0;
   const void* bytes;
@@ -73,12 +74,22 @@ uint64_t GetNetwork(const IInternetAddress& client) {
   return network;
 }
 
-// The first one of the network that has the most.
+// One client can have 65,536 networks of IPv6, which begin with the same 48 bits.
+uint64_t GetSite(uint64_t network) {
+  memset(reinterpret_cast<char*>(&network) + 48 / 8, 0, sizeof network - 48 / 8);
+  return network;
+}
+
+// The first one of the network that has the most, at the site that has the most.
 Stranger* FindMostCrowded(std::span<Stranger> strangers) {
-  std::unordered_map<uint64_t, size_t> counts;
-  for (const Stranger& stranger : strangers) ++counts[stranger.network];
-  return &*std::ranges::max_element(
-      strangers, {}, [&](const Stranger& stranger) { return counts[stranger.network]; });
+  std::unordered_map<uint64_t, size_t> atSite, inNetwork;
+  for (const Stranger& stranger : strangers) {
+    ++atSite[GetSite(stranger.network)];
+    ++inNetwork[stranger.network];
+  }
+  return &*std::ranges::max_element(strangers, {}, [&](const Stranger& stranger) {
+    return std::pair(atSite[GetSite(stranger.network)], inNetwork[stranger.network]);
+  });
 }
 
 CountedHost& FindOldest(std::span<CountedHost> hosts) {
@@ -101,7 +112,7 @@ struct VGlobalDataCache::Data {
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
   void* data;
   int code;
-  if (!memory_.Create(sizeof(Data), &data, &code)) {
+  if (!memory_.Create(sizeof(Data), &data, &code) || !logAccounts_.Create(&code)) {
     error.Reset(msg::SharedMemoryNotAllocated);
     error.AddFormattedInsert(L"0x%1!08x!", static_cast<uint64_t>(code));
     return false;

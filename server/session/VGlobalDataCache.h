@@ -6,6 +6,7 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "config/filters/ITemporaryBans.h"
+#include "server/session/LogAccounts.h"
 
 // What all processes of a daemon count together: failed log-ins by client address, connections by
 // user and without one, and the addresses that are banned for a time. It is made before the first
@@ -37,6 +38,8 @@ class VGlobalDataCache final : public ITemporaryBans {
   pid_t AddStranger(pid_t pid, const IInternetAddress& client);
   void RemoveStranger(pid_t pid);
 
+  LogAccounts& GetLogAccounts() { return logAccounts_; }  // with a lock of their own
+
   // ITemporaryBans
   void Add(const VString& address, time_t time) override;
   bool Contains(const VString& address) const override;
@@ -49,4 +52,5 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;
+  LogAccounts logAccounts_;
 };

@@ -11,6 +11,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,7 @@ class Client {
   Client(Client&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
   ~Client() { close(descriptor_); }
 
+  void Send(const char* text) const { send(descriptor_, text, strlen(text), 0); }
   void EndSending() const { shutdown(descriptor_, SHUT_WR); }
   // Instead of an orderly end.
   void Reset() const {

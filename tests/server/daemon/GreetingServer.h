@@ -12,7 +12,7 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. It ends when he hangs up.
+// that it still is there. He logs in by sending anything. It ends when he hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -32,7 +32,11 @@ class GreetingSession final : public CommonClientSession {
  private:
   struct Conversation final : VUnknown<ISocketSink> {
     explicit Conversation(GreetingSession& session) : session(session) {}
-    void OnRead(void*, SocketStatus, IBuffer*) override { session.EndSession(); }
+    void OnRead(void*, SocketStatus status, IBuffer* data) override {
+      if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
+      session.CheckUserFilters();
+      session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
+    }
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
       if (session.isLastWord_) session.EndSession();
     }
@@ -53,7 +57,7 @@ class GreetingSession final : public CommonClientSession {
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
   }
-  void OnUserAllowed() override {}
+  void OnUserAllowed() override { Say("logged in\n"); }
   void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
   void EndSession() override {
     if (!GetSocket()) return;

@@ -105,7 +105,20 @@ TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
   EXPECT_NE(Greeting(Client(port_)).pid, 0);
   int status;
   EXPECT_EQ(waitpid(oldest, &status, 0), oldest);
-  EXPECT_EQ(WTERMSIG(status), SIGTERM);
+  EXPECT_EQ(WTERMSIG(status), SIGUSR1);
+
+  // Whoever logs in meanwhile stays.
+  const Client staying(port_), leaving(port_);
+  for (const Client* const client : {&leaving, &staying}) {
+    const pid_t session = Greeting(*client).pid;
+    kill(session, SIGSTOP);
+    if (client == &staying) client->Send("me");
+    kill(session, SIGUSR1);
+    kill(session, SIGCONT);
+  }
+  EXPECT_NE(leaving.ReadLine(), "still here");
+  EXPECT_EQ(staying.ReadLine(), "logged in");
+  EXPECT_EQ(staying.ReadLine(), "still here");
 }
 
 TEST_F(DaemonTest, ReadsDeniedHostsBeforeEachConnection) {
