@@ -13,6 +13,7 @@
 #include <climits>
 #include <utility>
 
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/SystemPath.h"
 
@@ -20,6 +21,13 @@ namespace {
 
 std::string GetDescriptorPath(int descriptor) {
   return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
+// Nothing when that fails.
+std::string ReadDescriptorPath(int descriptor) {
+  char path[PATH_MAX];
+  const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), path, sizeof path);
+  return {path, length > 0 ? static_cast<size_t>(length) : 0};
 }
 
 bool IsInProc(int descriptor, const struct stat& status) {
@@ -31,11 +39,10 @@ bool IsInProc(int descriptor, const struct stat& status) {
 
 // For a file in /proc: its first numeric name is this process or one of its threads.
 bool DescribesThisProcess(int descriptor) {
-  char buffer[PATH_MAX];
-  const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), buffer, sizeof buffer);
-  if (length == -1) return true;
-  const char* const end = buffer + length;
-  for (const char* at = buffer; at != end; ++at) {
+  const std::string path = ReadDescriptorPath(descriptor);
+  if (path.empty()) return true;
+  const char* const end = path.data() + path.size();
+  for (const char* at = path.data(); at != end; ++at) {
     if (*at != '/') continue;
     pid_t id;
     const auto [next, error] = std::from_chars(at + 1, end, id);
@@ -171,6 +178,11 @@ HeldName::HeldName(const VString& path, Links links)
   if (!folder_) return;
   const VString name(std::string_view(path).substr(FindLastName(path)));
   if (!ToSystemPath(name.IsEmpty() ? VString(".") : name, name_)) name_.clear();
+}
+
+VString HeldName::GetPath() const {
+  const std::string folder = ReadDescriptorPath(GetFolder());
+  return folder.empty() ? VString() : VCombinePath(FromSystemPath(folder), FromSystemPath(name_));
 }
 
 bool IsRegularFile(const VFile& file) {

@@ -63,6 +63,8 @@ class HeldName {
   const char* GetName() const { return name_.c_str(); }
   // Without it, for calls that would follow a link because of it.
   std::string GetBareName() const { return name_.substr(0, name_.find('/')); }
+  // Where it lies by now: somebody may have renamed folders above it. Empty when nobody can tell.
+  VString GetPath() const;
 
  private:
   const HeldFile folder_;

@@ -6,6 +6,7 @@
 #include "server/vfs/ClientSyntax.h"
 #include "server/vfs/VirtualDirectory.h"
 
+class HeldName;
 class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
@@ -266,6 +267,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void FindLinkText(const RealPath& link, const RealPath& file, const VString& written,
                     const PathCompletion& done) const;
   bool LeadsTo(const RealPath& link, const VString& text, const RealPath& file) const;
+  bool MayAddName(const RealPath& name, const RealPath& file) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
 
   // The rest of a copy, once both places are found and may be read and written.
@@ -280,6 +282,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;
+  bool IsAllowed(const Move& move) const;
+  bool IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to) const;
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;

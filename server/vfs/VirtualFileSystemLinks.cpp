@@ -4,6 +4,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 // Making links, and reading them. A relative link keeps its text, so that it outlives a copy of its
 // tree. An absolute one holds the real path, and clients see the virtual one.
@@ -29,10 +30,19 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
       };
       return FindLinkText(name, file, target, make);
     }
-    // A second name in another root would pass by the rights of the first one.
-    constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
-    if (!HasRights(file, kAllData) && !StaysInItsRoots(file, name)) return done(Status(EACCES));
-    GetBackEnd(name).CreateLink(name.GetTarget(), file.GetTarget(), /*symbolic=*/false, done);
+    if (!MayAddName(name, file)) return done(Status(EACCES));
+    if (!IsLocal(name) || !name.root) {
+      return GetBackEnd(name).CreateLink(name.GetTarget(), file.GetTarget(), /*symbolic=*/false,
+                                         done);
+    }
+    // Others may have moved the folders since.
+    const auto isAllowed = [&](const HeldName& from, const HeldName& to) {
+      const RealPath newFile{file.path, file.root, from.GetPath()};
+      const RealPath newName{name.path, name.root, to.GetPath()};
+      const bool isAsChecked = newFile.target == file.target && newName.target == name.target;
+      return isAsChecked || MayAddName(newName, newFile);
+    };
+    done(localFiles_->AddName(file.GetTarget(), name.GetTarget(), isAllowed));
   };
 
   // The relative target of a symbolic link begins at the link's folder, as everywhere.
@@ -50,6 +60,13 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
                     reached ? create(name, file) : done(reached);
                   });
          });
+}
+
+// A second name in another root would pass by the rights of the first one.
+bool VirtualFileSystem::MayAddName(const RealPath& name, const RealPath& file) const {
+  constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
+  return HasRights(name, root_right::kCreateLink) &&
+         (HasRights(file, kAllData) || StaysInItsRoots(file, name));
 }
 
 // What the link will hold: what the client wrote, or the real path of the file.

@@ -91,7 +91,9 @@ struct VirtualFileSystem::Move {
   RealPath from, to;
   uint32_t flags;
   bool isDirectory = false;
-  bool isFile = false;  // a regular one
+  bool isFile = false;         // a regular one
+  bool hasOtherNames = false;  // or may hold files that have
+  bool isDone = false;
   bool isOverwriteRefused = false;
 
   // The "/" makes the system refuse a file that has taken the directory's name since the checks,
@@ -99,6 +101,14 @@ struct VirtualFileSystem::Move {
   VString GetSource() const {
     const VString& source = from.GetTarget();
     return isDirectory && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
+  }
+  const VString& GetPlace() const { return isDone ? to.GetTarget() : from.GetTarget(); }
+
+  uint32_t GetDeleting() const {
+    return isDirectory ? root_right::kDeleteDirectory : root_right::kDeleteFile;
+  }
+  uint32_t GetCreating() const {
+    return isDirectory ? root_right::kCreateDirectory : root_right::kCreateFile;
   }
 };
 
@@ -121,6 +131,7 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
         at.GetTarget(), 0, [this, move, to, finish](const Status& known, auto source) {
           move->isDirectory = known && source->type == SSH2::SftpFileType::Directory;
           move->isFile = known && source->type == SSH2::SftpFileType::Regular;
+          move->hasOtherNames = move->isDirectory || (known && source->linkCount > 1);
           Status status = PrepareMove(*move, to);
           if (status) status = RunAsAccountOf(move->from, [&] { FinishMove(*move, finish); });
           if (!status) finish(status);
@@ -128,28 +139,52 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   });
 }
 
+// Whether the rights of all roots that show the two places allow it.
+bool VirtualFileSystem::IsAllowed(const Move& move) const {
+  const RealPath &from = move.from, &to = move.to;
+  if (!HasRights(from, move.GetDeleting()) || !HasRights(to, move.GetCreating())) return false;
+
+  // In another root a file counts as a copy, and a directory as all the files in it. Names that
+  // stay behind could be written through those that leave.
+  const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile |
+                           (move.hasOtherNames ? +root_right::kWriteFile : 0);
+  const bool mayLeave = HasRights(from, leaving) && HasRights(to, root_right::kCreateFile);
+  return (mayLeave || StaysInItsRoots(from, to)) && !LeadsARootAway(to, move.isDirectory) &&
+         !MovesLinkToARoot(move);
+}
+
+// The same once it is done. Others may have moved the folders since, or changed what was moved.
+bool VirtualFileSystem::IsStillAllowed(const Move& move, const HeldName& from,
+                                       const HeldName& to) const {
+  if (!move.from.root && !move.to.root) return true;
+  struct stat moved;
+  if (fstatat(to.GetFolder(), to.GetBareName().c_str(), &moved, AT_SYMLINK_NOFOLLOW) != 0) {
+    return errno == ENOENT;
+  }
+  Move now = move;
+  now.from.target = from.GetPath();
+  now.to.target = to.GetPath();
+  now.isFile = S_ISREG(moved.st_mode);
+  now.hasOtherNames = move.isDirectory || moved.st_nlink > 1;
+  now.isDone = true;
+  const bool isAsChecked = now.from.target == move.GetSource() &&
+                           now.to.target == move.to.GetTarget() && now.isFile == move.isFile &&
+                           now.hasOtherNames == move.hasOtherNames;
+  return isAsChecked || IsAllowed(now);
+}
+
 // Finds the new name, and asks for all rights.
 Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
-  const uint32_t deleting =
-      move.isDirectory ? root_right::kDeleteDirectory : root_right::kDeleteFile;
-  const uint32_t creating =
-      move.isDirectory ? root_right::kCreateDirectory : root_right::kCreateFile;
+  const uint32_t deleting = move.GetDeleting();
   if (IsRootItself(move.from) || !HasRights(move.from, deleting)) return Status(EACCES);
 
   Status status;
-  WorkOn(to, Place::NewName, creating, [&](const Status& found, const RealPath& at) {
+  WorkOn(to, Place::NewName, move.GetCreating(), [&](const Status& found, const RealPath& at) {
     status = found;
     move.to = at;
   });
   if (!status) return status;
-  if (IsRootItself(move.to)) return Status(EACCES);
-
-  // In another root a file counts as a copy, and a directory as all the files in it.
-  const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile;
-  const bool mayLeave =
-      HasRights(move.from, leaving) && HasRights(move.to, root_right::kCreateFile);
-  if (!mayLeave && !StaysInItsRoots(move.from, move.to)) return Status(EACCES);
-  if (LeadsARootAway(move.to, move.isDirectory) || MovesLinkToARoot(move)) return Status(EACCES);
+  if (IsRootItself(move.to) || !IsAllowed(move)) return Status(EACCES);
 
   constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
   const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
@@ -171,17 +206,23 @@ bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
 }
 
 void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
-  IVirtualRootBackEnd& files = GetBackEnd(move.from);
-  if (!IsTreeReplaced(move)) {
-    return files.Rename(move.GetSource(), move.to.GetTarget(), move.flags, done);
+  const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
+  const bool replacesTree = IsTreeReplaced(move);
+  if (replacesTree && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
+    return done(Status(EACCES));
+  }
+  if (IsLocal(move.from)) {
+    const auto isAllowed = [&](const HeldName& oldName, const HeldName& newName) {
+      return IsStillAllowed(move, oldName, newName);
+    };
+    const auto rename = [&] {
+      return localFiles_->Rename(move.GetSource(), to, replacesTree ? 0 : move.flags, isAllowed);
+    };
+    return done(replacesTree ? ReplaceTree(to, rename) : rename());
   }
 
-  const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
-  if (IsPathWithin(from, to) || IsPathWithin(to, from)) return done(Status(EACCES));
-  if (IsLocal(move.from)) {
-    const auto rename = [&] { return RenameLocally(move.GetSource(), to); };
-    return done(ReplaceTree(to, rename));
-  }
+  IVirtualRootBackEnd& files = GetBackEnd(move.from);
+  if (!replacesTree) return files.Rename(move.GetSource(), to, move.flags, done);
   // Another server deletes only an empty directory.
   files.DeleteDirectory(move.to.path, [&files, move, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
@@ -199,10 +240,8 @@ Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) 
 Status VirtualFileSystem::ReplaceTree(const VString& destination,
                                       const std::function<Status()>& make,
                                       const struct stat* spared) const {
-  static int count = 0;  // what couldn't be deleted of an earlier one may still be there
   const VString aside =
-      VCombinePath(VGetDirectoryPart(destination),
-                   ".replaced-" + std::to_string(getpid()) + "-" + std::to_string(++count));
+      VCombinePath(VGetDirectoryPart(destination), VirtualFileSystemUnix::MakeFreeName("replaced"));
   const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
   const Status setAside = RenameLocally(destination, aside);
   if (!setAside && setAside.GetId() != ENOENT) return setAside;
@@ -271,5 +310,5 @@ bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) c
 bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
   const VirtualDirectory* const root = GetRoot(move.to);
   if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;
-  return RootReach(session_, *root, roots_).GetsLink(move.from.GetTarget(), move.to.GetTarget());
+  return RootReach(session_, *root, roots_).GetsLink(move.GetPlace(), move.to.GetTarget());
 }

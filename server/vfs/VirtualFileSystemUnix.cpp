@@ -24,6 +24,11 @@ Links GetLinkRule(const VirtualFileSystem& files) {
   return files.IsUnrestricted() ? Links::Follow : Links::Refuse;
 }
 
+std::string VirtualFileSystemUnix::MakeFreeName(const char* reason) {
+  static int count = 0;
+  return std::string(".") + reason + "-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+}
+
 // Run a system call on one held name or two. It returns 0 for a success.
 template <class Call>
 Status VirtualFileSystemUnix::OnName(const VString& path, Call call) const {
@@ -249,20 +254,49 @@ static int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
+// Somebody has taken the old name: whatever he does, the file must not stay where it is.
+static void SetAside(const HeldName& file, const HeldName& oldName) {
+  const std::string free = VirtualFileSystemUnix::MakeFreeName("moved");
+  renameat(file.GetFolder(), file.GetBareName().c_str(), oldName.GetFolder(), free.c_str());
+}
+
+static bool IsAlwaysAllowed(const HeldName&, const HeldName&) {
+  return true;
+}
+
+Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
+                                     const Look& isAllowed) const {
+  const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
+  const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
+  return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
+    const int result = replaces ? RenameReplacing(oldName, newName)
+                                : RenameWithoutReplacing(oldName, newName, mayLink);
+    if (result != 0 || isAllowed(oldName, newName)) return result;
+    if (RenameWithoutReplacing(newName, oldName, mayLink) != 0) SetAside(newName, oldName);
+    errno = EACCES;
+    return -1;
+  });
+}
+
 void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
                                    StatusCompletion done) {
-  if (flags & (rename_flag::kOverwrite | rename_flag::kNative)) {
-    return done(OnNames(from, to, RenameReplacing));
-  }
-  const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
-  done(OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    return RenameWithoutReplacing(oldName, newName, mayLink);
-  }));
+  done(Rename(from, to, flags, IsAlwaysAllowed));
+}
+
+Status VirtualFileSystemUnix::AddName(const VString& file, const VString& name,
+                                      const Look& isAllowed) const {
+  return OnNames(file, name, [&](const HeldName& oldName, const HeldName& newName) {
+    const int result = Link(oldName, newName);
+    if (result != 0 || isAllowed(oldName, newName)) return result;
+    Unlink(newName.GetFolder(), newName.GetName());
+    errno = EACCES;
+    return -1;
+  });
 }
 
 void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& target, bool symbolic,
                                        StatusCompletion done) {
-  if (!symbolic) return done(OnNames(target, link, Link));
+  if (!symbolic) return done(AddName(target, link, IsAlwaysAllowed));
   done(OnName(link, [&](int folder, const char* name) {
     std::string native;
     return ToSystemPath(target, native) ? symlinkat(native.c_str(), folder, name) : -1;

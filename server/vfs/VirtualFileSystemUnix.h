@@ -45,6 +45,14 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
               StatusCompletion done) override;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
+  // The same, with a look at the result: others may have moved the folders since the paths were
+  // checked. What `isAllowed` refuses is undone, with EACCES.
+  using Look = std::function<bool(const HeldName& from, const HeldName& to)>;
+  Status Rename(const VString& from, const VString& to, uint32_t flags,
+                const Look& isAllowed) const;
+  Status AddName(const VString& file, const VString& name, const Look& isAllowed) const;
+  // For what loses its name and may have to stay. Other processes and later calls make others.
+  static std::string MakeFreeName(const char* reason);
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 

@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -17,20 +16,10 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
+#include "tests/server/vfs/RenameCalls.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
-
-// Some file systems can't rename without replacing.
-static bool isRenameOld = false;
-extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
-                         unsigned flags) noexcept {
-  if (!isRenameOld) {
-    return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
-  }
-  errno = EINVAL;
-  return -1;
-}
 
 namespace fs = std::filesystem;
 using Bytes = SSH2::SSHPacket::Bytes;
@@ -423,7 +412,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "same", rename_flag::kOverwrite, 0},
   };
   for (const int way : {0, 1, 2}) {  // at once, by a link, by looking first
-    isRenameOld = way > 0;
+    rename_calls::isOld = way > 0;
     session->config->UseRenameSystemCall.SetValue(way == 2);
     for (const auto& test : kCases) {
       SCOPED_TRACE(std::string(test.from) + " -> " + test.to);
@@ -447,7 +436,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       }
     }
   }
-  isRenameOld = false;
+  rename_calls::isOld = false;
 }
 
 TEST_F(LocalFilesTest, DeletesTheTreeThatWasHeld) {

@@ -2,6 +2,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include "tests/server/vfs/RenameCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 using namespace open_flag;
@@ -118,7 +119,17 @@ class RootRightsTest : public RootsTest {
        [&](auto at) { return Rename(at + "empty", at + "new"); }},
       {"move away", kDeleteFile | kReadFile,
        [&](auto at) { return Rename(at + "file", "/open/new"); }},
-      {"move a directory away", kDeleteDirectory | kDeleteFile | kReadFile,
+      // Its other name stays, and could be written through the new one.
+      {"move a file with two names away", kDeleteFile | kReadFile | kWriteFile,
+       [&](auto at) {
+         std::error_code isMissing;
+         std::filesystem::create_hard_link(folder / at.c_str() + "file", folder / "second",
+                                           isMissing);
+         const uint32_t result = Rename(at + "file", "/open/new");
+         std::filesystem::remove(folder / "second");
+         return result;
+       }},
+      {"move a directory away", kDeleteDirectory | kDeleteFile | kReadFile | kWriteFile,
        [&](auto at) { return Rename(at + "empty", "/open/new"); }},
       {"bring a directory", kCreateDirectory | kCreateFile,
        [&](auto at) { return Rename("/open/empty", at + "new"); }},
@@ -206,6 +217,47 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Link("/outer/inner/new", "/outer/file", false), static_cast<uint32_t>(EACCES));
   makeRoots(kDeleteFile);
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
+}
+
+// The folders were moved after the checks, and now hold other files.
+TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
+  std::filesystem::create_directories(folder / "outer");
+  AddRoot("outer/inner");
+  AddRoot("outer", kDeleteFile | kCreateFile | kDeleteDirectory | kCreateDirectory | kCreateLink);
+  Begin();
+  const auto makeTree = [&] {
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "outer/inner")) {
+      std::filesystem::remove_all(entry);
+    }
+    std::filesystem::remove_all(folder / "outer/away");
+    std::filesystem::create_directory(folder / "outer/inner/sub");
+    WriteTestFile(folder / "outer/inner/sub/file", "own");
+    WriteTestFile(folder / "outer/secret", "secret");
+  };
+  const auto swap = [&] {
+    std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/away");
+    std::filesystem::rename(folder / "outer/secret", folder / "outer/away/file");
+  };
+  const char *from = "/outer/inner/sub/file", *to = "/outer/inner/new";
+  const std::function<uint32_t()> operations[] = {
+      [&] { return Rename(from, to); },
+      [&] { return Link(to, from, false); },
+  };
+  for (const auto& operation : operations) {
+    SCOPED_TRACE(&operation - operations);
+    makeTree();
+    rename_calls::atNextCall = swap;
+    EXPECT_EQ(operation(), static_cast<uint32_t>(EACCES));
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "outer/inner"));
+    EXPECT_EQ(ReadTestFile(folder / "outer/away/file"), "secret");
+
+    makeTree();
+    rename_calls::atNextCall = [&] {
+      std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/inner/other");
+    };
+    EXPECT_EQ(operation(), 0u);
+    EXPECT_EQ(ReadTestFile(folder / "outer/inner/new"), "own");
+  }
 }
 
 // The same where a mount shows a part of one root as another, and neither lies in the other by

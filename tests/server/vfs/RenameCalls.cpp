@@ -1,0 +1,27 @@
+#include "tests/server/vfs/RenameCalls.h"
+
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+static void RunOthers() {
+  if (const auto others = std::exchange(rename_calls::atNextCall, {})) others();
+}
+
+extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
+                         unsigned flags) noexcept {
+  RunOthers();
+  if (!rename_calls::isOld) {
+    return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+  }
+  errno = EINVAL;
+  return -1;
+}
+
+extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to,
+                      int flags) noexcept {
+  RunOthers();
+  return static_cast<int>(syscall(SYS_linkat, fromFolder, from, toFolder, to, flags));
+}

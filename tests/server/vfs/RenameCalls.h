@@ -1,0 +1,9 @@
+#pragma once
+
+#include <functional>
+
+// The system's calls that give a file a name, as this test's process makes them.
+namespace rename_calls {
+inline bool isOld = false;                // some file systems can't rename without replacing
+inline std::function<void()> atNextCall;  // what another process does just before it
+}  // namespace rename_calls
