@@ -227,7 +227,6 @@ class HttpsConnectionTest(https.HttpsTest):
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
     def test_client_whose_name_the_filters_need_and_nobody_knows_gets_503(self):
-        run("sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf")
         daemon = self.start("ConnectionFilterTableV2 { {host pc.example.test, access allow} }")
         for tls in True, False:
             with Client(daemon, basic(self.user), source="127.0.0.9", tls=tls) as client:

@@ -191,7 +191,8 @@ class OpenSSHClientTest(KerberosTest):
     def test_a_cache_that_its_owner_has_made_large_is_only_unlinked(self):
         daemon = self.start()
         with self.session(daemon) as cache:
-            run(f"truncate -s 64M {cache}; echo end >>{cache}; ln {cache} /tmp/kept")
+            run(f"truncate -s 64M {cache}; echo end >>{cache}; ln {cache} /tmp/kept",
+                user=self.user.name)
         self.wait_for_end(daemon)
         self.assertEqual(self.caches(), set())
         self.assertEqual(run("tail -c 4 /tmp/kept"), "end\n")

@@ -190,8 +190,7 @@ class LoginTest(ssh1.Ssh1Test):
         self.assertIn("SSH1 Only supports one session channel", output)
 
     def test_keyassist_finds_no_subsystem(self):
-        tervox.run(f"mount -t tmpfs none /usr/local/etc;"
-                   rf"sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.folder}\1#' /etc/passwd")
+        tervox.run(rf"sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.folder}\1#' /etc/passwd")
         self.fails(lambda server: (server.log_in(), server.prepare()),
                    "Unable to open the subsystem", "--pw", ssh1.PASSWORD.decode(), "-s",
                    task="keyassist")

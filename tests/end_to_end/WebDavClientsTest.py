@@ -86,7 +86,7 @@ class ClientsTest(webdav.WebDavTest):
     def test_davfs2(self):
         os.chmod(self.here, 0o755)
         run(f"""set -e
-            mount -t tmpfs -o mode=755 none /run
+            useradd --system davfs2
             mount -t tmpfs -o mode=755 none /var/cache
             mkdir there
             # With its usual buffer it can list no directory on newer kernels.

@@ -75,7 +75,6 @@ def prepare_system():
     for aside, path in kept.items():
         subprocess.run(["mount", "--mkdir", "--bind", aside, path], check=True)
 
-    os.umask(0o022)
     os.chdir(FOLDER)
     os.environ.clear()
     os.environ.update(PATH=f"{FOLDER}:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin",
@@ -86,12 +85,10 @@ def prepare_system():
     write("askpass", '#!/bin/sh\necho "$PASSWORD"\n')
     run(f"""set -e
         chmod +x systemctl certbot askpass
-        rm -rf /etc/pam.d/tervox* /etc/tervox /etc/letsencrypt
+        rm -rf /etc/pam.d/tervox* /etc/letsencrypt
         mkdir -p /run/sshd
         rm -rf /etc/ssl/certs/*
         echo 127.0.0.1 {HOST} nas.example.com localhost $(uname -n) >/etc/hosts
-        sed -i '/^\\(ann\\|bob\\|eve\\|courier\\|transfer\\|keeper\\|readers\\):/d' \
-          /etc/passwd /etc/shadow /etc/group /etc/gshadow
         useradd -m -s /bin/sh ann
         useradd -m -s /bin/sh -G sudo bob
         for user in root ann bob; do echo $user:{PASSWORD}; done | chpasswd""")

@@ -23,10 +23,7 @@ FORM = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
 @functools.cache
 def prepare_system():
     """Puts the pages where the daemon looks for them. Returns a CA and the server's certificate."""
-    etc = os.path.dirname(PAGES)
-    tervox.run(f"mount -t tmpfs -o mode=755 none {etc} && "
-               f"cp -r --no-preserve=mode {tervox.SOURCES}/httpsd/web {PAGES} && "
-               f"chmod -R a+rX {PAGES}")
+    tervox.run(f"cp -r --no-preserve=mode {tervox.SOURCES}/httpsd/web {PAGES}")
     authority = certificates.Authority(f"{tervox.FOLDER}/certificates")
     return authority, authority.server(kind=certificates.ELLIPTIC)
 

@@ -65,7 +65,6 @@ class Realm:
             """.replace("\n            [", "\n["))
         os.environ["KRB5_KDC_PROFILE"] = "/dev/null"
         run(f"""set -e
-            sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf
             rm -f /etc/krb5.keytab
             {kdc}/usr/sbin/kdb5_util create -s -P master""")
         self.add_service(f"host/{host}")

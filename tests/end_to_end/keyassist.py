@@ -38,11 +38,6 @@ def serve(test, talk):
 
 
 class KeyassistTest(tervox.DaemonTest):
-    @classmethod
-    def setUpClass(cls):
-        run("mount -t tmpfs none /usr/local/etc")
-        os.environ.pop("SSH_AUTH_SOCK", None)
-
     def setUp(self):
         self.home = home = tempfile.mkdtemp(dir=tervox.FOLDER)
         run(rf"sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{home}\1#' /etc/passwd; rm -rf {COMMON_DATABASE}")

@@ -233,7 +233,6 @@ class Server:
 class Ssh1Test(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        os.environ.pop("SSH_AUTH_SOCK", None)
         # Debian's ssh1 takes DES and Blowfish from OpenSSL, which no longer loads them by itself.
         with open(f"{tervox.FOLDER}/openssl.cnf", "w") as file:
             file.write("openssl_conf=init\n[init]\nproviders=all\n[all]\ndefault=on\nlegacy=too\n"

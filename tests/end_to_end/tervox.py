@@ -1,8 +1,8 @@
 """What the tests of this folder share: the daemon, accounts, and clients.
 
 Each test is a program: `/usr/bin/python3 LoginTest.py BUILD_FOLDER`. It runs as root in a system of
-its own, with copies of /etc and of all that it writes. So accounts, PAM's rules and /etc/nologin
-are its own, and nothing of it is left behind, not even when it is killed.
+its own, with copies of /etc and of all that it writes. This system begins without the machine's
+users, names and rules for log-ins, and nothing of it is left behind, not even when it is killed.
 """
 
 import contextlib
@@ -45,8 +45,10 @@ def enter_own_system():
         own = ["unshare", "--mount", "--pid", "--fork", "--kill-child", "--mount-proc"]
         if subprocess.run([*own, "true"]).returncode != 0:
             sys.exit("This test can't run: it needs root, and in a container CAP_SYS_ADMIN.")
-        os.environ["TERVOX_OWN_SYSTEM"] = "1"
-        os.execvp(own[0], [*own, sys.executable, *sys.argv])
+        os.execvpe(own[0], [*own, sys.executable, "-B", *sys.argv], {
+            "TERVOX_OWN_SYSTEM": "1", "HOME": "/root", "LANG": "C.UTF-8",
+            "PATH": "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"})
+    os.umask(0o022)
     run(f"mount -t tmpfs -o mode=755 none {FOLDER}")
     # Other tests make accounts meanwhile: useradd takes the same lock.
     with open("/etc/.pwd.lock", "a") as lock:
@@ -55,9 +57,23 @@ def enter_own_system():
     run(f"""set -e
         mount --bind {FOLDER}/etc /etc
         mount -t tmpfs -o mode=755 none /run
-        for file in {SOURCES}/packaging/*.pam; do cp $file /etc/pam.d/$(basename $file .pam); done
-        sed -i 's/pam_unix.so/& nodelay/' /etc/pam.d/common-auth
-        rm -f /etc/nologin
+        mount -t tmpfs -o mode=755 none /usr/local/etc
+        cd /etc
+        find -depth -name '*tervox*' -exec rm -r {{}} +
+        rm -f nologin localtime environment default/locale default/useradd shadow* gshadow*
+        cp /usr/share/base-passwd/passwd.master passwd
+        cp /usr/share/base-passwd/group.master group
+        printf '%s\\n' 'passwd: files' 'group: files' 'hosts: files' >nsswitch.conf
+        echo 127.0.0.1 localhost $(uname -n) >hosts
+        # Accounts made here get no number that a user of the machine has, with his files.
+        printf '%s\\n' 'UID_MIN 40000' 'GID_MIN 40000' 'USERGROUPS_ENAB yes' \
+          'ENCRYPT_METHOD YESCRYPT' >login.defs
+        shadowconfig on >/dev/null
+        for type in auth account password session; do
+          echo $type required pam_unix.so nullok nodelay >pam.d/common-$type
+        done
+        cp pam.d/common-session pam.d/common-session-noninteractive
+        for file in {SOURCES}/packaging/*.pam; do cp $file pam.d/$(basename $file .pam); done
         # Where no syslog runs, the console would have the errors.
         [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
