@@ -114,10 +114,15 @@ void RemoteSftpFileHandle::BeginTry(const VString& pathOnServer) {
 // Nobody waits for the answer.
 void RemoteSftpFileHandle::NoteWritten() {
   traffic_->Flush();
-  file_->GetChannel().FStat(*file_, kIdentifying,
-                            [self = Self::Retain(this)](const auto&, auto found) {
-                              if (found) self->written_ = std::move(found);
-                            });
+  file_->GetChannel().FStat(
+      *file_, kIdentifying, [self = Self::Retain(this)](const auto&, auto found) {
+        if (!found) return;
+        const auto& time = found->modifyTime;
+        if (self->turn_) {
+          self->turn_->SetWritten({found->size, time.seconds, time.nanoseconds});
+        }
+        self->written_ = std::move(found);
+      });
 }
 
 void RemoteSftpFileHandle::DeleteTry() {

@@ -9,6 +9,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "server/interfaces/RunAs.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -93,7 +94,10 @@ Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool ma
     return status;
   }
   // Somebody else may have put a file of his in its place, or written to it.
-  return turn_->TakeOwnTry() == file_.GetSize() ? turn_->Empty(file_) : Status(EEXIST);
+  const auto written = turn_->TakeOwnTry();
+  struct stat found;
+  const bool isOwn = written && file_.GetStatus(&found) && written == UploadTurn::Look(found);
+  return isOwn ? turn_->Empty(file_) : Status(EEXIST);
 }
 
 // ---- Data. ----
@@ -145,8 +149,8 @@ void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t off
     }
   };
   RunWithOpenersUid(std::ref(write));
-  if (turn_) turn_->EndWrite();
   if (try_) NoteWritten();
+  if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
   transfer_.KeepLoss(status.GetId());
   done(status);
@@ -228,19 +232,13 @@ Status LocalFileHandle::Close(uint32_t reason) {
 }
 
 void LocalFileHandle::NoteWritten() {
-  (void)file_.GetStatus(&try_->written);
+  struct stat& written = try_->written;
+  if (file_.GetStatus(&written) && turn_) turn_->SetWritten(UploadTurn::Look(written));
 }
 
 // A part of a file that was to be new would keep its client from trying again.
 void LocalFileHandle::DeleteTry() {
   if (turn_ && !turn_->BeginDeletion()) return;
   const HeldName name(try_->path, try_->links);
-  const struct stat& written = try_->written;
-  struct stat found;
-  const bool isOwn =
-      name && fstatat(name.GetFolder(), name.GetName(), &found, AT_SYMLINK_NOFOLLOW) == 0 &&
-      found.st_dev == written.st_dev && found.st_ino == written.st_ino &&
-      found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&
-      found.st_mtim.tv_nsec == written.st_mtim.tv_nsec;
-  if (isOwn) unlinkat(name.GetFolder(), name.GetName(), 0);
+  if (name) DeleteUnchanged(name, try_->written);
 }

@@ -13,6 +13,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -21,9 +22,9 @@ using namespace std::chrono_literals;
 
 static constexpr uint64_t kNotBegun = UINT64_MAX;
 
-// The system passes on 2048 locks of a process that is killed, and leaves the others held for ever.
-static constexpr unsigned kMostOfProcess = 2000;
-static unsigned entriesOfProcess = 0;
+// Nobody can fill the table alone. And the system passes on 2048 locks of a process that is killed,
+// which serves one user, and leaves the others held for ever.
+static constexpr auto kMostOfUser = 2000;
 static pid_t thisProcess = 0;
 
 struct UploadTurn::Entry {
@@ -35,6 +36,7 @@ struct UploadTurn::Entry {
   const VirtualFileSystem* channel;
   File file, user;
   uint64_t begin;
+  Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
   // it looks at `underWay`. So one of them sees the other.
   std::atomic<uint64_t> limit, reached;
@@ -67,11 +69,9 @@ static VSharedMemoryCache& GetMemory() {
 
 void UploadTurn::Entry::Hold() {
   if (pthread_mutex_lock(&life) == EOWNERDEAD) pthread_mutex_consistent(&life);
-  ++entriesOfProcess;
 }
 
 void UploadTurn::Entry::LetGo() {
-  --entriesOfProcess;
   pthread_mutex_unlock(&life);
 }
 
@@ -100,9 +100,14 @@ class UploadTurn::Access {
   explicit operator bool() const { return table_ != nullptr; }
   std::span<Entry> GetEntries() const { return table_->GetUsed(); }
 
-  Entry* FindRoom() const {
-    if (entriesOfProcess == kMostOfProcess) return nullptr;
+  Entry* FindRoom(const File& user) const {
     const auto used = table_->GetUsed();
+    const auto isHis = [&user](const Entry& e) { return e.isUsed && e.user == user; };
+    const auto isHeld = [&isHis](Entry& e) { return isHis(e) && e.IsAlive(); };
+    if (std::ranges::count_if(used, isHis) >= kMostOfUser &&
+        std::ranges::count_if(used, isHeld) >= kMostOfUser) {
+      return nullptr;
+    }
     auto free = std::ranges::find_if(used, [](const Entry& e) { return !e.isUsed; });
     if (free == used.end())
       free = std::ranges::find_if(used, [](Entry& e) { return !e.IsAlive(); });
@@ -174,10 +179,11 @@ bool UploadTurn::IsRival(const Entry& other) const {
 }
 
 Status UploadTurn::Enter(const File& file, const Claim& claim) {
+  const File user = Identify(claim.user);
   {
     const Access table;
     if (table && entry_) Leave();
-    Entry* const entry = table ? table.FindRoom() : nullptr;
+    Entry* const entry = table ? table.FindRoom(user) : nullptr;
     if (!entry) return {};
     entry->Hold();
     entry->refusesOthers = claim.refusesOthers;
@@ -187,8 +193,9 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
-    entry->user = Identify(claim.user);
+    entry->user = user;
     entry->begin = kNotBegun;
+    entry->written = {};
     entry->limit = kEnd;
     entry->reached = 0;
     entry->underWay = 0;
@@ -290,7 +297,16 @@ void UploadTurn::SetCreated() {
   if (entry_) entry_->isCreated = true;
 }
 
-std::optional<uint64_t> UploadTurn::TakeOwnTry() {
+UploadTurn::Written UploadTurn::Look(const struct stat& status) {
+  return {static_cast<uint64_t>(status.st_size), status.st_mtim.tv_sec,
+          static_cast<uint32_t>(status.st_mtim.tv_nsec)};
+}
+
+void UploadTurn::SetWritten(const Written& written) {
+  if (entry_) entry_->written = written;
+}
+
+std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
   Entry* earlier;
   {
     const Access table;
@@ -304,7 +320,7 @@ std::optional<uint64_t> UploadTurn::TakeOwnTry() {
   }
   if (!Take(0)) return {};
   SetCreated();
-  return earlier->reached;
+  return earlier->written;
 }
 
 // ---- Writing. ----

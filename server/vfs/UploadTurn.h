@@ -8,9 +8,9 @@
 #include <span>
 #include <string_view>
 
-#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/Status.h"
 
+class VFile;
 class VirtualFileSystem;
 struct OpenRequest;
 
@@ -72,10 +72,18 @@ class UploadTurn {
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
   // For a client who would not replace a file. What he has created he may replace with his next
-  // try, while the earlier one is still under way. That ends it, and answers how long a file it has
-  // made.
+  // try, while the earlier one is still under way. That ends it, and answers what it has written:
+  // who finds another file there leaves it alone.
   void SetCreated();
-  std::optional<uint64_t> TakeOwnTry();
+  struct Written {
+    uint64_t size = 0;
+    int64_t seconds = 0;
+    uint32_t nanoseconds = 0;
+    bool operator==(const Written&) const = default;
+  };
+  static Written Look(const struct stat& status);
+  void SetWritten(const Written& written);
+  std::optional<Written> TakeOwnTry();
 
   // Around each write, which fails with msg::UploadReplaced where another upload has the file.
   Status BeginWrite(uint64_t offset, uint64_t size);

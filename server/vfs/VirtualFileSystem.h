@@ -4,6 +4,7 @@
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/ClientSyntax.h"
+#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class HeldName;
@@ -242,7 +243,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
-  Status MeasureForWriting(const RealPath& at, uint64_t& size) const;
+  Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
   // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
   // without running it when there is no such account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,

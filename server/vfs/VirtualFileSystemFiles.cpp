@@ -132,12 +132,12 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   if (Status entered = turn->Enter(UploadTurn::Identify(place), *claim); !entered) return entered;
   if ((empties || request.isTry) && turn->HasRivals()) {
     // Nobody may break off an upload to a file that he can't write.
-    uint64_t size = 0;
-    const Status found = MeasureForWriting(at, size);
+    UploadTurn::Written present;
+    const Status found = LookForWriting(at, present);
     if (!found && found.GetId() != ENOENT) return found;
     if (request.isTry) {
       const auto written = found ? turn->TakeOwnTry() : std::nullopt;
-      const bool isOwn = written && MeasureForWriting(at, size) && size == written;
+      const bool isOwn = written && LookForWriting(at, present) && present == written;
       if (isOwn) request.flags = (request.flags & ~kDispositionMask) | kCreateTruncate;
     } else if (Status taken = turn->Take(0); !taken) {
       return taken;
@@ -146,15 +146,16 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   return IsEmptying(request.flags) ? turn->BeginChange() : Status();
 }
 
-Status VirtualFileSystem::MeasureForWriting(const RealPath& at, uint64_t& size) const {
+Status VirtualFileSystem::LookForWriting(const RealPath& at, UploadTurn::Written& present) const {
   VUnknownPointer<IFileHandle> file;
   Status status = WaitFor(file, [&](auto done) {
     GetBackEnd(at).CreateFile(at.path, {.access = file_access::kWriteData}, done);
   });
   if (!status) return status;
   SSH2::SftpAttrib found(attributeVersion_);
-  status = WaitFor(found, [&](auto done) { file->Stat(SSH2::sftp_attr::kSize, done); });
-  size = found.size;
+  constexpr uint32_t kWanted = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
+  status = WaitFor(found, [&](auto done) { file->Stat(kWanted, done); });
+  present = {found.size, found.modifyTime.seconds, found.modifyTime.nanoseconds};
   file->SuppressAccessLog();
   (void)file->Close(0);
   return status;

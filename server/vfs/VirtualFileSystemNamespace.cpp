@@ -8,6 +8,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/SystemPath.h"
@@ -240,8 +241,7 @@ Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) 
 Status VirtualFileSystem::ReplaceTree(const VString& destination,
                                       const std::function<Status()>& make,
                                       const struct stat* spared) const {
-  const VString aside =
-      VCombinePath(VGetDirectoryPart(destination), VirtualFileSystemUnix::MakeFreeName("replaced"));
+  const VString aside = VCombinePath(VGetDirectoryPart(destination), MakeFreeName("replaced"));
   const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
   const Status setAside = RenameLocally(destination, aside);
   if (!setAside && setAside.GetId() != ENOENT) return setAside;

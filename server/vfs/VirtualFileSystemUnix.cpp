@@ -13,6 +13,7 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/LocalDirectoryHandle.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/OpenFolder.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
@@ -22,11 +23,6 @@
 
 Links GetLinkRule(const VirtualFileSystem& files) {
   return files.IsUnrestricted() ? Links::Follow : Links::Refuse;
-}
-
-std::string VirtualFileSystemUnix::MakeFreeName(const char* reason) {
-  static int count = 0;
-  return std::string(".") + reason + "-" + std::to_string(getpid()) + "-" + std::to_string(++count);
 }
 
 // Run a system call on one held name or two. It returns 0 for a success.
@@ -169,10 +165,6 @@ void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::Sft
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
 }
 
-static int Unlink(int folder, const char* name) {
-  return Retry([&] { return unlinkat(folder, name, 0); });
-}
-
 void VirtualFileSystemUnix::DeleteDirectory(const VString& path, StatusCompletion done) {
   done(OnName(path,
               [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); }));
@@ -190,76 +182,6 @@ Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& fi
   });
 }
 
-static int Link(const HeldName& from, const HeldName& to) {
-  return Retry(
-      [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
-}
-
-static int Rename(const HeldName& from, const HeldName& to) {
-  return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
-}
-
-static int StatName(const HeldName& name, struct stat& status) {
-  return Retry([&] {
-    return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
-  });
-}
-
-static bool IsSameName(const HeldName& a, const HeldName& b) {
-  struct stat folder, other;
-  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
-         fstat(b.GetFolder(), &other) == 0 && folder.st_dev == other.st_dev &&
-         folder.st_ino == other.st_ino;
-}
-
-// Between two names of one file, rename(2) succeeds and does nothing.
-static int RenameReplacing(const HeldName& from, const HeldName& to) {
-  if (Rename(from, to) != 0) return -1;
-  struct stat left, moved;
-  const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
-                      left.st_dev == moved.st_dev && left.st_ino == moved.st_ino &&
-                      left.st_nlink > 1 && !S_ISDIR(left.st_mode) && !IsSameName(from, to);
-  return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
-}
-
-// For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.
-static int RenameByLink(const HeldName& from, const HeldName& to) {
-  if (Link(from, to) != 0) return -1;
-  if (Unlink(from.GetFolder(), from.GetName()) == 0) return 0;
-  const int error = errno;
-  Unlink(to.GetFolder(), to.GetName());
-  errno = error;
-  return -1;
-}
-
-static int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink) {
-  if (renameat2(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), RENAME_NOREPLACE) ==
-      0)
-    return 0;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
-
-  struct stat status;
-  if (StatName(from, status) != 0) return -1;
-  if (mayLink && S_ISREG(status.st_mode)) {
-    if (RenameByLink(from, to) == 0) return 0;
-    // Some file systems have no links, and not every file may be linked.
-    const bool isUnlinkable =
-        errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS;
-    if (!isUnlinkable) return -1;
-  }
-  if (StatName(to, status) == 0) {
-    errno = EEXIST;
-    return -1;
-  }
-  return errno == ENOENT ? Rename(from, to) : -1;
-}
-
-// Somebody has taken the old name: whatever he does, the file must not stay where it is.
-static void SetAside(const HeldName& file, const HeldName& oldName) {
-  const std::string free = VirtualFileSystemUnix::MakeFreeName("moved");
-  renameat(file.GetFolder(), file.GetBareName().c_str(), oldName.GetFolder(), free.c_str());
-}
-
 static bool IsAlwaysAllowed(const HeldName&, const HeldName&) {
   return true;
 }
@@ -272,6 +194,7 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
     const int result = replaces ? RenameReplacing(oldName, newName)
                                 : RenameWithoutReplacing(oldName, newName, mayLink);
     if (result != 0 || isAllowed(oldName, newName)) return result;
+    // Somebody may have taken the old name. Whatever he does, the file must not stay there.
     if (RenameWithoutReplacing(newName, oldName, mayLink) != 0) SetAside(newName, oldName);
     errno = EACCES;
     return -1;

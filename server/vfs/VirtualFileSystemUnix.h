@@ -51,8 +51,6 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   Status Rename(const VString& from, const VString& to, uint32_t flags,
                 const Look& isAllowed) const;
   Status AddName(const VString& file, const VString& name, const Look& isAllowed) const;
-  // For what loses its name and may have to stay. Other processes and later calls make others.
-  static std::string MakeFreeName(const char* reason);
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 

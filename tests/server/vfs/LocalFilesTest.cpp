@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <set>
+#include <thread>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/log/Report.h"
@@ -285,6 +286,49 @@ TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {
     unlink(path.c_str());
   }
   EXPECT_EQ(umask(mask), 027u);
+}
+
+// A client sends a new file anew when his line has broken: the server may wait for the first try.
+TEST_F(LocalFilesTest, ATryMakesWayForTheNextAndForNothingElse) {
+  int error;
+  ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "turns").c_str()));
+  const TemporaryFolder place;
+  const std::string name = place / "new";
+  const auto begin = [&] {
+    const auto other = MakeObject<VirtualFileSystem>(*session, VirtualFileSystem::Protocol::Https);
+    VUnknownPointer<IFileHandle> opened;
+    MakeObject<VirtualFileSystemUnix>(*other)->CreateFile(
+        name.c_str(),
+        {.flags = open_flag::kCreateNew, .access = file_access::kWriteData, .isTry = true},
+        [&](const Status& status, auto file) {
+          openError = status.GetId();
+          if (file) opened = *file;
+        });
+    return opened;
+  };
+  const auto first = begin();
+  EXPECT_EQ(Write(*first, "old"), 0u);
+  const auto second = begin();
+  ASSERT_TRUE(second);
+  EXPECT_EQ(Write(*first, "old", 3), msg::UploadReplaced);
+  EXPECT_EQ(Write(*second, "new"), 0u);
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // file systems count such steps
+  WriteTestFile(name, "own");
+  EXPECT_FALSE(begin());
+  EXPECT_EQ(openError, static_cast<uint32_t>(EEXIST));
+  (void)second->Close(msg::UploadReplaced);
+  EXPECT_EQ(ReadTestFile(name), "own");
+
+  // Another file takes the name just as what is left of a try goes.
+  fs::remove(name);
+  const auto third = begin();
+  WriteTestFile(place / "good", "good");
+  rename_calls::atNextCall = [&] { fs::rename(place / "good", name); };
+  (void)third->Close(msg::UploadReplaced);
+  EXPECT_EQ(ReadTestFile(name), "good");
+  (void)(fs::remove(name), begin())->Close(msg::UploadReplaced);
+  EXPECT_TRUE(fs::is_empty(place.GetPath()));
 }
 
 struct OtherUser : FakeUser {

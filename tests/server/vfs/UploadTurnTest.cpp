@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/VfsMessages.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/TemporaryFolder.h"
@@ -113,6 +114,24 @@ TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
   int result;
   EXPECT_EQ(waitpid(deletion, &result, 0), deletion);
   EXPECT_EQ(result, 0);
+}
+
+TEST_F(UploadTurnTest, NobodyFillsTheTableAlone) {
+  UploadTurn rival;
+  ASSERT_TRUE(rival.Enter(file, {.user = "bob"}));
+  const auto hasTurn = [&](const char* user) {
+    UploadTurn turn;
+    return turn.Enter(file, {.user = user}) && turn.HasRivals();
+  };
+  std::array<UploadTurn, 1200> turns, others;
+  for (uint64_t i = 0; i < turns.size(); ++i) ASSERT_TRUE(turns[i].Enter({2, i}, {.user = "ann"}));
+  EXPECT_TRUE(hasTurn("ann"));
+  const auto fill = [&] {
+    for (uint64_t i = 0; i < others.size(); ++i) (void)others[i].Enter({3, i}, {.user = "ann"});
+    return !hasTurn("ann") && hasTurn("eve");
+  };
+  EXPECT_EQ(RunInChild(fill), 0);
+  EXPECT_TRUE(hasTurn("ann"));  // those of the other process have ended with it
 }
 
 TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {

@@ -1,0 +1,112 @@
+#include "server/vfs/NameCalls.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "Library/VUtils/system/Retry.h"
+#include "server/vfs/OpenFolder.h"
+
+int Unlink(int folder, const char* name) {
+  return Retry([&] { return unlinkat(folder, name, 0); });
+}
+
+int Link(const HeldName& from, const HeldName& to) {
+  return Retry(
+      [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
+}
+
+static int Rename(const HeldName& from, const HeldName& to) {
+  return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
+}
+
+static int StatName(const HeldName& name, struct stat& status) {
+  return Retry([&] {
+    return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
+  });
+}
+
+static bool IsSameName(const HeldName& a, const HeldName& b) {
+  struct stat folder, other;
+  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
+         fstat(b.GetFolder(), &other) == 0 && folder.st_dev == other.st_dev &&
+         folder.st_ino == other.st_ino;
+}
+
+// Between two names of one file, rename(2) succeeds and does nothing.
+int RenameReplacing(const HeldName& from, const HeldName& to) {
+  if (Rename(from, to) != 0) return -1;
+  struct stat left, moved;
+  const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
+                      left.st_dev == moved.st_dev && left.st_ino == moved.st_ino &&
+                      left.st_nlink > 1 && !S_ISDIR(left.st_mode) && !IsSameName(from, to);
+  return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
+}
+
+// For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.
+static int RenameByLink(const HeldName& from, const HeldName& to) {
+  if (Link(from, to) != 0) return -1;
+  if (Unlink(from.GetFolder(), from.GetName()) == 0) return 0;
+  const int error = errno;
+  Unlink(to.GetFolder(), to.GetName());
+  errno = error;
+  return -1;
+}
+
+int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink) {
+  if (renameat2(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), RENAME_NOREPLACE) ==
+      0)
+    return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+
+  struct stat status;
+  if (StatName(from, status) != 0) return -1;
+  if (mayLink && S_ISREG(status.st_mode)) {
+    if (RenameByLink(from, to) == 0) return 0;
+    // Some file systems have no links, and not every file may be linked.
+    const bool isUnlinkable =
+        errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS;
+    if (!isUnlinkable) return -1;
+  }
+  if (StatName(to, status) == 0) {
+    errno = EEXIST;
+    return -1;
+  }
+  return errno == ENOENT ? Rename(from, to) : -1;
+}
+
+// ---- Setting aside. ----
+
+std::string MakeFreeName(const char* reason) {
+  static int count = 0;
+  return std::string(".") + reason + "-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+}
+
+void SetAside(const HeldName& file, const HeldName& other) {
+  renameat(file.GetFolder(), file.GetBareName().c_str(), other.GetFolder(),
+           MakeFreeName("moved").c_str());
+}
+
+static bool IsUnchanged(int folder, const char* name, const struct stat& written) {
+  struct stat found;
+  return fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 && IsSameFile(found, written) &&
+         found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&
+         found.st_mtim.tv_nsec == written.st_mtim.tv_nsec;
+}
+
+// Under a name that nobody knows the file is looked at again: another may have taken its place just
+// after the first look. That one goes back, unless there is a third by then.
+void DeleteUnchanged(const HeldName& name, const struct stat& written) {
+  const int folder = name.GetFolder();
+  if (!IsUnchanged(folder, name.GetName(), written)) return;
+  const std::string aside = MakeFreeName("deleted");
+  if (renameat2(folder, name.GetName(), folder, aside.c_str(), 0) != 0) return;
+  if (IsUnchanged(folder, aside.c_str(), written)) {
+    Unlink(folder, aside.c_str());
+  } else if (renameat2(folder, aside.c_str(), folder, name.GetName(), RENAME_NOREPLACE) != 0 &&
+             errno == EINVAL) {
+    renameat(folder, aside.c_str(), folder, name.GetName());
+  }
+}
