@@ -155,7 +155,7 @@ void VSslSocket::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t b
 
 void VSslSocket::CompleteWrite(const PendingWrite& write, SocketStatus status) {
   if (write.kind == Kind::SslShutdownAlert || write.kind == Kind::FinalAlert) {
-    if (alertTimer_) GetTimerQueue()->CancelTimer(&alertTimer_);
+    alertTimer_.Cancel();
     unsentAlert_.reset();
   }
   switch (write.kind) {
@@ -200,15 +200,13 @@ bool VSslSocket::MakeAlert() {
 
 void VSslSocket::SendAlert(Kind kind, void* context) {
   unsentAlert_.emplace();
-  if (VTimerQueue* timers = GetTimerQueue(); timers && !alertTimer_) {
-    alertTimer_ = timers->CreateTimerSeconds(kAlertSeconds, this, nullptr);
+  if (!alertTimer_.IsSet()) {
+    alertTimer_.Set(kAlertSeconds, [self = SelfPointer::Retain(this)] {
+      self->alertTimedOut_ = true;
+      self->CloseLower();
+    });
   }
   Send({kind, context});
-}
-
-void VSslSocket::OnTimer(IUnknown*, void*) {
-  alertTimedOut_ = true;
-  CloseLower();
 }
 
 void VSslSocket::ShutdownSsl(void* context, uint32_t how) {

@@ -3,13 +3,13 @@
 #include <deque>
 #include <vector>
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/PendingOutput.h"
-#include "Library/VUtils/loop/VTimerQueue.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
 #include "OpenSSL/VSslUserContext.h"
 
 namespace Interface {
-class VSslSocket : public ISslSocket, public ISocketSink, public ITimer {};
+class VSslSocket : public ISslSocket, public ISocketSink {};
 }  // namespace Interface
 
 // Moves bytes between a socket, the TLS engine and the owner. One read of the lower socket is
@@ -92,7 +92,6 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnConnect(void* context, SocketStatus status) override;
-  void OnTimer(IUnknown* entry, void* data) override;
 
   void QueuePump();
   void Pump();
@@ -146,7 +145,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
   SocketStatus writeFailure_ = 0;
 
   bool alertMade_ = false;
-  VTimerQueue::TimerEntry* alertTimer_ = nullptr;
+  Deadline alertTimer_;
   std::optional<PendingOutput> unsentAlert_;
   bool alertTimedOut_ = false;
   VUnknownPointer<IShutdownSocketSink> shutdownSink_;  // while a Shutdown is under way

@@ -14,24 +14,6 @@
 #include "server/tls/ServerTls.h"
 #include "server/users/PamSession.h"
 
-namespace {
-
-// Ends expired tokens, every second. In the master alone: a session's process has new timers.
-class TokenSweeper final : public VUnknown<ITimer> {
- public:
-  explicit TokenSweeper(TokenManager& tokens) : tokens_(tokens) {}
-
-  void OnTimer(IUnknown* entry, void*) override {
-    tokens_.Sweep();
-    GetTimerQueue()->SetTimerSeconds(static_cast<VTimerQueue::TimerEntry*>(entry), 1);
-  }
-
- private:
-  TokenManager& tokens_;
-};
-
-}  // namespace
-
 VUnicodeString HttpsServerUnix::GetPidFilename() const {
   return GetServerConfig()->HTTPSPidFilename;
 }
@@ -53,13 +35,13 @@ void HttpsServerUnix::OnSessionProcessEnded(pid_t pid) {
 
 uint32_t HttpsServerUnix::PrepareDaemon() {
   LoadAccountModules(VString(kHttpsLogin.pamService));
-  sweepTimer_ =
-      GetTimerQueue()->CreateTimerSeconds(1, MakeObject<TokenSweeper>(tokens_).Get(), nullptr);
+  SweepTokens();
   return 0;
 }
 
-void HttpsServerUnix::OnStop() {
-  if (sweepTimer_) GetTimerQueue()->CancelTimer(&sweepTimer_);
+void HttpsServerUnix::SweepTokens() {
+  tokens_.Sweep();
+  sweepTimer_.Set(1, [this] { SweepTokens(); });
 }
 
 VUnknownPointer<CommonClientSession> HttpsServerUnix::CreateClientSession(

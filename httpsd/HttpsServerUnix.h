@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "httpsd/logins/TokenManager.h"
 #include "server/daemon/VServerUnix.h"
 
@@ -15,7 +16,7 @@ class HttpsServerUnix final : public VServerUnix {
  private:
   uint32_t RegisterServices() override;
   uint32_t PrepareDaemon() override;
-  void OnStop() override;
+  void OnStop() override { sweepTimer_.Cancel(); }
   void OnSettingsApplied() override { ReportNormalMode(); }
   // A browser opens many connections for one page.
   bool IsConnectionLimitReached(size_t) const override { return false; }
@@ -27,6 +28,8 @@ class HttpsServerUnix final : public VServerUnix {
   VUnknownPointer<CommonClientSession> CreateClientSession(const VReportMessageParams&) override;
   void OnSessionProcessEnded(pid_t pid) override;
 
+  void SweepTokens();  // that have expired
+
   TokenManager tokens_;
-  VTimerQueue::TimerEntry* sweepTimer_ = nullptr;
+  Deadline sweepTimer_;  // in the master alone: a session's process has new timers
 };

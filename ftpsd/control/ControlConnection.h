@@ -2,8 +2,8 @@
 
 #include <deque>
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "ftpsd/data/Channel.h"
-#include "ftpsd/data/Deadline.h"
 #include "ftpsd/protocol/CommandReader.h"
 
 // The control connection: commands in, replies out. The next command is handed over when all

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "ftpsd/data/DataConnection.h"
-#include "ftpsd/data/Deadline.h"
 #include "ftpsd/data/PassiveListener.h"
 #include "ftpsd/data/Transfer.h"
 #include "server/interfaces/IClientSession.h"

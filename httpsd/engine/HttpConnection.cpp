@@ -102,7 +102,7 @@ void HttpConnection::CloseAfterWrites() {
 void HttpConnection::Disconnect(uint32_t status) {
   if (state_ == State::Closed) return;
   if (closeStatus_ == 0) closeStatus_ = status;
-  if (!closeTimer_) CloseWithin(kDisconnectSeconds);
+  if (!closeTimer_.IsSet()) CloseWithin(kDisconnectSeconds);
   CloseAfterWrites();
 }
 
@@ -129,19 +129,15 @@ void HttpConnection::Linger() {
 }
 
 void HttpConnection::CloseWithin(uint32_t seconds) {
-  GetTimerQueue()->CancelTimer(&closeTimer_);
-  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
-}
-
-void HttpConnection::OnTimer(IUnknown*, void*) {
-  Close();
+  closeTimer_.Set(seconds,
+                  [self = VUnknownPointer<HttpConnection>::Retain(this)] { self->Close(); });
 }
 
 void HttpConnection::Close(uint32_t status) {
   if (std::exchange(state_, State::Closed) == State::Closed) return;
   const auto self = VUnknownPointer<HttpConnection>::Retain(this);
   if (closeStatus_ == 0) closeStatus_ = status;
-  GetTimerQueue()->CancelTimer(&closeTimer_);
+  closeTimer_.Cancel();
   socket_->Close();
   plain_->Close();  // TLS would wait for a client who reads nothing
   if (!owner_) return;

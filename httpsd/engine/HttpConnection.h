@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "OpenSSL/ISslSocket.h"
@@ -21,7 +21,7 @@ class IHttpConnectionSink {
 };
 
 namespace Interface {
-class HttpConnection : public ISocketSink, public IShutdownSocketSink, public ITimer {};
+class HttpConnection : public ISocketSink, public IShutdownSocketSink {};
 }  // namespace Interface
 
 // The bytes of one connection, with or without TLS, and its orderly end: what was sent is written,
@@ -58,7 +58,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnShutdown(SocketStatus status) override;
-  void OnTimer(IUnknown* entry, void* data) override;
 
   void ShutDown();
   void Linger();
@@ -78,5 +77,5 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   size_t writes_ = 0;
   uint64_t bytesSent_ = 0, bytesReceived_ = 0;
   VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers
-  VTimerQueue::TimerEntry* closeTimer_ = nullptr;
+  Deadline closeTimer_;
 };

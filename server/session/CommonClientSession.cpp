@@ -129,47 +129,29 @@ void CommonClientSession::UpdateDebugLevel() {
 // ---- Time-outs. ----
 
 void CommonClientSession::StartAuthenticationTimer() {
-  CancelAuthenticationTimer();
-  const int32_t seconds = GetServerConfig()->AuthenticationTimeout;
-  if (seconds == 0) return;
-  authenticationTimer_ =
-      GetTimerQueue()->CreateTimerSeconds(static_cast<uint32_t>(seconds), this, nullptr);
+  authenticationTimer_.Set(static_cast<uint32_t>(GetServerConfig()->AuthenticationTimeout),
+                           [self = VUnknownPointer<CommonClientSession>::Retain(this)] {
+                             self->DisconnectFor(msg::AuthenticationTimedOut);
+                           });
 }
 
-void CommonClientSession::CancelAuthenticationTimer() {
-  GetTimerQueue()->CancelTimer(&authenticationTimer_);
+void CommonClientSession::SetIdleTimer(uint32_t seconds) {
+  idleTimer_.Set(seconds, [self = VUnknownPointer<CommonClientSession>::Retain(this)] {
+    self->CheckIdleTime();
+  });
 }
 
-void CommonClientSession::StartIdleTimer() {
-  CancelIdleTimer();
-  const uint32_t seconds = GetIdleLimit().seconds;
-  if (seconds != 0) idleTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
-}
-
-void CommonClientSession::CancelIdleTimer() {
-  GetTimerQueue()->CancelTimer(&idleTimer_);
+void CommonClientSession::CheckIdleTime() {
+  const uint64_t idle = GetIdleSeconds();
+  const IdleLimit limit = GetIdleLimit();
+  if (limit.seconds == 0) return;
+  if (idle >= limit.seconds) return DisconnectFor(limit.message);
+  SetIdleTimer(limit.seconds - static_cast<uint32_t>(idle));
 }
 
 void CommonClientSession::StopTimers() {
   CancelAuthenticationTimer();
   CancelIdleTimer();
-}
-
-void CommonClientSession::OnTimer(IUnknown* entry, void*) {
-  if (entry == authenticationTimer_) {
-    DisconnectOnTimer(authenticationTimer_, msg::AuthenticationTimedOut);
-  } else if (entry == idleTimer_) {
-    const uint64_t idle = GetIdleSeconds();
-    const IdleLimit limit = GetIdleLimit();
-    if (limit.seconds == 0) return CancelIdleTimer();
-    if (idle >= limit.seconds) return DisconnectOnTimer(idleTimer_, limit.message);
-    GetTimerQueue()->SetTimerSeconds(idleTimer_, limit.seconds - static_cast<uint32_t>(idle));
-  }
-}
-
-void CommonClientSession::DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t id) {
-  GetTimerQueue()->CancelTimer(&timer);
-  DisconnectFor(id);
 }
 
 void CommonClientSession::DisconnectFor(uint32_t id) {

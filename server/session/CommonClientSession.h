@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VUnknown.h"
 #include "server/actions/TriggerFileTransferredList.h"
@@ -12,16 +12,12 @@
 #include "server/session/SessionLogFilter.h"
 #include "server/session/Subconfiguration.h"
 
-namespace Interface {
-class CommonClientSession : public IClientSession, public ITimer {};
-}  // namespace Interface
-
 // What the sessions of all daemons have in common: connection filters, log-ins and bans, time-outs,
 // sub-configurations, limits, triggers. Everything runs on the event loop of the session's process.
 //
 // The server calls Start with the connection, then CheckConnectionAllowed, which either calls
 // StartProtocol or ends the session, and Shutdown before the process exits.
-class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
+class CommonClientSession : public VUnknown<IClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
 
@@ -82,7 +78,6 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   };
   virtual IdleLimit GetIdleLimit() const = 0;  // when it changes, call StartIdleTimer again
   virtual void StopTimers();
-  void OnTimer(IUnknown* entry, void* data) override;
 
   // ---- The connection. ----
   // Keeps the addresses and applies their sub-configuration. If that can't be read,
@@ -131,9 +126,9 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
 
   // ---- Timers and logs. ----
   void StartAuthenticationTimer();
-  void CancelAuthenticationTimer();
-  void StartIdleTimer();
-  void CancelIdleTimer();
+  void CancelAuthenticationTimer() { authenticationTimer_.Cancel(); }
+  void StartIdleTimer() { SetIdleTimer(GetIdleLimit().seconds); }
+  void CancelIdleTimer() { idleTimer_.Cancel(); }
   int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
 
   // LogForSession for this session.
@@ -165,7 +160,8 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,
                             const VUnicodeString& path);
   void UpdateDebugLevel();
-  void DisconnectOnTimer(VTimerQueue::TimerEntry*& timer, uint32_t message);
+  void SetIdleTimer(uint32_t seconds);
+  void CheckIdleTime();
   void DisconnectFor(uint32_t message);
   void OnTooMuchLogged();
 
@@ -195,8 +191,8 @@ class CommonClientSession : public VUnknown<Interface::CommonClientSession> {
 
   SessionLogFilter logFilter_{*this, [this] { OnTooMuchLogged(); }};
 
-  VTimerQueue::TimerEntry* authenticationTimer_ = nullptr;
-  VTimerQueue::TimerEntry* idleTimer_ = nullptr;
+  Deadline authenticationTimer_;
+  Deadline idleTimer_;
   VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();
   TriggerFileTransferredList transferredFiles_;
   std::vector<VUnknownPointer<IUnknown>> keptObjects_;

@@ -97,9 +97,7 @@ void ClientSessionUnix::OnConnected() {
   CancelAuthenticationTimer();
   StartIdleTimer();
   if (const auto throttle = CreateThrottle(nullptr)) transport_->WrapSocket(throttle.Get());
-  if (const uint32_t seconds = static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout)) {
-    keepAliveTimer_ = GetTimerQueue()->CreateTimerSeconds(seconds, this, nullptr);
-  }
+  StartKeepAliveTimer();
 
   // The filters of his sub-configuration may have to wait for the client's name.
   GetConnectionService()->HoldRequests();
@@ -134,32 +132,31 @@ void ClientSessionUnix::OnUnsupportedChannel(const char* type) {
 // ---- Timers. ----
 
 void ClientSessionUnix::OnStateChange(SSH2::TransportPhase phase) {
-  if (phase != SSH2::TransportPhase::KeyExchange) return;
-  GetTimerQueue()->CancelTimer(&rekeyTimer_);
-  rekeyTimer_ = GetTimerQueue()->CreateTimerSeconds(
-      static_cast<uint32_t>(GetServerConfig()->KeyReExchangeTimeout), this, nullptr);
+  if (phase == SSH2::TransportPhase::KeyExchange) StartRekeyTimer();
 }
 
-void ClientSessionUnix::OnTimer(IUnknown* entry, void* data) {
-  const auto config = GetServerConfig();
-  if (entry == rekeyTimer_) {
-    GetTimerQueue()->SetTimerSeconds(rekeyTimer_,
-                                     static_cast<uint32_t>(config->KeyReExchangeTimeout));
-    const bool sparesPeer = config->EnableKeyReExchangeCompatibility;
-    if (!sparesPeer || transport_->GetPacketPump().CanRekey()) transport_->Rekey();
-  } else if (entry == keepAliveTimer_) {
-    GetTimerQueue()->SetTimerSeconds(keepAliveTimer_,
-                                     static_cast<uint32_t>(config->IdleNOOPTimeout));
-    transport_->SendIgnore(1);
-  } else {
-    CommonClientSession::OnTimer(entry, data);
-  }
+void ClientSessionUnix::StartRekeyTimer() {
+  rekeyTimer_.Set(static_cast<uint32_t>(GetServerConfig()->KeyReExchangeTimeout),
+                  [self = VUnknownPointer<ClientSessionUnix>::Retain(this)] {
+                    self->StartRekeyTimer();
+                    const bool sparesPeer = GetServerConfig()->EnableKeyReExchangeCompatibility;
+                    SSH2::ITransport& transport = *self->transport_;
+                    if (!sparesPeer || transport.GetPacketPump().CanRekey()) transport.Rekey();
+                  });
+}
+
+void ClientSessionUnix::StartKeepAliveTimer() {
+  keepAliveTimer_.Set(static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout),
+                      [self = VUnknownPointer<ClientSessionUnix>::Retain(this)] {
+                        self->StartKeepAliveTimer();
+                        self->transport_->SendIgnore(1);
+                      });
 }
 
 void ClientSessionUnix::StopTimers() {
   CommonClientSession::StopTimers();
-  GetTimerQueue()->CancelTimer(&rekeyTimer_);
-  GetTimerQueue()->CancelTimer(&keepAliveTimer_);
+  rekeyTimer_.Cancel();
+  keepAliveTimer_.Cancel();
 }
 
 uint64_t ClientSessionUnix::GetIdleSeconds() const {

@@ -44,8 +44,9 @@ class ClientSessionUnix final : public CommonClientSession,
   void DisconnectFilteredUser(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
+  void StartRekeyTimer();
+  void StartKeepAliveTimer();
   void StopTimers() override;
-  void OnTimer(IUnknown* entry, void* data) override;
 
   // ITransportConfig
   VString GetKexAlgorithms() override;
@@ -81,6 +82,6 @@ class ClientSessionUnix final : public CommonClientSession,
   SocketPointer connection_;  // the transport's, only to be asked for its state
   std::unique_ptr<RemoteForwards> remoteForwards_;  // while the user is logged in
   bool isProtocolStarted_ = false;
-  VTimerQueue::TimerEntry* rekeyTimer_ = nullptr;
-  VTimerQueue::TimerEntry* keepAliveTimer_ = nullptr;
+  Deadline rekeyTimer_;
+  Deadline keepAliveTimer_;
 };

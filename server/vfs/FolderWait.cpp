@@ -1,28 +1,30 @@
 #include "server/vfs/FolderWait.h"
 
-#include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/loop/Deadline.h"
 
 namespace {
 
 constexpr uint32_t kFirstPause = 100, kLongestPause = 3200;  // in milliseconds; each is doubled
 
-class FolderWait final : public VUnknown<ITimer> {
+class FolderWait final : public VUnknown<IUnknown> {
  public:
   FolderWait(VirtualFileSystem& files, const VString& path, std::function<void()> then)
       : session_(SessionPointer::Retain(&files.GetSession())),
         files_(VUnknownPointer<VirtualFileSystem>::Retain(&files)),
         path_(path),
-        then_(std::move(then)),
-        timer_(GetTimerQueue()->CreateTimerMilliseconds(pause_, this, nullptr)) {}
+        then_(std::move(then)) {}
+
+  void Wait() {
+    timer_.SetMilliseconds(pause_,
+                           [self = VUnknownPointer<FolderWait>::Retain(this)] { self->Look(); });
+  }
 
  private:
-  void OnTimer(IUnknown*, void*) override {
+  void Look() {
     pause_ *= 2;
-    if (pause_ <= kLongestPause && !session_->IsEnding() && files_->IsFolderMissing(path_)) {
-      return GetTimerQueue()->SetTimer(timer_, -kFileTimeMillisecond * pause_);
-    }
-    GetTimerQueue()->CancelTimer(&timer_);
-    then_();
+    const bool goesOn =
+        pause_ <= kLongestPause && !session_->IsEnding() && files_->IsFolderMissing(path_);
+    goesOn ? Wait() : then_();
   }
 
   const SessionPointer session_;
@@ -30,12 +32,12 @@ class FolderWait final : public VUnknown<ITimer> {
   const VString path_;
   const std::function<void()> then_;
   uint32_t pause_ = kFirstPause;
-  VTimerQueue::TimerEntry* timer_;  // keeps this object until it is cancelled
+  Deadline timer_;  // keeps this object until the wait has ended
 };
 
 }  // namespace
 
 void AwaitFolderOf(VirtualFileSystem& files, const VString& path, std::function<void()> then) {
   if (!files.IsFolderMissing(path)) return then();
-  MakeObject<FolderWait>(files, path, std::move(then));
+  MakeObject<FolderWait>(files, path, std::move(then))->Wait();
 }

@@ -59,16 +59,6 @@ class PacketChannel::DataMessage final : public VUnknown<ISSHPacket> {
   const uint32_t recipient_;
 };
 
-class PacketChannel::YieldTimer final : public VUnknown<ITimer> {
- public:
-  explicit YieldTimer(PacketChannel& channel)
-      : channel_(VUnknownPointer<PacketChannel>::Retain(&channel)) {}
-  void OnTimer(IUnknown*, void*) override { channel_->EndYield(); }
-
- private:
-  const VUnknownPointer<PacketChannel> channel_;
-};
-
 PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
                              bool closesWithExitStatus, uint32_t longestRecord)
     : pump_(pump),
@@ -168,7 +158,7 @@ void PacketChannel::EndDeferral() {
 
 bool PacketChannel::CanRead() const {
   if (!sink_ || isPaused_ || dropsInput_) return false;
-  return isClosed_ || (!yield_ && !IsPeerBehind() && deferred_ < kMostDeferred);
+  return isClosed_ || (!IsYielding() && !IsPeerBehind() && deferred_ < kMostDeferred);
 }
 
 void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
@@ -234,16 +224,17 @@ void PacketChannel::CountWork(VFileTime start) {
   workTime_ += VGetElapsedSince(start);
   if (isClosed_) {
     if (workTime_ > kLongestWorkAfterClose) dropsInput_ = true;
-  } else if (timers_ && workTime_ > kLongestTurn) {
+  } else if (yield_ && workTime_ > kLongestTurn) {
     // A deferred call, or a timer that is due already, would run before the loop polls again.
     workTime_ = 0;
-    yield_ = timers_->CreateTimerMilliseconds(1, MakeObject<YieldTimer>(*this).Get(), nullptr);
+    yield_->SetMilliseconds(
+        1, [self = VUnknownPointer<PacketChannel>::Retain(this)] { self->ReadKept(); });
   }
 }
 
 void PacketChannel::EndYield() {
   const auto self = VUnknownPointer<PacketChannel>::Retain(this);
-  if (yield_) timers_->CancelTimer(&yield_);
+  if (yield_) yield_->Cancel();
   ReadKept();
 }
 
@@ -348,7 +339,7 @@ void PacketChannel::OnEof() {
 void PacketChannel::OnClose(const IReportMessageParams& reason) {
   if (const auto sink = sink_) sink->OnPeerLeft();
   if (!reason_) reason_ = reason.GetImplementation();
-  const bool isWaitingForPeer = !kept_.empty() && !isPaused_ && !yield_ && !isReading_;
+  const bool isWaitingForPeer = !kept_.empty() && !isPaused_ && !IsYielding() && !isReading_;
   if (unsent_ >= kMostUnsent || (unsent_ > 0 && isWaitingForPeer)) dropsInput_ = true;
   isClosed_ = true;
   workTime_ = 0;

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "ssh/connection/ConsumedData.h"
 #include "ssh/connection/IChannelSink.h"
 #include "ssh/packet/FrameReader.h"
@@ -59,7 +59,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   void EnableStreaming(size_t headerSize);
   // After 100 ms of the sink's work, input waits for the next turn of the event loop, so that a
   // long backlog can't keep the process from its signals, timers and other channels.
-  void EnableYielding(VTimerQueue* timers) { timers_ = timers; }
+  void EnableYielding(VTimerQueue* timers) { yield_.emplace(timers); }
   IChannel* GetChannel() const { return channel_.Get(); }  // null once it is closed
 
   // Sends a record; its first four bytes are overwritten with its length.
@@ -93,7 +93,6 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   VString GetChannelType() const override;
 
   class DataMessage;
-  class YieldTimer;
 
   void Flush();
   bool StartFirst();
@@ -110,6 +109,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   bool ReadStream(SSHPacket::Bytes& data, SSHPacket& holder);
   bool Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start);
   void CountWork(VFileTime start);
+  bool IsYielding() const { return yield_ && yield_->IsSet(); }
   void EndYield();
   void OnInvalidRecord();
   void FinishReading();
@@ -142,9 +142,8 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   ConsumedData consumed_;
   bool isPaused_ = false;
   bool isReading_ = false;
-  VTimerQueue* timers_ = nullptr;
-  uint64_t workTime_ = 0;                     // in the sink, since the last yield or the close
-  VTimerQueue::TimerEntry* yield_ = nullptr;  // while input waits for the loop
+  uint64_t workTime_ = 0;          // in the sink, since the last yield or the close
+  std::optional<Deadline> yield_;  // set while input waits for the loop
 
   // The end.
   bool hasEof_ = false;

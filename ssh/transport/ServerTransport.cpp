@@ -59,22 +59,27 @@ void ServerTransport::SendExtInfo() {
 // A client that doesn't read would keep the DISCONNECT unsent, and the connection open for ever.
 void ServerTransport::OnDisconnecting() {
   constexpr uint32_t kPatience = 10;
-  if (!GetTimerQueue()) return;
-  closeTimer_ = GetTimerQueue()->CreateTimerSeconds(kPatience, this, nullptr);
+  CloseWithin(kPatience);
 }
 
 // Closing a socket with unread input resets the connection, and a client that still sends might
 // lose the DISCONNECT that says why. So the client is given some seconds to close it first.
 void ServerTransport::OnDisconnectSent() {
   constexpr uint32_t kPatience = 3;
-  if (!closeTimer_) return CloseTransport(false, VReportMessageParams());
-  GetTimerQueue()->SetTimerSeconds(closeTimer_, kPatience);
+  if (!closeTimer_.IsSet()) return CloseTransport(false, VReportMessageParams());
+  CloseWithin(kPatience);
   GetSocket()->Shutdown(SHUT_WR);
   ContinueReceiving();
 }
 
+void ServerTransport::CloseWithin(uint32_t seconds) {
+  closeTimer_.Set(seconds, [self = VUnknownPointer<ServerTransport>::Retain(this)] {
+    self->CloseTransport(false, VReportMessageParams());
+  });
+}
+
 void ServerTransport::CloseTransport(bool force, VReportMessageParams error) {
-  if (closeTimer_) GetTimerQueue()->CancelTimer(&closeTimer_);
+  closeTimer_.Cancel();
   Transport::CloseTransport(force, std::move(error));
 }
 

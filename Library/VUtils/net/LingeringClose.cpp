@@ -2,22 +2,20 @@
 
 #include <utility>
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/PendingOutput.h"
-#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 
 namespace {
 
-class LingeringSink : public ISocketSink, public ITimer {};
-
 // The socket and the timer hold it.
-class Lingerer final : public VUnknown<LingeringSink> {
+class Lingerer final : public VUnknown<ISocketSink> {
  public:
   void Start(const SocketPointer& socket) {
     constexpr size_t kReadSize = 64 * 1024;
     socket_ = socket;
-    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+    LookLater();
     socket->SetSink(this);
     socket->Shutdown(SHUT_WR);
     socket->Read(nullptr, MakeObject<VBasicBuffer>(kReadSize).Get());
@@ -32,21 +30,25 @@ class Lingerer final : public VUnknown<LingeringSink> {
   void OnConnect(void*, SocketStatus) override {}
 
   // No event tells that the kernel's queue has drained.
-  void OnTimer(IUnknown*, void*) override {
+  void LookLater() {
+    timer_.Set(1, [self = VUnknownPointer<Lingerer>::Retain(this)] { self->Look(); });
+  }
+
+  void Look() {
     const uint64_t left = GetUnacknowledgedBytes(*socket_);
     if (left < std::exchange(left_, left)) pending_.NoteProgress();
     if (left == 0 || pending_.HasStalled()) return Close();
-    GetTimerQueue()->SetTimerSeconds(timer_, 1);
+    LookLater();
   }
 
   void Close() {
     const auto self = VUnknownPointer<Lingerer>::Retain(this);
-    GetTimerQueue()->CancelTimer(&timer_);
+    timer_.Cancel();
     std::exchange(socket_, {})->Close();
   }
 
   SocketPointer socket_;
-  VTimerQueue::TimerEntry* timer_ = nullptr;
+  Deadline timer_;
   uint64_t left_ = UINT64_MAX;
   PendingOutput pending_;
 };

@@ -17,7 +17,7 @@ VListenSocket::VListenSocket(IListenSocketSink* owner, IInternetAddress* bindAdd
     : owner_(VUnknownPointer<IListenSocketSink>::Retain(owner)),
       socket_(socketFactory()),
       bindAddress_(AddressPointer::Retain(bindAddress)),
-      timers_(VUnknownPointer<VTimerQueue>::Retain(timers)) {}
+      pause_(timers) {}
 
 bool VListenSocket::Listen(int backlog) {
   socket_->SetListenSink(this);
@@ -58,15 +58,10 @@ void VListenSocket::OnAccept(void* context, SocketStatus status, ISocket* socket
   }
   if (!socket_) return;
   if (exhausted_) {
-    pause_ = timers_->CreateTimerSeconds(1, this, nullptr);
+    pause_.Set(1, [self] { self->PostAccept(); });
   } else {
     PostAccept();
   }
-}
-
-void VListenSocket::OnTimer(IUnknown*, void*) {
-  timers_->CancelTimer(&pause_);
-  PostAccept();
 }
 
 bool VListenSocket::GetSocket(ISocket** out) {
@@ -76,7 +71,7 @@ bool VListenSocket::GetSocket(ISocket** out) {
 
 void VListenSocket::Close() {
   const auto self = VUnknownPointer<VListenSocket>::Retain(this);
-  timers_->CancelTimer(&pause_);
+  pause_.Cancel();
   // Nothing is posted again once it is taken out.
   if (const SocketPointer socket = std::exchange(socket_, {})) socket->Close();
   owner_.Release();

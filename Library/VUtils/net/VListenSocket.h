@@ -1,17 +1,13 @@
 #pragma once
 
-#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/ISocket.h"
 #include "Library/VUtils/objects/VUnknown.h"
-
-namespace Interface {
-class VListenSocket : public IListenSocketSink, public ITimer {};
-}  // namespace Interface
 
 // A listening socket for one bind address that keeps an accept posted and hands every connection to
 // its owner. Running out of descriptors or memory is reported once and pauses it for a second at a
 // time. Everything happens on the loop's thread.
-class VListenSocket final : public VUnknown<Interface::VListenSocket> {
+class VListenSocket final : public VUnknown<IListenSocketSink> {
  public:
   // `timers` serves the pause.
   VListenSocket(IListenSocketSink* owner, IInternetAddress* bindAddress,
@@ -38,7 +34,6 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
  private:
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* peer) override;
-  void OnTimer(IUnknown* entry, void* data) override;
 
   SocketStatus StartListening(int backlog);
   void PostAccept();
@@ -46,8 +41,7 @@ class VListenSocket final : public VUnknown<Interface::VListenSocket> {
   VUnknownPointer<IListenSocketSink> owner_;  // until Close
   SocketPointer socket_;
   AddressPointer bindAddress_;
-  VUnknownPointer<VTimerQueue> timers_;
-  VTimerQueue::TimerEntry* pause_ = nullptr;
+  Deadline pause_;
   void* context_ = nullptr;
   bool servesIPv4Too_ = false;
   bool exhausted_ = false;

@@ -8,11 +8,11 @@ using BufferPointer = VUnknownPointer<IBuffer>;
 VThrottleSocket::VThrottleSocket(VThrottleSocketSink* meter, ISocket* inner, VTimerQueue* timers,
                                  uint32_t rate)
     : meter_(VUnknownPointer<VThrottleSocketSink>::Retain(meter)),
-      timers_(VUnknownPointer<VTimerQueue>::Retain(timers)),
+      holdsBack_(timers != nullptr),
       bytesPerSecond_(std::min(rate, UINT32_MAX / 1024) * 1024),
       inner_(SocketPointer::Retain(inner)),
-      writes_{meter->sent, {}},
-      reads_{meter->received, {}} {}
+      writes_{meter->sent, {}, false, Deadline(timers)},
+      reads_{meter->received, {}, false, Deadline(timers)} {}
 
 void VThrottleSocket::Wrap(ISocket** socket, ISocketSink* sink) {
   inner_ = SocketPointer(std::exchange(*socket, this));
@@ -32,7 +32,7 @@ void VThrottleSocket::SetSink(ISocketSink* sink) {
 void VThrottleSocket::Close() {
   const auto self = VUnknownPointer<VThrottleSocket>::Retain(this);
   // The inner socket completes them all, in order.
-  if (writes_.timer) timers_->CancelTimer(&writes_.timer);
+  writes_.timer.Cancel();
   for (const Lane::Item& write : std::exchange(writes_.held, {})) write.pass();
   inner_->Close();
 }
@@ -45,7 +45,7 @@ void VThrottleSocket::Pass(Lane& lane, uint64_t bytes, std::function<void()> pas
 }
 
 void VThrottleSocket::PassHeld(Lane& lane) {
-  if (lane.passing || lane.timer) return;  // their turn comes after the first one's
+  if (lane.passing || lane.timer.IsSet()) return;  // their turn comes after the first one's
   const auto self = VUnknownPointer<VThrottleSocket>::Retain(this);
   lane.passing = true;
   while (!lane.held.empty() && !MustWait(lane)) {
@@ -60,18 +60,14 @@ bool VThrottleSocket::MustWait(Lane& lane) {
   const uint64_t bytes = lane.held.front().bytes;
   const int32_t wait = lane.meter.Request(bytesPerSecond_, bytes);
   if (wait == 0) return false;
-  if (!timers_) {
+  if (!holdsBack_) {
     lane.meter.Count(bytes);
     return false;
   }
-  lane.timer = timers_->CreateTimerMilliseconds(static_cast<uint32_t>(wait), this, &lane);
+  lane.timer.SetMilliseconds(
+      static_cast<uint32_t>(wait),
+      [self = VUnknownPointer<VThrottleSocket>::Retain(this), &lane] { self->PassHeld(lane); });
   return true;
-}
-
-void VThrottleSocket::OnTimer(IUnknown*, void* data) {
-  Lane& lane = *static_cast<Lane*>(data);
-  timers_->CancelTimer(&lane.timer);
-  PassHeld(lane);
 }
 
 // ---- Requests on their way to the inner socket. ----

@@ -3,7 +3,7 @@
 #include <deque>
 #include <functional>
 
-#include "Library/VUtils/loop/VTimerQueue.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/ISocket.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
 #include "Library/VUtils/net/VThrottleSocketSink.h"
@@ -13,7 +13,6 @@ namespace Interface {
 class VThrottleSocket : public ISocket,
                         public ISocketSink,
                         public IShutdownSocketSink,
-                        public ITimer,
                         public IWrapperSocket {};
 }  // namespace Interface
 
@@ -82,21 +81,20 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
     TransferRateMeter& meter;
     std::deque<Item> held;
     bool passing = false;
-    VTimerQueue::TimerEntry* timer = nullptr;  // while the first one waits
+    Deadline timer;  // while the first one waits
   };
 
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
   void OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) override;
   void OnConnect(void* context, SocketStatus status) override;
   void OnShutdown(SocketStatus status) override;
-  void OnTimer(IUnknown* entry, void* data) override;
 
   void Pass(Lane& lane, uint64_t bytes, std::function<void()> pass);
   void PassHeld(Lane& lane);
   bool MustWait(Lane& lane);
 
   const VUnknownPointer<VThrottleSocketSink> meter_;
-  const VUnknownPointer<VTimerQueue> timers_;
+  const bool holdsBack_;
   const uint32_t bytesPerSecond_;
   SocketPointer inner_;  // kept after Close, so that later requests fail there
   VUnknownPointer<ISocketSink> sink_;

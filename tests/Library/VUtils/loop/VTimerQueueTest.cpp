@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "tests/support/TestClock.h"
 
 namespace {
@@ -81,6 +84,28 @@ TEST_F(VTimerQueueTest, TimersMayChangeTheSweepTheyRunIn) {
   EXPECT_EQ(After(2), "c");
   EXPECT_EQ(After(1), "ad");
   for (auto* entry : {a, c, d}) queue_->CancelTimer(&entry);
+}
+
+TEST_F(VTimerQueueTest, DeadlineMaySetOrDestroyItselfWhenItExpires) {
+  const auto held = std::make_shared<int>();
+  std::optional<Deadline> deadline(queue_.Get());
+  deadline->Set(1, [&, held] {
+    fired_ += deadline->IsSet() ? "?" : "a";
+    deadline->SetMilliseconds(2'000, [&, held] {
+      deadline.reset();
+      fired_ += "b";
+    });
+  });
+  for (const char* expected : {"a", "", "b"}) EXPECT_EQ(After(1), expected);
+  EXPECT_EQ(held.use_count(), 1);
+
+  for (const bool isDestroyed : {false, true}) {
+    deadline.emplace(queue_.Get());
+    deadline->Set(1, [&, held] { fired_ += "?"; });
+    isDestroyed ? deadline.reset() : deadline->Cancel();
+    EXPECT_EQ(held.use_count(), 1);
+    EXPECT_EQ(After(1), "");
+  }
 }
 
 }  // namespace
