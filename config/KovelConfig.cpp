@@ -19,6 +19,7 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   WarnOfMissingSwitches();
+  if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
   return Complete(error);
 }
 
@@ -64,6 +65,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
   WarnOfRequiredMethods();
   WarnOfPassivePorts();
   WarnOfQuotedPasswords();
+  WarnOfShellCommands();
   return ResolveAccessLists(AccessControlList::Scope::All, error);
 }
 
@@ -127,25 +129,26 @@ void KovelConfig::CompleteAddresses() {
   }
 }
 
+static constexpr struct {
+  TriggerEvent event;
+  KovelConfig::Text KovelConfig::*command;
+} kCommands[] = {
+    {TriggerEvent::Login, &KovelConfig::LoginCommand},
+    {TriggerEvent::Logout, &KovelConfig::LogoutCommand},
+    {TriggerEvent::AuthenticationFailedMax, &KovelConfig::FailedAuthCommand},
+    {TriggerEvent::NoVirtualRoots, &KovelConfig::NoVirtualDirectoriesCommand},
+    {TriggerEvent::Upload, &KovelConfig::UploadCommand},
+    {TriggerEvent::UploadFailed, &KovelConfig::UploadFailedCommand},
+    {TriggerEvent::Download, &KovelConfig::DownloadCommand},
+    {TriggerEvent::DownloadFailed, &KovelConfig::DownloadFailedCommand},
+    {TriggerEvent::FileRename, &KovelConfig::FileRenameCommand},
+    {TriggerEvent::FileDelete, &KovelConfig::FileDeleteCommand},
+    {TriggerEvent::FolderCreate, &KovelConfig::FolderCreateCommand},
+    {TriggerEvent::FolderRename, &KovelConfig::FolderRenameCommand},
+    {TriggerEvent::FolderDelete, &KovelConfig::FolderDeleteCommand},
+};
+
 void KovelConfig::SetTriggers() {
-  static constexpr struct {
-    TriggerEvent event;
-    Text KovelConfig::*command;
-  } kCommands[] = {
-      {TriggerEvent::Login, &KovelConfig::LoginCommand},
-      {TriggerEvent::Logout, &KovelConfig::LogoutCommand},
-      {TriggerEvent::AuthenticationFailedMax, &KovelConfig::FailedAuthCommand},
-      {TriggerEvent::NoVirtualRoots, &KovelConfig::NoVirtualDirectoriesCommand},
-      {TriggerEvent::Upload, &KovelConfig::UploadCommand},
-      {TriggerEvent::UploadFailed, &KovelConfig::UploadFailedCommand},
-      {TriggerEvent::Download, &KovelConfig::DownloadCommand},
-      {TriggerEvent::DownloadFailed, &KovelConfig::DownloadFailedCommand},
-      {TriggerEvent::FileRename, &KovelConfig::FileRenameCommand},
-      {TriggerEvent::FileDelete, &KovelConfig::FileDeleteCommand},
-      {TriggerEvent::FolderCreate, &KovelConfig::FolderCreateCommand},
-      {TriggerEvent::FolderRename, &KovelConfig::FolderRenameCommand},
-      {TriggerEvent::FolderDelete, &KovelConfig::FolderDeleteCommand},
-  };
   for (const auto& [event, command] : kCommands) triggers_.SetCommand(event, this->*command);
   if (!IsGiven(UploadCommand)) triggers_.SetCommand(TriggerEvent::Upload, SFTPUploadCommand);
   if (!IsGiven(DownloadCommand)) triggers_.SetCommand(TriggerEvent::Download, SFTPDownloadCommand);
@@ -203,6 +206,9 @@ void KovelConfig::WarnOfReplacedRules() const {
   if (!FileExtensionsAllowed->IsEmpty() && !FileExtensionsDenied->IsEmpty()) {
     warn(FileExtensionsAllowed, FileExtensionsDenied);
   }
+  for (const VUnicodeString& subsystem : SubsystemList.GetValue()) {
+    if (std::wstring_view(subsystem).starts_with(L"sftp=")) WarnOfConfig(msg::SftpReplaced);
+  }
 }
 
 void KovelConfig::WarnOfPassivePorts() const {
@@ -221,6 +227,20 @@ void KovelConfig::WarnOfQuotedPasswords() const {
   }
 }
 
+// Whoever joins programs as in a shell finds that only the first one runs.
+void KovelConfig::WarnOfShellCommands() const {
+  static constexpr const wchar_t* kOperators[] = {L"|", L"||", L"&&", L"&",
+                                                  L";", L">",  L">>", L"<"};
+  for (const auto& [event, command] : kCommands) {
+    VArray<VUnicodeString> words;
+    VSplitString((this->*command)->c_str(), words, L' ');
+    for (const wchar_t* word : kOperators) {
+      if (std::ranges::find(words, word) == words.end()) continue;
+      WarnOfConfig(msg::CommandWithoutShell, (this->*command).GetOptionName(), word);
+    }
+  }
+}
+
 void KovelConfig::WarnOfMissingPaths() const {
   VReportMessageParams report;
   const auto check = [&report](const IProfileDataValidator& path) {
@@ -232,6 +252,12 @@ void KovelConfig::WarnOfMissingPaths() const {
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
     if (root.directory.find(L'$') != VUnicodeString::npos) continue;
     check(ProfilePathname(SFTPVirtualDirectories.GetName(), root.directory));
+  }
+  for (const auto& [event, command] : kCommands) {
+    const std::wstring_view text = (this->*command).GetValue();
+    if (!text.starts_with(L'/')) continue;
+    const VUnicodeString program(text.substr(0, text.find_first_of(L" \t")));
+    check(ProfileFilename((this->*command).GetName(), program));
   }
 }
 

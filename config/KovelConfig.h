@@ -359,6 +359,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfRequiredMethods() const;
   void WarnOfPassivePorts() const;
   void WarnOfQuotedPasswords() const;
+  void WarnOfShellCommands() const;
 
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();

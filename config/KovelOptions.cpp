@@ -17,10 +17,11 @@ static bool IsVariableName(const VUnicodeString& pattern) {
   return pattern.find_first_of(L" \t=") == VUnicodeString::npos;
 }
 
-// «backup=/usr/bin/backup»
+// «backup=/usr/bin/backup». What other servers call internal-sftp is here without an entry.
 static bool IsSubsystem(const VUnicodeString& entry) {
   const size_t equals = entry.find(L'=');
-  return equals != 0 && equals != VUnicodeString::npos;
+  return equals != 0 && equals != VUnicodeString::npos &&
+         !std::wstring_view(entry).substr(equals + 1).starts_with(L"internal-sftp");
 }
 
 static bool IsIPv4Address(const VUnicodeString& text) {
@@ -365,20 +366,33 @@ bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
   return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
 }
 
-static VStringArray ListEntries(const VStringArray& list) {
+// A text is a list of one entry.
+static VStringArray ToList(const VStringArray& list) {
   return list;
 }
-static VStringArray ListEntries(const VUnicodeString& text) {
+static VStringArray ToList(const VUnicodeString& text) {
   return text.IsEmpty() ? VStringArray() : VStringArray{text.c_str()};
 }
+static void FromList(VStringArray& out, const VStringArray& list) {
+  out = list;
+}
+static void FromList(VUnicodeString& out, const VStringArray& list) {
+  out = list.IsEmpty() ? VUnicodeString() : list[0];
+}
+
+// Entries that could match or do nothing are left out.
 
 template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
 bool KovelConfig::CheckEach(VProfileData& option, IParser* parser, IReportMessageParams& report) {
-  VStringArray invalid;
-  for (const VUnicodeString& entry : ListEntries((this->*kItem).GetValue())) {
-    if (!kIsValid(entry)) invalid.Add(entry);
+  auto value = (this->*kItem).GetValue();
+  VStringArray valid, invalid;
+  for (const VUnicodeString& entry : ToList(value)) {
+    (kIsValid(entry) ? valid : invalid).Add(entry);
   }
-  return invalid.IsEmpty() || WarnOfEntries(option, VJoinStrings(invalid, L", "), parser, report);
+  if (invalid.IsEmpty()) return true;
+  FromList(value, valid);
+  (this->*kItem).SetValue(std::move(value));
+  return WarnOfEntries(option, VJoinStrings(invalid, L", "), parser, report);
 }
 
 bool KovelConfig::CheckTlsVersions(VProfileData& option, IParser* parser,

@@ -48,12 +48,13 @@ FilterDecision ConnectionFilterList::Check(const ResolvedHost& host, uint16_t po
 }
 
 bool ConnectionFilterList::ForgetsFamily(int family) const {
-  const auto isOfOther = [family](const auto& entry) {
-    return entry.GetFamily() != AF_UNSPEC && entry.GetFamily() != family;
+  const auto isMeant = [family](const auto& entry) {
+    return entry.GetFamily() == family && (entry.IsAllow() || entry.IsWholeFamily());
   };
-  return std::ranges::all_of(entries_, isOfOther) &&
-         std::ranges::any_of(
-             entries_, [](const auto& entry) { return entry.IsAllow() && entry.IsWholeFamily(); });
+  const auto allowsWhole = [](const auto& entry) {
+    return entry.IsAllow() && entry.IsWholeFamily();
+  };
+  return std::ranges::none_of(entries_, isMeant) && std::ranges::any_of(entries_, allowsWhole);
 }
 
 bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {

@@ -55,7 +55,7 @@ uint32_t VServer::ReloadConfiguration() {
   if (!isLoaded) ReportMessage(topic::kConnection, error);
   ApplyConfiguration();
   // What is wrong with them is told here, and not at each log-in.
-  if (isLoaded) TestSubconfigurations(/*withPaths=*/false);
+  TestSubconfigurations(/*withPaths=*/false);
   return isLoaded ? 0 : error.GetMessageId();
 }
 

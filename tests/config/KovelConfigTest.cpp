@@ -85,27 +85,38 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"ConnectionFilterTableV2 {{ip 10.1.2.3}}", [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
        "matches is refused\n"},
-      {"ConnectionFilterTableV2 {{ip 10.1.2.3} {netmask 0.0.0.0/0, access allow}}\n"
+      {"ConnectionFilterTableV2 {{host a.test} {netmask 0.0.0.0/0, access allow}}\n"
        "PortForwardFilterTableV2 {{netmask ::/0, access allow}}",
        [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows all addresses but those of "
        "IPv6, which it refuses.  An entry with netmask ::/0 lets them in\n"
        "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' allows all addresses but those of "
        "IPv4, which it refuses.  An entry with netmask 0.0.0.0/0 lets them in\n"},
-      {"ConnectionFilterTableV2 {{ip ::1} {netmask 0.0.0.0/0, access allow}}",
+      {"ConnectionFilterTableV2 {{netmask ::/0, access deny} {netmask 0.0.0.0/0, access allow}}",
        [](Config) { return true; }},
-      {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp /usr/lib/sftp-server}\n"
+      {"SubsystemList {sftp=/usr/lib/sftp-server}", [](Config) { return true; },
+       "1 SubsystemList replaces the server's own SFTP, whose rules for files, such as "
+       "SFTPVirtualDirectories and triggers, don't hold for other programs\n"},
+      {"ConnectionLimit 0", [](Config) { return true; },
+       "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
+      {"UploadCommand /bin/scan $Filepath || rm $Filepath", [](Config) { return true; },
+       "1 UploadCommand runs its program without a shell, which gets '||' as an argument like any "
+       "other\n"},
+      {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp=internal-sftp, a=b}\n"
        "HTTPSRedirectHostname https://files.test/\nFTPSAlternatePASVAddress files.test\n"
        "FTPSUseAlternatePASVAddress yes",
-       [](Config) { return true; },
+       [](Config c) {
+         return Join(c.SubsystemList) == "a=b|" && c.HTTPSRedirectHostname->IsEmpty();
+       },
        "1 The option EnvironmentVariableFilter in file 'FILE' on line 1 has the following invalid "
        "entries: LANG LC_*\n"
        "1 The option SubsystemList in file 'FILE' on line 2 has the following invalid entries: "
-       "sftp /usr/lib/sftp-server\n"
+       "sftp=internal-sftp\n"
        "1 The option HTTPSRedirectHostname in file 'FILE' on line 3 has the following invalid "
        "entries: https://files.test/\n"
        "1 The option FTPSAlternatePASVAddress in file 'FILE' on line 4 has the following invalid "
-       "entries: files.test\n"},
+       "entries: files.test\n"
+       "1 The option FTPSUseAlternatePASVAddress has no effect without FTPSAlternatePASVAddress\n"},
       {"DenyHostAfterFailureTime 0", [](Config c) { return c.DenyHostAfterFailureTime == 1; },
        "1 Option value on line 1 : 'FILE' is out of range.  Using value of 1\n"},
       {"PublicKeyFolder $HOME/.ssh/authorized_keys\nUserDatabaseHomeDirectory /srv/home/%u",

@@ -190,8 +190,9 @@ TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
   const std::string warnings[] = {
       "FileExtensionsAllowed has no effect beside", "DenyRoot on line 1 : ",
       "line 2 in file '" + sub + "': Parse ACL: Could not resolve user name tvx"};
-  for (const bool isReloaded : {false, true}) {
-    if (isReloaded) server_->ReloadConfiguration();
+  for (const char* added : {"", "Port 1", "Nonsense"}) {
+    Configure(text + added);
+    if (*added) server_->ReloadConfiguration();
     for (const std::string& warning : warnings) EXPECT_TRUE(HasLogged(warning)) << warning;
     log_->texts.clear();
     VReportMessageParams error;  // as at a log-in
@@ -201,11 +202,13 @@ TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
   }
 
   Configure(
-      "CommonPublicKeyFolder /none/keys\nSFTPVirtualDirectories {\n"
+      "UploadCommand /none/scan $Filepath\nCommonPublicKeyFolder "
+      "/none/keys\nSFTPVirtualDirectories {\n"
       " Alias \"a\" { Directory \"/none/$USER\" AllowUsers{*} }\n"
       " Alias \"b\" { Directory \"/none/docs\" AllowUsers{*} } }");
   EXPECT_EQ(server_->ReloadConfiguration(), 0u);
   server_->TestConfiguration(/*isForReload=*/false);
+  EXPECT_TRUE(HasLogged("'Upload Command': '/none/scan'"));
   EXPECT_TRUE(HasLogged("'Common Public Key Folder': '/none/keys'"));
   EXPECT_TRUE(HasLogged("'SFTP Virtual Directories': '/none/docs'"));
   EXPECT_FALSE(HasLogged("'/none/$USER'"));
