@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "ssh/algorithms/AlgorithmTables.h"
 #include "ssh/algorithms/Cipher.h"
 #include "ssh/algorithms/Mac.h"
 
@@ -12,5 +13,21 @@ std::unique_ptr<Cipher> CreateCipher(const char* name);
 std::unique_ptr<Cipher> CreateCipherBySSH1Number(int number);
 // `shortSha1Key`: the peer's software uses 128-bit keys for HMAC-SHA1.
 std::unique_ptr<Mac> CreateMac(const char* name, bool shortSha1Key = false);
+
+// The tables of SSH-2, whose entries stand beside what makes them.
+SSH::AlgorithmTable ListCiphers();
+SSH::AlgorithmTable ListMacs();
+
+// Of a registry's entries, those that have a display name. What nothing makes is disabled.
+template <class Entries>
+SSH::AlgorithmTable ListRegistry(const Entries& entries) {
+  SSH::AlgorithmTable table;
+  for (const auto& entry : entries) {
+    if (!entry.row.display) continue;
+    table.push_back(MakeEntry(entry.row));
+    if (!entry.create) table.back().isEnabled = false;
+  }
+  return table;
+}
 
 }  // namespace SSH2

@@ -2,16 +2,12 @@
 
 #include <span>
 
+#include "ssh/algorithms/AlgorithmRegistries.h"
+
 namespace {
 
-enum class Use { Recommended, Allowed, Disabled };
-using enum Use;
-
-struct Row {
-  const char* name;
-  const char* display = nullptr;  // the same as the name
-  Use use = Recommended;
-};
+using enum SSH::Use;
+using Row = SSH::AlgorithmRow;
 
 constexpr Row kKex[] = {
     {"curve25519-sha256"},
@@ -27,44 +23,6 @@ constexpr Row kKex[] = {
     {"diffie-hellman-group14-sha1", "diffie-hellman-group14"},
     {"diffie-hellman-group-exchange-sha1", "diffie-hellman-group"},
     {"diffie-hellman-group1-sha1", "diffie-hellman", Allowed},
-};
-
-constexpr Row kCiphers[] = {
-    {"aes256-gcm@openssh.com", "AES-256-GCM"},
-    {"aes128-gcm@openssh.com", "AES-128-GCM"},
-    {"chacha20-poly1305@openssh.com", "ChaCha20-Poly1305"},
-    {"aes256-ctr", "AES-256-CTR"},
-    {"aes192-ctr", "AES-192-CTR"},
-    {"aes128-ctr", "AES-128-CTR"},
-    {"aes256-cbc", "AES-256"},
-    {"aes192-cbc", "AES-192"},
-    {"aes128-cbc", "AES-128"},
-    {"twofish-cbc", "Twofish"},
-    {"3des-cbc", "3DES", Allowed},
-    {"none", "None", Allowed},
-    {"serpent256-cbc", "Serpent-256", Disabled},
-    {"serpent192-cbc", "Serpent-192", Disabled},
-    {"serpent128-cbc", "Serpent-128", Disabled},
-    {"idea-cbc", "IDEA", Disabled},
-    {"blowfish-cbc", "Blowfish", Disabled},
-    {"arcfour", "RC4", Disabled},
-};
-
-constexpr Row kMacs[] = {
-    {"umac-128-etm@openssh.com", "UMAC-128-EtM"},
-    {"umac-64-etm@openssh.com", "UMAC-64-EtM"},
-    {"hmac-sha2-512-etm@openssh.com", "SHA2-512-EtM"},
-    {"hmac-sha2-256-etm@openssh.com", "SHA2-256-EtM"},
-    {"hmac-sha1-etm@openssh.com", "SHA1-EtM"},
-    {"umac-128@openssh.com", "UMAC-128"},
-    {"umac-64@openssh.com", "UMAC-64"},
-    {"hmac-sha2-512", "SHA2-512"},
-    {"hmac-sha2-256", "SHA2-256"},
-    {"hmac-sha1", "SHA1"},
-    {"hmac-md5", "MD5", Allowed},
-    {"hmac-sha1-96", "SHA1-96", Allowed},
-    {"hmac-md5-96", "MD5-96", Allowed},
-    {"none", "None", Allowed},
 };
 
 constexpr Row kCompressions[] = {
@@ -132,11 +90,6 @@ constexpr Row kSSH1AuthMethods[] = {
 };
 constexpr Row kSSH1HostKeys[] = {{"ssh-rsa", "RSA"}};
 
-SSH::AlgorithmEntry MakeEntry(const Row& row) {
-  return {row.name, row.display ? row.display : row.name, row.use != Disabled,
-          row.use == Recommended};
-}
-
 SSH::AlgorithmTable MakeTable(std::span<const Row> rows) {
   SSH::AlgorithmTable table;
   for (const Row& row : rows) table.push_back(MakeEntry(row));
@@ -156,8 +109,8 @@ SSH::AlgorithmTable MakeHostKeyTable(HostKeys which) {
 SSH::AlgorithmTables MakeSSH2Tables() {
   return {
       .kex = MakeTable(kKex),
-      .cipher = MakeTable(kCiphers),
-      .mac = MakeTable(kMacs),
+      .cipher = SSH2::ListCiphers(),
+      .mac = SSH2::ListMacs(),
       .compression = MakeTable(kCompressions),
       .authMethod = MakeTable(kAuthMethods),
       .hash = MakeTable(kHashes),
@@ -174,6 +127,11 @@ SSH::AlgorithmTables& SSH2Tables() {
 }
 
 }  // namespace
+
+SSH::AlgorithmEntry SSH::MakeEntry(const AlgorithmRow& row) {
+  return {row.name, row.display ? row.display : row.name, row.use != Disabled,
+          row.use == Recommended};
+}
 
 const SSH::AlgorithmTables& SSH1::GetAlgorithmTables() {
   static const SSH::AlgorithmTables tables = {

@@ -18,8 +18,17 @@ struct AlgorithmEntry {
 
 using AlgorithmTable = std::vector<AlgorithmEntry>;
 
+// An entry as the source has it.
+enum class Use { Recommended, Allowed, Disabled };
+struct AlgorithmRow {
+  const char* name;
+  const char* display = nullptr;  // the same as the name
+  Use use = Use::Recommended;
+};
+AlgorithmEntry MakeEntry(const AlgorithmRow& row);
+
 // The algorithms of one protocol version, each table in order of preference. That is also the order
-// of the configured lists' defaults. Whether an algorithm can be made is up to its registry.
+// of the configured lists' defaults.
 struct AlgorithmTables {
   AlgorithmTable kex, cipher, mac, compression, authMethod, hash;
   AlgorithmTable serverHostKey;  // of a server's own keys

@@ -37,41 +37,54 @@ std::unique_ptr<Cipher> Create() {
 
 constexpr int kSSH2Only = -1;
 
-constexpr struct Entry {
-  const char* name;  // null: SSH-1 only
-  int ssh1Number;
-  std::unique_ptr<Cipher> (*create)();
-} kCiphers[] = {
-    {"aes256-gcm@openssh.com", kSSH2Only, Create<CipherAesGcm, 32>},
-    {"aes128-gcm@openssh.com", kSSH2Only, Create<CipherAesGcm, 16>},
-    {"chacha20-poly1305@openssh.com", kSSH2Only, Create<CipherChaCha20Poly1305>},
-    {"aes256-ctr", kSSH2Only, Create<CtrCipher<AES>, 32>},
-    {"aes192-ctr", kSSH2Only, Create<CtrCipher<AES>, 24>},
-    {"aes128-ctr", kSSH2Only, Create<CtrCipher<AES>, 16>},
-    {"aes256-cbc", kSSH2Only, Create<CbcCipher<AES>, 32>},
-    {"aes192-cbc", kSSH2Only, Create<CbcCipher<AES>, 24>},
-    {"aes128-cbc", kSSH2Only, Create<CbcCipher<AES>, 16>},
-    {"twofish-cbc", kSSH2Only, Create<CbcCipher<CryptoPP::Twofish>, 32>},
-    {"3des-cbc", kSSH2Only, Create<CbcCipher<CryptoPP::DES_EDE3>, 24>},
-    {"none", 0, Create<CipherNone>},
-    {"blowfish-cbc", kSSH2Only, Create<CbcCipher<CryptoPP::Blowfish>, 16>},
-    {"arcfour", 5, Create<CipherRC4, 16>},
-    {nullptr, 2, Create<CbcCipher<CryptoPP::DES>, 8>},
-    {nullptr, 3, Create<SSH1::Cipher3DES>},
-    {nullptr, 6, Create<SSH1::CipherBlowfish, 32>},
+struct CipherEntry {
+  SSH::AlgorithmRow row;  // empty: SSH-1 only
+  std::unique_ptr<Cipher> (*create)() = nullptr;
+  int ssh1Number = kSSH2Only;
+};
+
+using enum SSH::Use;
+
+// The order of preference. Key files also use disabled ones.
+constexpr CipherEntry kCiphers[] = {
+    {{"aes256-gcm@openssh.com", "AES-256-GCM"}, Create<CipherAesGcm, 32>},
+    {{"aes128-gcm@openssh.com", "AES-128-GCM"}, Create<CipherAesGcm, 16>},
+    {{"chacha20-poly1305@openssh.com", "ChaCha20-Poly1305"}, Create<CipherChaCha20Poly1305>},
+    {{"aes256-ctr", "AES-256-CTR"}, Create<CtrCipher<AES>, 32>},
+    {{"aes192-ctr", "AES-192-CTR"}, Create<CtrCipher<AES>, 24>},
+    {{"aes128-ctr", "AES-128-CTR"}, Create<CtrCipher<AES>, 16>},
+    {{"aes256-cbc", "AES-256"}, Create<CbcCipher<AES>, 32>},
+    {{"aes192-cbc", "AES-192"}, Create<CbcCipher<AES>, 24>},
+    {{"aes128-cbc", "AES-128"}, Create<CbcCipher<AES>, 16>},
+    {{"twofish-cbc", "Twofish"}, Create<CbcCipher<CryptoPP::Twofish>, 32>},
+    {{"3des-cbc", "3DES", Allowed}, Create<CbcCipher<CryptoPP::DES_EDE3>, 24>},
+    {{"none", "None", Allowed}, Create<CipherNone>, 0},
+    {{"serpent256-cbc", "Serpent-256", Disabled}},
+    {{"serpent192-cbc", "Serpent-192", Disabled}},
+    {{"serpent128-cbc", "Serpent-128", Disabled}},
+    {{"idea-cbc", "IDEA", Disabled}},
+    {{"blowfish-cbc", "Blowfish", Disabled}, Create<CbcCipher<CryptoPP::Blowfish>, 16>},
+    {{"arcfour", "RC4", Disabled}, Create<CipherRC4, 16>, 5},
+    {{}, Create<CbcCipher<CryptoPP::DES>, 8>, 2},
+    {{}, Create<SSH1::Cipher3DES>, 3},
+    {{}, Create<SSH1::CipherBlowfish, 32>, 6},
 };
 
 }  // namespace
 
 std::unique_ptr<Cipher> CreateCipher(const char* name) {
-  for (const Entry& entry : kCiphers) {
-    if (entry.name && strcmp(entry.name, name) == 0) return entry.create();
+  for (const CipherEntry& entry : kCiphers) {
+    if (entry.create && entry.row.name && strcmp(entry.row.name, name) == 0) return entry.create();
   }
   return nullptr;
 }
 
+SSH::AlgorithmTable ListCiphers() {
+  return ListRegistry(kCiphers);
+}
+
 std::unique_ptr<Cipher> CreateCipherBySSH1Number(int number) {
-  const auto* entry = std::ranges::find(kCiphers, number, &Entry::ssh1Number);
+  const auto* entry = std::ranges::find(kCiphers, number, &CipherEntry::ssh1Number);
   return entry != std::end(kCiphers) && number != kSSH2Only ? entry->create() : nullptr;
 }
 

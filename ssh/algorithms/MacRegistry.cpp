@@ -20,6 +20,7 @@ using CryptoPP::SHA256;
 using CryptoPP::SHA384;
 using CryptoPP::SHA512;
 using CryptoPP::Weak::MD5;
+using enum SSH::Use;
 
 class MacNone final : public Mac {
  public:
@@ -90,34 +91,40 @@ std::unique_ptr<Mac> CreateHmac(Options options) {
 }
 
 constexpr struct {
-  const char* name;
-  bool encryptThenMac;
+  SSH::AlgorithmRow row;
   std::unique_ptr<Mac> (*create)(Options options);
+  bool encryptThenMac = false;
 } kMacs[] = {
-    {"umac-128-etm@openssh.com", true, Create<MacUmac<Umac128>>},
-    {"umac-64-etm@openssh.com", true, Create<MacUmac<Umac64>>},
-    {"hmac-sha2-512-etm@openssh.com", true, CreateHmac<SHA512>},
-    {"hmac-sha2-256-etm@openssh.com", true, CreateHmac<SHA256>},
-    {"hmac-sha1-etm@openssh.com", true, CreateHmac<SHA1>},
-    {"umac-128@openssh.com", false, Create<MacUmac<Umac128>>},
-    {"umac-64@openssh.com", false, Create<MacUmac<Umac64>>},
-    {"hmac-sha2-512", false, CreateHmac<SHA512>},
-    {"hmac-sha2-384", false, CreateHmac<SHA384>},
-    {"hmac-sha2-256", false, CreateHmac<SHA256>},
-    {"hmac-sha1", false, CreateHmac<SHA1>},
-    {"hmac-md5", false, CreateHmac<MD5>},
-    {"hmac-sha1-96", false, CreateHmac<SHA1, 12>},
-    {"hmac-md5-96", false, CreateHmac<MD5, 12>},
-    {"none", false, Create<MacNone>},
+    // the order of preference
+    {{"umac-128-etm@openssh.com", "UMAC-128-EtM"}, Create<MacUmac<Umac128>>, true},
+    {{"umac-64-etm@openssh.com", "UMAC-64-EtM"}, Create<MacUmac<Umac64>>, true},
+    {{"hmac-sha2-512-etm@openssh.com", "SHA2-512-EtM"}, CreateHmac<SHA512>, true},
+    {{"hmac-sha2-256-etm@openssh.com", "SHA2-256-EtM"}, CreateHmac<SHA256>, true},
+    {{"hmac-sha1-etm@openssh.com", "SHA1-EtM"}, CreateHmac<SHA1>, true},
+    {{"umac-128@openssh.com", "UMAC-128"}, Create<MacUmac<Umac128>>},
+    {{"umac-64@openssh.com", "UMAC-64"}, Create<MacUmac<Umac64>>},
+    {{"hmac-sha2-512", "SHA2-512"}, CreateHmac<SHA512>},
+    {{"hmac-sha2-384"}, CreateHmac<SHA384>},  // never offered
+    {{"hmac-sha2-256", "SHA2-256"}, CreateHmac<SHA256>},
+    {{"hmac-sha1", "SHA1"}, CreateHmac<SHA1>},
+    {{"hmac-md5", "MD5", Allowed}, CreateHmac<MD5>},
+    {{"hmac-sha1-96", "SHA1-96", Allowed}, CreateHmac<SHA1, 12>},
+    {{"hmac-md5-96", "MD5-96", Allowed}, CreateHmac<MD5, 12>},
+    {{"none", "None", Allowed}, Create<MacNone>},
 };
 
 }  // namespace
 
 std::unique_ptr<Mac> CreateMac(const char* name, bool shortSha1Key) {
   for (const auto& entry : kMacs) {
-    if (strcmp(entry.name, name) == 0) return entry.create({entry.encryptThenMac, shortSha1Key});
+    if (strcmp(entry.row.name, name) == 0)
+      return entry.create({entry.encryptThenMac, shortSha1Key});
   }
   return nullptr;
+}
+
+SSH::AlgorithmTable ListMacs() {
+  return ListRegistry(kMacs);
 }
 
 }  // namespace SSH2
