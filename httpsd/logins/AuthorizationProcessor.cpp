@@ -150,13 +150,14 @@ void AuthorizationProcessor::LogOff() {
 
 // ---- Refusals. ----
 
-// WebDAV clients begin without credentials: that is no failed log-in.
+// WebDAV clients begin without credentials: that is no failed log-in. KDE's, which calls itself a
+// browser, does so with each request, and would log in anew if it lost its connection.
 void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
   if (!sink_.IsBrowser()) return RefusePassword();
   if (refusal == Refusal::Quiet) return;
   sink_.SendErrorResponse(ErrorResponse::AuthFailure(
       sink_, http_status::kUnauthorized, MakeMessage(msg::RequestUnauthorized),
-      isGet_ ? AfterError::KeepOpen : AfterError::Close));
+      isGet_ || !sink_.HasOwnLogin() ? AfterError::KeepOpen : AfterError::Close));
 }
 
 void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason) {

@@ -193,6 +193,12 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
+        # KDE's brings the password only when it is asked, again and again.
+        with Client(self.daemon, BROWSER) as client:
+            for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
+                self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
+        self.assertEqual(self.daemon.log().count("password for user"), 1)
+
     def test_password_is_wiped_while_the_connection_stays(self):
         self.user = Account(password=os.urandom(16).hex())
         run(f"echo {self.user.name} > {self.user.home}/name")
