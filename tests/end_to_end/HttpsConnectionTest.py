@@ -201,7 +201,6 @@ class HttpsConnectionTest(https.HttpsTest):
             self.assertEqual(client.request("PUT", "/a", b"").status, 403)
 
     def test_addresses_that_fail_leave_the_others_working(self):
-        tervox.enter_own_network()  # or another test may have the port at one of the addresses
         daemon = self.start(kind=MisconfiguredDaemon)
         secure, plain = daemon.port, daemon.plain_port
         for line in (f"127.0.0.2:{secure} will be ignored due to failure to load certificate",

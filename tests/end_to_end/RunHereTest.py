@@ -13,7 +13,6 @@ import tervox
 
 class RunHereTest(unittest.TestCase):
     def test_printed_line_logs_in(self):
-        tervox.enter_own_network()
         self.enterContext(socket.create_server(("127.0.0.1", 2222)))
         ports = 2223, 2121, 8443
         caller = tervox.Account()

@@ -49,7 +49,7 @@ class SftpTest(tervox.DaemonTest):
 
     def test_tree_comes_back_as_it_was(self):
         self.serve()
-        tree = self.make_tree(5000)
+        tree = self.make_tree(1200)  # more than it may usually have open
         self.sftp("put -pR tree\nget -pR tree back\n")
         self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
         self.assertEqual(self.list_tree(f"{self.here}/back"), tree)

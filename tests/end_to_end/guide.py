@@ -66,7 +66,6 @@ def issue_certificate(intermediate):
 
 def prepare_system():
     """Empties what the guide writes to, and adds two users and what a CA hands out."""
-    tervox.enter_own_network()
     kept = {f"{FOLDER}/sources": SOURCES, f"{FOLDER}/build": tervox.BUILD}  # they may lie there
     for aside, path in kept.items():
         subprocess.run(["mount", "--mkdir", "--bind", path, aside], check=True)

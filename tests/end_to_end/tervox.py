@@ -2,11 +2,11 @@
 
 Each test is a program: `/usr/bin/python3 LoginTest.py BUILD_FOLDER`. It runs as root in a system of
 its own, with copies of /etc and of all that it writes. This system begins without the machine's
-users, names and rules for log-ins, and nothing of it is left behind, not even when it is killed.
+users, names and rules for log-ins, has only the loopback interface, where all ports are free, and
+leaves nothing behind, not even when it is killed.
 """
 
 import contextlib
-import ctypes
 import faulthandler
 import fcntl
 import glob
@@ -42,7 +42,7 @@ def run(command, **options):
 def enter_own_system():
     """Begins the program again in a system of its own. Takes the build folder off its arguments."""
     if "TERVOX_OWN_SYSTEM" not in os.environ:
-        own = ["unshare", "--mount", "--pid", "--fork", "--kill-child", "--mount-proc"]
+        own = ["unshare", "--mount", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
         if subprocess.run([*own, "true"]).returncode != 0:
             sys.exit("This test can't run: it needs root, and in a container CAP_SYS_ADMIN.")
         os.execvpe(own[0], [*own, sys.executable, "-B", *sys.argv], {
@@ -55,6 +55,7 @@ def enter_own_system():
         fcntl.lockf(lock, fcntl.LOCK_EX)
         run(f"cp -a /etc {FOLDER}/etc")
     run(f"""set -e
+        ip link set lo up
         mount --bind {FOLDER}/etc /etc
         mount -t tmpfs -o mode=755 none /run
         mount -t tmpfs -o mode=755 none /usr/local/etc
@@ -78,13 +79,6 @@ def enter_own_system():
         [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))
-
-
-def enter_own_network():
-    """From now on there is only the loopback interface, and all its ports are free."""
-    clone_newnet = 0x40000000
-    assert ctypes.CDLL(None).unshare(clone_newnet) == 0, "a network namespace is refused"
-    run("ip link set lo up")
 
 
 def main():
