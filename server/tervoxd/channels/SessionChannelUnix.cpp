@@ -139,6 +139,17 @@ static winsize ReadWindowSize(SSHPacket& packet) {
           static_cast<uint16_t>(height)};
 }
 
+// Terminals, displays and agents' sockets are for programs. There are few terminals for the whole
+// machine, and a user who could hold them without running anything would keep out all others.
+bool SessionChannelUnix::MayRunPrograms() const {
+  if (session_->HasRight(access_type::kShell) ||
+      session_->HasRight(access_type::kRemoteExecution)) {
+    return true;
+  }
+  Log(topic::kConnection, msg::ShellAccessDisabled);
+  return false;
+}
+
 void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply) {
   Log(topic::kDebug, msg::TerminalRequested);
   VString type;
@@ -147,6 +158,7 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   const winsize size = ReadWindowSize(request);
   request.GetStringInPlace(&modes);
   if (terminal_ || IsBusy()) return Log(topic::kConnection, msg::TerminalWhileBusy);
+  if (!MayRunPrograms()) return;
 
   Log(topic::kDebug, msg::TerminalType, SSH2::MakePrintable(type));
   VReportMessageParams error;
@@ -198,6 +210,7 @@ void SessionChannelUnix::AnswerX11(SSHPacket& request, RequestReply& reply) {
   request.GetString(wanted.cookie);
   request.GetUInt32(&wanted.screen);
   if (IsBusy()) return Log(topic::kConnection, msg::X11AfterStart);
+  if (!MayRunPrograms()) return;
   auto x11 = X11Forwarding::Start(*session_, pump_, wanted);
   if (!x11) return;
   x11_ = std::move(x11);
@@ -206,6 +219,7 @@ void SessionChannelUnix::AnswerX11(SSHPacket& request, RequestReply& reply) {
 }
 
 void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
+  if (!MayRunPrograms()) return;
   auto agent = AgentForwarding::Start(*session_, pump_);
   if (!agent) return;
   agent_ = std::move(agent);

@@ -56,6 +56,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   VString GetChannelType() const override { return "session"; }
 
   // What prepares the program.
+  bool MayRunPrograms() const;
   void AnswerTerminal(SSHPacket& request, RequestReply& reply);
   void AnswerWindowChange(SSHPacket& request, RequestReply& reply);
   void AnswerEnvironment(SSHPacket& request, RequestReply& reply);

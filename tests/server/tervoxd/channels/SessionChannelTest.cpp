@@ -102,6 +102,19 @@ TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
   }
 }
 
+// Terminals are few, and all users share them.
+TEST_F(SessionChannel, WhoMayRunNothingGetsNothingForPrograms) {
+  WriteTestFile(folder / "sub",
+                "X11AllowForwarding yes\nAccessControl { Sftp { AllowUsers { * } } }");
+  VReportMessageParams error;
+  ASSERT_TRUE(session->config->Load(VUnicodeString((folder / "sub").c_str()).c_str(), error));
+  Open();
+  Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
+  Request("x11-req", false, "MIT-MAGIC-COOKIE-1", "00", 0);
+  Request("auth-agent-req@openssh.com");
+  EXPECT_EQ(connection.TakeSent(), Lines(3, "failure 7"));
+}
+
 TEST_F(SessionChannel, RunsNothingWithoutAPamSession) {
   SetPamService("session required pam_deny.so");
   session->user = LogInAs("root");
