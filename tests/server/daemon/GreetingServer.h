@@ -55,13 +55,12 @@ class GreetingSession final : public CommonClientSession {
     Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
         "\n");
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
-    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+    deadline_.Set(1, [this] { Say("still here\n"); });
   }
   void OnUserAllowed() override { Say("logged in\n"); }
-  void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
   void EndSession() override {
     if (!GetSocket()) return;
-    GetTimerQueue()->CancelTimer(&timer_);
+    deadline_.Cancel();
     CloseSocket();
     GetServer()->GetGlobalData().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
@@ -74,7 +73,7 @@ class GreetingSession final : public CommonClientSession {
   IdleLimit GetIdleLimit() const override { return {0, 0}; }
 
   bool isLastWord_ = false;
-  VTimerQueue::TimerEntry* timer_ = nullptr;
+  Deadline deadline_;
 };
 
 // A daemon with nothing but what all daemons have.
