@@ -5,14 +5,14 @@
 #include "Library/VUtils/net/InternetAddress.h"
 
 bool AcceptAddress(SuperSession& login, std::string_view address) {
+  if (address.empty()) return false;
   if (address == login.clientAddress || address == login.otherAddress) return true;
-  const auto parse = [](std::string_view text) {
-    return CreateInternetAddressFromText(std::string(text).c_str(), /*port=*/0);
-  };
-  const AddressPointer client = parse(address);
+  const AddressPointer client =
+      CreateInternetAddressFromText(std::string(address).c_str(), /*port=*/0);
   if (!client) return false;
   for (const char* const text : {login.clientAddress, login.otherAddress}) {
-    const AddressPointer known = parse(text);
+    if (!*text) continue;  // it would stand for any IPv4 address
+    const AddressPointer known = CreateInternetAddressFromText(text, /*port=*/0);
     if (!known || known->GetFamily() != client->GetFamily()) continue;
     return client->IsInNetwork(known.Get(), client->GetFamily() == AF_INET6 ? 64 : 32);
   }

@@ -103,6 +103,9 @@ class FilesTest(webdav.WebDavTest):
         self.expect(412, "PUT", "/a", b"x", If_None_Match=tag)
         self.expect(204, "PUT", "/a", b"next", If_Match=f'"x", {tag}')
         self.assertEqual(self.read("a"), b"next")
+        # As on a file system that has whole seconds, before this one is over.
+        self.shell("touch -d @$(($(date +%s) + 60)) a")
+        self.assertNotIn("ETag", self.expect(200, "HEAD", "/a").headers)
 
     def test_conditions_of_changes(self):
         self.serve()

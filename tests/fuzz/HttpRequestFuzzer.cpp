@@ -28,7 +28,7 @@ class CuriousReader final : public RequestReader {
     XmlDocument document;
     if (!document.Load(body)) return;
     MultiStatus answer;
-    if (const auto request = PropFindRequest::Parse(document.GetRootElement())) {
+    if (auto request = PropFindRequest::Parse(document.GetRootElement())) {
       request->AddResponse(answer, path, SSH2::SftpAttrib(6));
     }
   }

@@ -22,14 +22,15 @@ class TokenCacheTest : public testing::Test {
   }
 
   // A browser's, whose request runs in the process with the same number.
-  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, uint8_t account = 'a') {
-    const SuperSession session = {.account = {account},
-                                  .sessionNumber = number,
-                                  .clientAddress = "192.0.2.7",
-                                  .outlivesConnections = true,
-                                  .idleSeconds = 600,
-                                  .lastActivity = VTime::Now().GetTime(),
-                                  .hardExpiry = VTime::Now().GetTime() + 3600};
+  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, uint8_t account = 'a',
+                                             std::string_view address = kAddress) {
+    SuperSession session = {.account = {account},
+                            .sessionNumber = number,
+                            .outlivesConnections = true,
+                            .idleSeconds = 600,
+                            .lastActivity = VTime::Now().GetTime(),
+                            .hardExpiry = VTime::Now().GetTime() + 3600};
+    address.copy(session.clientAddress, sizeof session.clientAddress - 1);
     return cache_.AddToken(Token(number), session, static_cast<pid_t>(number), ended_);
   }
 
@@ -79,24 +80,27 @@ TEST_F(TokenCacheTest, ClocksRunFromTheLogInAndFromTheLastRequest) {
 
 // A browser takes IPv4 or IPv6 anew for each connection.
 TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
-  struct {
+  struct Visited {
     const char* address;
     std::optional<TokenEnd> refusal;
-  } const visits[][5] = {
-      {{"2001:db8:0:1::5", {}},
+  };
+  const std::vector<Visited> visits[] = {
+      // The first one logs in.
+      {{kAddress, {}},
+       {"2001:db8:0:1::5", {}},
        {kAddress, {}},
        {"2001:db8:0:1:aaaa::6", {}},
-       {"2001:db8:0:2::5", TokenEnd::NewAddress},
-       {kAddress, TokenEnd::NewAddress}},
-      {{kAddress, {}},
-       {"2001:db8::5", {}},
+       {"2001:db8:0:2::5", TokenEnd::NewAddress}},
+      {{"2001:db8::5", {}},
+       {kAddress, {}},
+       {"2001:db8::6", {}},
        {"192.0.2.8", TokenEnd::NewAddress},
-       {"2001:db8::5", TokenEnd::NewAddress},
-       {"", TokenEnd::NewAddress}},
+       {"2001:db8::5", TokenEnd::NewAddress}},
+      {{kAddress, {}}, {"", TokenEnd::NewAddress}, {kAddress, TokenEnd::NewAddress}},
   };
   uint32_t number = 0;
   for (const auto& login : visits) {
-    ASSERT_TRUE(Add(++number));
+    ASSERT_TRUE(Add(++number, 'a', login[0].address));
     for (const auto& [address, refusal] : login) {
       EXPECT_EQ(Visit(number, address), refusal) << address;
     }
