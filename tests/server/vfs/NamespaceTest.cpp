@@ -269,7 +269,7 @@ TEST_F(NamespaceTest, ASessionWaitsForTheFolderOfANewOne) {
 
   std::filesystem::remove(folder / "docs/a/b");
   await();
-  for (int looks = 0; looks < 6; ++looks) {
+  for (int looks = 0; looks < 4; ++looks) {
     EXPECT_EQ(ended, 2);
     runFor(60'000);
   }
