@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -55,13 +56,12 @@ class GreetingSession final : public CommonClientSession {
     Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
         "\n");
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
-    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+    timer_.Set(1, [this] { Say("still here\n"); });
   }
   void OnUserAllowed() override { Say("logged in\n"); }
-  void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
   void EndSession() override {
     if (!GetSocket()) return;
-    GetTimerQueue()->CancelTimer(&timer_);
+    timer_.Cancel();
     CloseSocket();
     GetServer()->GetGlobalData().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
@@ -74,7 +74,7 @@ class GreetingSession final : public CommonClientSession {
   IdleLimit GetIdleLimit() const override { return {0, 0}; }
 
   bool isLastWord_ = false;
-  VTimerQueue::TimerEntry* timer_ = nullptr;
+  Deadline timer_;
 };
 
 // A daemon with nothing but what all daemons have.
