@@ -169,6 +169,9 @@ void KovelConfig::WarnOfMissingSwitches() const {
   const auto warn = [](const VProfileData& option, const wchar_t* missing) {
     WarnOfConfig(msg::OptionNeedsOther, option.GetOptionName(), missing);
   };
+  const bool hasAccount = !UserDatabaseLocalUserName->IsEmpty();
+  if (EnableUserDatabase && !hasAccount) warn(EnableUserDatabase, L"UserDatabaseLocalUserName");
+  if (!EnableUserDatabase && hasAccount) warn(UserDatabaseLocalUserName, L"EnableUserDatabase");
   const bool hasUsers = !DenyUsersFile->IsEmpty(), hasHosts = !DenyHostsFile->IsEmpty();
   if (hasUsers && !EnableDenyUsers) warn(DenyUsersFile, L"EnableDenyUsers");
   if (!hasUsers && EnableDenyUsers) warn(EnableDenyUsers, L"DenyUsersFile");

@@ -346,8 +346,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckKeyFolder, CheckHomeTemplate, CheckUmask, CheckHome, CheckSharing,
-      CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
+      CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, CheckHome,
+      CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);

@@ -44,7 +44,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
   static constexpr Option kOptions[] = {
       {Item<&K::EnableUserDatabase>, nullptr, kOnlyInMainFile},
       {Item<&K::UserDatabaseFile>, nullptr, kOnlyInMainFile},
-      {Item<&K::UserDatabaseLocalUserName>, nullptr, kOnlyInMainFile},
+      {Item<&K::UserDatabaseLocalUserName>, &K::CheckLocalUser, kOnlyInMainFile},
       {Item<&K::UserDatabaseHomeDirectory>, &K::CheckHomeTemplate, kOnlyInMainFile},
       {Item<&K::ListenV4Addresses>, nullptr, kOnlyInMainFile},
       {Item<&K::Port>, nullptr, kOnlyInMainFile},
@@ -440,6 +440,16 @@ static void WarnOfUnknown(const VStringArray& names, bool isGroup, const IParser
     if (parser) warning = parser->FindPlace(name).Describe(warning);
     LogConfigWarning(warning);
   }
+}
+
+// The account may be made later.
+bool KovelConfig::CheckLocalUser(VProfileData& option, IParser* parser,
+                                 IReportMessageParams& report) {
+  const VUnicodeString& name = UserDatabaseLocalUserName;
+  return name.IsEmpty() ||
+         AccessControlPrincipal().Resolve(VString(name), /*isGroup=*/false, nullptr) !=
+             PrincipalLookup::NotFound ||
+         WarnOfEntries(option, name, parser, report);
 }
 
 bool KovelConfig::CheckChrootUsers(VProfileData&, IParser* parser, IReportMessageParams&) {

@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <set>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
@@ -145,9 +147,16 @@ uint32_t VServer::TestSubconfigurations(bool withPaths) const {
 uint32_t VServer::TestListenAddresses() {
   bool isAnyUsable = false;
   uint32_t failure = 0;
+  std::set<VUnicodeString> taken;
   for (const ListenEntry& entry : GetListenEntries(*config_)) {
-    if (!ParseListenAddress(entry)) {
+    const AddressPointer address = ParseListenAddress(entry);
+    if (!address) {
       failure = msg::AddressNotUsable;
+    } else if (address->GetPort() != 0 && !taken.insert(address->ToString(true)).second) {
+      // The first entry holds, with its certificate and what it requires.
+      VReportMessageParams message(msg::AddressNotListening);
+      message.With(entry.address).AddMessageInsert(EADDRINUSE);
+      ReportMessage(topic::kError, message);
     } else if (entry.isUsable) {
       isAnyUsable = true;
     }

@@ -97,6 +97,12 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"SubsystemList {sftp=/usr/lib/sftp-server}", [](Config) { return true; },
        "1 SubsystemList replaces the server's own SFTP, whose rules for files, such as "
        "SFTPVirtualDirectories and triggers, don't hold for other programs\n"},
+      {"EnableUserDatabase yes\nUserDatabaseFile /none", [](Config) { return true; },
+       "1 The option EnableUserDatabase has no effect without UserDatabaseLocalUserName\n"},
+      {"UserDatabaseLocalUserName no-such-user", [](Config) { return true; },
+       "1 The option UserDatabaseLocalUserName in file 'FILE' on line 1 has the following invalid "
+       "entries: no-such-user\n"
+       "1 The option UserDatabaseLocalUserName has no effect without EnableUserDatabase\n"},
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
       {"UploadCommand /bin/scan $Filepath || rm $Filepath", [](Config) { return true; },

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -55,12 +56,12 @@ class GreetingSession final : public CommonClientSession {
     Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
         "\n");
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
-    deadline_.Set(1, [this] { Say("still here\n"); });
+    timer_.Set(1, [this] { Say("still here\n"); });
   }
   void OnUserAllowed() override { Say("logged in\n"); }
   void EndSession() override {
     if (!GetSocket()) return;
-    deadline_.Cancel();
+    timer_.Cancel();
     CloseSocket();
     GetServer()->GetGlobalData().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
@@ -73,7 +74,7 @@ class GreetingSession final : public CommonClientSession {
   IdleLimit GetIdleLimit() const override { return {0, 0}; }
 
   bool isLastWord_ = false;
-  Deadline deadline_;
+  Deadline timer_;
 };
 
 // A daemon with nothing but what all daemons have.

@@ -93,6 +93,9 @@ TEST_F(ServerTest, ListensWhereItCan) {
 
   server_->entries = {{"192.0.2.1:1"}, {"nowhere"}};
   EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), msg::AddressNotUsable);
+  server_->entries = {{"192.0.2.1:1"}, {"192.0.2.1:2"}, {"192.0.2.1:1"}};
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);
+  EXPECT_TRUE(HasLogged("address 192.0.2.1:1: Address already in use"));
   server_->entries = {{"nowhere"}, {"1.2.3.400:22"}};
   EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), msg::NoAddressUsable);
   EXPECT_TRUE(HasLogged("address 1.2.3.400:22 is not a valid"));
