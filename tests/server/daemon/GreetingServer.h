@@ -2,7 +2,11 @@
 
 #include <unistd.h>
 
+#include <csignal>
+#include <string_view>
+
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -12,7 +16,7 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. He logs in by sending anything. It ends when he hangs up.
+// that it still is there. He logs in by sending anything but "stop". It ends when he hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -34,7 +38,8 @@ class GreetingSession final : public CommonClientSession {
     explicit Conversation(GreetingSession& session) : session(session) {}
     void OnRead(void*, SocketStatus status, IBuffer* data) override {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
-      session.CheckUserFilters();
+      const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
+      text == "stop" ? session.StopAsUser() : session.CheckUserFilters();
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
@@ -49,19 +54,26 @@ class GreetingSession final : public CommonClientSession {
     GetSocket()->Write(nullptr, MakeObject<VBasicBuffer>(text.data(), text.size()).Get());
   }
 
+  // As he can do it himself while a PAM module has his real identity.
+  void StopAsUser() {
+    setreuid(65534, static_cast<uid_t>(-1));
+    raise(SIGSTOP);
+    setreuid(0, static_cast<uid_t>(-1));
+    Say("went on\n");
+  }
+
   void StartProtocol() override {
     VGlobalDataCache& counters = GetServer()->GetGlobalData();
     counters.AddUserConnection(L"bob", getpid(), 1000);
     Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
         "\n");
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
-    timer_ = GetTimerQueue()->CreateTimerSeconds(1, this, nullptr);
+    timer_.Set(1, [this] { Say("still here\n"); });
   }
   void OnUserAllowed() override { Say("logged in\n"); }
-  void OnTimer(IUnknown*, void*) override { Say("still here\n"); }
   void EndSession() override {
     if (!GetSocket()) return;
-    GetTimerQueue()->CancelTimer(&timer_);
+    timer_.Cancel();
     CloseSocket();
     GetServer()->GetGlobalData().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
@@ -74,7 +86,7 @@ class GreetingSession final : public CommonClientSession {
   IdleLimit GetIdleLimit() const override { return {0, 0}; }
 
   bool isLastWord_ = false;
-  VTimerQueue::TimerEntry* timer_ = nullptr;
+  Deadline timer_;
 };
 
 // A daemon with nothing but what all daemons have.
