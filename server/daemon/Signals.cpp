@@ -26,7 +26,7 @@ void CatchSignals(VSelector* loop) {
   wokenLoop = loop;
   struct sigaction action = {};
   action.sa_handler = OnSignal;
-  action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
+  action.sa_flags = SA_RESTART;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
   action.sa_handler = OnGiveWay;
   sigaction(SIGUSR1, &action, nullptr);

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <csignal>
+#include <fstream>
+#include <string>
 
 #include "Library/VUtils/log/LogFileDestination.h"
 #include "Library/VUtils/log/Report.h"
@@ -189,13 +191,32 @@ void VServerUnix::RegisterChild(pid_t pid, IChildNotify* sink) {
   NoteSignal(SIGCHLD);  // it may have ended before
 }
 
+static uid_t GetRealUser(pid_t process) {
+  std::ifstream status("/proc/" + std::to_string(process) + "/status");
+  uid_t user = getuid();
+  for (std::string word; status >> word;) {
+    if (word == "Uid:") status >> user;
+  }
+  return user;
+}
+
+// Some PAM modules take on the user's real identity for a moment, in which he can stop the process:
+// it would keep its place for ever.
+static void ContinueAfterUser(pid_t stopped) {
+  if (GetRealUser(stopped) != getuid()) kill(stopped, SIGCONT);
+}
+
 // Waits for these alone: PAM modules have children of their own, whose status is for them.
 void VServerUnix::ReapChildren() {
   for (auto next = children_.begin(); next != children_.end();) {
     const auto found = next++;
     const pid_t pid = found->first;
     int status = W_EXITCODE(EXIT_FAILURE, 0);  // of one that somebody else has waited for
-    if (waitpid(pid, &status, WNOHANG) == 0) continue;
+    if (waitpid(pid, &status, WNOHANG | WUNTRACED) == 0) continue;
+    if (WIFSTOPPED(status)) {
+      if (found->second.kind != ChildKind::Program) ContinueAfterUser(pid);
+      continue;
+    }
     const Child child = std::move(found->second);
     children_.erase(found);
     if (child.kind != ChildKind::Program) OnSessionEnded(pid, status);

@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include <csignal>
+#include <string_view>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
@@ -13,7 +16,7 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. He logs in by sending anything. It ends when he hangs up.
+// that it still is there. He logs in by sending anything but "stop". It ends when he hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -35,7 +38,8 @@ class GreetingSession final : public CommonClientSession {
     explicit Conversation(GreetingSession& session) : session(session) {}
     void OnRead(void*, SocketStatus status, IBuffer* data) override {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
-      session.CheckUserFilters();
+      const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
+      text == "stop" ? session.StopAsUser() : session.CheckUserFilters();
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
@@ -48,6 +52,14 @@ class GreetingSession final : public CommonClientSession {
 
   void Say(const std::string& text) {
     GetSocket()->Write(nullptr, MakeObject<VBasicBuffer>(text.data(), text.size()).Get());
+  }
+
+  // As he can do it himself while a PAM module has his real identity.
+  void StopAsUser() {
+    setreuid(65534, static_cast<uid_t>(-1));
+    raise(SIGSTOP);
+    setreuid(0, static_cast<uid_t>(-1));
+    Say("went on\n");
   }
 
   void StartProtocol() override {
