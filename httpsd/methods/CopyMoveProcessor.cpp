@@ -104,8 +104,6 @@ void CopyMoveProcessor::Conclude(const Status& status, std::string_view failureT
   // The destination has appeared since it was looked for.
   if (status.GetId() == EEXIST && !overwrite_) return RefuseExistingDestination();
   if (!status) return Fail(status.GetReport(), failureTitle);
-  sink_.Log(topic::kHttps, msg::CopyMoveDone, GetUserName(), words_.participle, path_,
-            destination_);
   SendEmptyResponse(GetSuccessStatus());
 }
 

@@ -24,7 +24,6 @@ void DeleteProcessor::ProcessData(HttpData&) {
     return Fail(DescribeFailure(deletion, path_), deletion.status.GetReport(),
                 "Unable to delete resource.");
   }
-  sink_.Log(topic::kHttps, msg::HttpDeleted, GetUserName(), path_);
   SendEmptyResponse(http_status::kOk);
 }
 

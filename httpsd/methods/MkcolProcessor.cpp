@@ -14,10 +14,7 @@ void MkcolProcessor::ProcessData(HttpData& data) {
   if (!CheckConditions()) return;
   const Status status =
       file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_), SSH2::SftpAttrib(6));
-  if (status) {
-    sink_.Log(topic::kHttps, msg::MkcolDone, GetUserName(), path_);
-    return SendEmptyResponse(http_status::kCreated);
-  }
+  if (status) return SendEmptyResponse(http_status::kCreated);
 
   sink_.Log(topic::kHttps, msg::MkcolFailed, path_, status.GetReport());
   sink_.SendError(status.GetId() == ENOENT   ? MakeMessage(msg::MkcolParentMissing)

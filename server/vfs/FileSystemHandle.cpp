@@ -7,6 +7,7 @@
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -35,18 +36,26 @@ void FileSystemHandle::RunAsOpener(const std::function<void()>& work) const {
 }
 
 static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
-                                                const IClientSession& session,
-                                                const VString& path) {
+                                                const IClientSession& session, const VString& path,
+                                                uint32_t reason) {
   const bool isUpload = transfer.IsUpload(), isDownload = transfer.IsDownload();
-  VReportMessageParams message(isUpload && isDownload ? msg::FileUploadedAndDownloaded
-                               : isUpload             ? msg::FileUploaded
-                               : isDownload           ? msg::FileDownloaded
-                                                      : msg::FileAttributesAccessed);
-  session.InsertSessionId(message);
-  message.With(session.GetUser()->GetDisplayName()).With(PathToText(path));
+  const uint32_t id = isUpload && isDownload ? msg::FileUploadedAndDownloaded
+                      : isUpload             ? msg::FileUploaded
+                      : isDownload           ? msg::FileDownloaded
+                                             : msg::FileAttributesAccessed;
+  VReportMessageParams message =
+      MakeSessionMessage(session, id, session.GetUser()->GetDisplayName(), PathToText(path));
   if (isUpload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesReceived);
   if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
-  return message;
+  const uint32_t loss = transfer.GetLoss(reason);
+  if (loss == 0) return message;
+  // The protocols' own reasons say no more than that it broke off.
+  constexpr uint32_t kFirstMessage = 0x10000;
+  const bool isExplained = loss != reason || loss < kFirstMessage;
+  VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
+  broken.With(message.GetSingleLineTextTrimmed());
+  if (isExplained) broken.AddMessageInsert(loss);
+  return broken;
 }
 
 // Only a trigger at the session's end names them; that of a web session is the server's own.
@@ -62,7 +71,7 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
   IClientSession& session = owner_->GetSession();
   VLogEvent event =
       owner_->MakeLogEvent(topic::kFiles, realPath_, transfer.bytesReceived, transfer.bytesSent);
-  event.SetReportMessage(MakeTransferMessage(transfer, session, realPath_));
+  event.SetReportMessage(MakeTransferMessage(transfer, session, realPath_, reason));
   PostLogEvent(event);
   if (suppressesTriggers_) return;
 

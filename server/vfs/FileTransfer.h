@@ -24,6 +24,10 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
+  // The same for its bytes alone: they may be there though a client could not change the mode.
+  uint32_t GetLoss(uint32_t reason) const {
+    return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
+  }
   // A download that reached the end of the file succeeded, whatever failed afterwards.
   uint32_t GetDownloadError(uint32_t reason) const {
     return reachedEnd ? 0 : lastError ? lastError : reason;

@@ -179,5 +179,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   } else {
     status = make();
   }
-  return status && options.isDeep ? copy.Fill(source) : status;
+  if (status && options.isDeep) status = copy.Fill(source);
+  if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
+  return status;
 }

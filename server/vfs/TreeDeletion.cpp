@@ -57,7 +57,9 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
 
 Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
   Status status;
+  RealPath top;
   WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+    top = at;
     if (!found) return void(status = found);
     if (!IsLocal(at)) return void(status = Status(msg::CallNotImplemented));
     if (IsRootItself(at)) return void(status = Status(EACCES));
@@ -67,5 +69,6 @@ Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
     status = deletion.Run(name.GetFolder(), name.GetBareName().c_str());
     failed = FromSystemPath(deletion.GetPosition());
   });
+  if (status) LogChange(msg::DirectoryDeleted, top);
   return status;
 }

@@ -293,6 +293,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ReplaceTree(const VString& destination, const std::function<Status()>& make,
                      const struct stat* spared = nullptr) const;
 
+  // The log has one line for each request that changes names, however much a tree holds. Failures
+  // are told by whoever answers the client.
+  VString DescribePlace(const RealPath& at) const;
+  void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
+  void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
+                    const RealPath* from = nullptr);
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,
                             const RealPath* from = nullptr);
 

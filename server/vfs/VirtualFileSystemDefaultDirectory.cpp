@@ -1,7 +1,7 @@
 #include <cerrno>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -67,14 +67,9 @@ void VirtualFileSystem::LogDefaultDirectory() const {
   const VUnicodeString alias = !isReal ? L"<The virtual root>"
                                : root  ? root->name
                                        : VUnicodeString(L"<Unrestricted>");
-  VReportMessageParams message(msg::DefaultDirectoryChosen);
-  session_.InsertSessionId(message);
-  message.With(isReal ? PathToText(at.path) : VUnicodeString(L"/"))
-      .With(alias)
-      .With(session_.GetUser()->GetDisplayName());
-  VLogEvent event = MakeLogEvent(topic::kAuthentication);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
+  LogForSession(session_, topic::kAuthentication, msg::DefaultDirectoryChosen,
+                isReal ? PathToText(at.path) : VUnicodeString(L"/"), alias,
+                session_.GetUser()->GetDisplayName());
 }
 
 // ---- Is it there? ----

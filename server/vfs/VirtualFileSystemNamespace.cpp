@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
@@ -27,7 +27,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
-                 FireNamespaceTrigger(TriggerEvent::FolderCreate, status, at);
+                 ReportChange(TriggerEvent::FolderCreate, status, at);
                  done(status);
                }));
            if (IsTopDirectory(path)) return finish(Status(EEXIST));
@@ -62,7 +62,7 @@ void VirtualFileSystem::DeleteFile(
     const bool hasReason = !IsTopDirectory(path);
     const auto finish = AnswerAsSelf(StatusCompletion(
         [this, done = std::move(done), at, whose, hasReason](const Status& status) {
-          FireNamespaceTrigger(TriggerEvent::FileDelete, status, at);
+          ReportChange(TriggerEvent::FileDelete, status, at);
           const bool isExplained = hasReason && status.GetId() == EACCES;
           done(status, isExplained ? VReportMessageParams::GetMessageTextForId(whose) : L"");
         }));
@@ -77,7 +77,7 @@ void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion do
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
-                 FireNamespaceTrigger(TriggerEvent::FolderDelete, status, at);
+                 ReportChange(TriggerEvent::FolderDelete, status, at);
                  done(status);
                }));
            if (!found) return finish(found);
@@ -118,9 +118,8 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   const auto move = std::make_shared<Move>(Move{{from}, {to}, flags});
   const auto finish =
       AnswerAsSelf(StatusCompletion([this, move, done = std::move(done)](const Status& status) {
-        FireNamespaceTrigger(
-            move->isDirectory ? TriggerEvent::FolderRename : TriggerEvent::FileRename, status,
-            move->to, &move->from);
+        ReportChange(move->isDirectory ? TriggerEvent::FolderRename : TriggerEvent::FileRename,
+                     status, move->to, &move->from);
         const bool isRefused = move->isOverwriteRefused && status.GetId() == EEXIST;
         done(isRefused ? Status(EACCES) : status);
       }));
@@ -251,13 +250,8 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
   const Status cleared =
       made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination);
   if (!cleared) {
-    VReportMessageParams message(msg::ReplacedTreeLeft);
-    session_.InsertSessionId(message);
-    message.With(PathToText(destination)).With(PathToText(aside));
-    message.With(cleared.GetReport().GetSingleLineTextTrimmed());
-    VLogEvent event = MakeLogEvent(topic::kFiles);
-    event.SetReportMessage(message);
-    PostLogEvent(event);
+    LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
+                  PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
   }
   return made;
 }
@@ -287,6 +281,7 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
   Status status;
   localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes,
                         [&status](const Status& copied) { status = copied; });
+  if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;
 }
 

@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/RootPath.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -21,25 +21,9 @@ namespace {
 // The lowest "Log Topic Debug Level" at which these are logged.
 constexpr int32_t kLevelOfProgress = 3, kLevelOfEachRoot = 8;
 
-template <class... Inserts>
-VReportMessageParams MakeMessage(const IClientSession& session, uint32_t id,
-                                 const Inserts&... inserts) {
-  VReportMessageParams message(id);
-  session.InsertSessionId(message);
-  (message.AddInsert(inserts), ...);
-  return message;
-}
-
-void Log(const VirtualFileSystem& files, int32_t topic, const VReportMessageParams& message) {
-  VLogEvent event = files.MakeLogEvent(topic);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
-}
-
-void LogProgress(const VirtualFileSystem& files, uint32_t id) {
-  const IClientSession& session = files.GetSession();
+void LogProgress(const IClientSession& session, uint32_t id) {
   if (session.GetConfig()->LogTopicDebugLevel < kLevelOfProgress) return;
-  Log(files, topic::kDebug, MakeMessage(session, id));
+  LogForSession(session, topic::kDebug, id);
 }
 
 }  // namespace
@@ -49,11 +33,11 @@ void LogProgress(const VirtualFileSystem& files, uint32_t id) {
 void VirtualFileSystem::SetupConfiguredRoots(
     std::function<void(const Status& forLog, const Status& forClient)> done) {
   done = AnswerAsSelf(std::move(done));
-  LogProgress(*this, msg::RootSetupBegun);
+  LogProgress(session_, msg::RootSetupBegun);
   const bool isGranted = AddGrantedRoots();
   if (IsReady()) {
     LogDefaultDirectory();
-    LogProgress(*this, msg::RootSetupCompleted);
+    LogProgress(session_, msg::RootSetupCompleted);
     return done({}, {});
   }
 
@@ -63,10 +47,10 @@ void VirtualFileSystem::SetupConfiguredRoots(
     forClient = isGranted ? msg::NoRootsAvailableForClient : msg::NoRootsGrantedForClient;
   }
   const UserPointer user = session_.GetUser();
-  const auto failure = MakeMessage(session_, forLog, user->GetDisplayName());
-  Log(*this, topic::kFiles, failure);
+  const auto failure = MakeSessionMessage(session_, forLog, user->GetDisplayName());
+  LogForSession(session_, topic::kFiles, failure);
   FireSessionTriggers(TriggerEvent::NoVirtualRoots, session_, *user);
-  done(Status(failure), Status(MakeMessage(session_, forClient, user->GetDisplayName())));
+  done(Status(failure), Status(MakeSessionMessage(session_, forClient, user->GetDisplayName())));
 }
 
 bool VirtualFileSystem::IsReady() const {
@@ -149,13 +133,14 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
 
   const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
     const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
-    return MakeMessage(session_, id, alias, directory.name, PathToText(directory.directory), whom);
+    return MakeSessionMessage(session_, id, alias, directory.name, PathToText(directory.directory),
+                              whom);
   };
   // A remote root isn't checked, which would make every log-in wait for its server.
   const bool isVerbose =
       directory.isLocal && session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
   const VUnicodeString server = DescribeServer(*user, connectAs);
-  if (isVerbose) Log(*this, topic::kDebug, describe(msg::RootBeingChecked, server));
+  if (isVerbose) LogForSession(session_, topic::kDebug, describe(msg::RootBeingChecked, server));
 
   uint32_t refusal = FindRefusal(directory);
   Status opened;
@@ -168,7 +153,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
                                                 : describe(msg::RootAccessible, server);
     outcome.With(opened.GetReport().GetSingleLineTextTrimmed())
         .With(std::to_wstring(VFileTimeToSeconds(VGetElapsedSince(start))));
-    Log(*this, refusal != 0 ? topic::kFiles : topic::kDebug, outcome);
+    LogForSession(session_, refusal != 0 ? topic::kFiles : topic::kDebug, outcome);
   }
   return refusal == 0;
 }
@@ -219,10 +204,10 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
   });
   if (!isMissing) return;
   VReportMessageParams outcome =
-      MakeMessage(session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated, path,
-                  root.alias, GetRoot(at)->name, session_.GetUser()->GetDisplayName());
+      MakeSessionMessage(session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated,
+                         path, root.alias, GetRoot(at)->name, session_.GetUser()->GetDisplayName());
   if (error) outcome.AddMessageInsert(static_cast<uint32_t>(error));
-  Log(*this, topic::kFiles, outcome);
+  LogForSession(session_, topic::kFiles, outcome);
 }
 
 // ---- For a session that goes on in another one. ----

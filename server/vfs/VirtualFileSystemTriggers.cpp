@@ -1,7 +1,9 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/actions/Trigger.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 VLogEvent VirtualFileSystem::MakeLogEvent(int32_t topic, const VString& path,
@@ -38,6 +40,39 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
                   event.rootAlias);
   }
   VSetLastError(error);
+}
+
+// ---- Changes of names. ----
+
+// A remote root's path is that on its server.
+VString VirtualFileSystem::DescribePlace(const RealPath& at) const {
+  if (IsLocal(at)) return at.path;
+  const VirtualRoot::Remote& server = GetRoot(at)->remote;
+  return VString(server.host) + VString(":" + std::to_string(server.port) + ":") + at.path;
+}
+
+void VirtualFileSystem::LogChange(uint32_t id, const RealPath& at, const RealPath* to) const {
+  VReportMessageParams message = MakeSessionMessage(
+      session_, id, session_.GetUser()->GetDisplayName(), PathToText(DescribePlace(at)));
+  if (to) message.With(PathToText(DescribePlace(*to)));
+  LogForSession(session_, topic::kFiles, message);
+}
+
+static uint32_t GetChangeMessage(TriggerEvent event) {
+  switch (event) {
+    case TriggerEvent::FileDelete:
+      return msg::FileDeleted;
+    case TriggerEvent::FolderDelete:
+      return msg::DirectoryDeleted;
+    default:
+      return msg::DirectoryCreated;
+  }
+}
+
+void VirtualFileSystem::ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
+                                     const RealPath* from) {
+  if (status) from ? LogChange(msg::Renamed, *from, &at) : LogChange(GetChangeMessage(event), at);
+  FireNamespaceTrigger(event, status, at, from);
 }
 
 void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& status,

@@ -53,13 +53,13 @@ class RulesTest(webdav.WebDavTest):
         self.assert_triggers("FolderCreate d 0", "Upload a 0", "FileRename b 0", "Download b 0",
                              "DownloadFailed a 2", "UploadFailed d 21", "FileDelete b 0",
                              "FolderDelete d 0")
-        self.assertEqual(re.findall(f"{self.user.name} ((?:has acc|created|moved|deleted).*)",
+        self.assertEqual(re.findall(f"{self.user.name} ((?:has acc|created|renamed|deleted).*)",
                                     self.daemon.log()),
-                         ["created directory '/d/'",
+                         [f"created directory '{self.home}/d'",
                           f"has accessed '{self.home}/d/a': 5 bytes uploaded",
-                          "moved '/d/a' to '/d/b'",
+                          f"renamed '{self.home}/d/a' --> '{self.home}/d/b'",
                           f"has accessed '{self.home}/d/b': 5 bytes downloaded",
-                          "deleted file '/d'"])
+                          f"deleted directory '{self.home}/d'"])
 
     def test_transfers_that_are_cut_off(self):
         self.serve_with_triggers()

@@ -88,12 +88,9 @@ void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kRemove, path)) return;
   files_->DeleteFile(
       path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
-        if (status) {
-          Log(msg::SftpFileDeleted, GetUserName(), path);
-        } else if (reason.empty()) {
-          Log(msg::SftpFileNotDeleted, path, status);
-        } else {
-          Log(msg::SftpFileNotDeletedFor, path, reason, status);
+        if (!status) {
+          reason.empty() ? Log(msg::SftpFileNotDeleted, path, status)
+                         : Log(msg::SftpFileNotDeletedFor, path, reason, status);
         }
         SendStatus(id, status);
       });
@@ -103,8 +100,7 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
   const auto log = [this, path](const Status& status) {
-    if (status) return Log(msg::SftpDirectoryCreated, GetUserName(), path);
-    Log(msg::SftpDirectoryNotCreated, GetUserName(), path, status);
+    if (!status) Log(msg::SftpDirectoryNotCreated, GetUserName(), path, status);
   };
   SftpAttrib attributes(version_);
   if (const Status read = ReadAttributes(id, request, attributes); !read) return log(read);
@@ -123,8 +119,7 @@ void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {
   ReadPath(request, path);
   if (IsDenied(id, sftp_command::kRmdir, path)) return;
   files_->DeleteDirectory(path, [=, this, turn = Turn(*this)](const Status& status) {
-    status ? Log(msg::SftpDirectoryDeleted, GetUserName(), path)
-           : Log(msg::SftpDirectoryNotDeleted, path, status);
+    if (!status) Log(msg::SftpDirectoryNotDeleted, path, status);
     SendStatus(id, status);
   });
 }
@@ -146,8 +141,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   Trace(msg::RenameRequested, from, to, marker);
   if (IsDenied(id, sftp_command::kRename, from)) return;
   files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
-    status ? Log(msg::SftpRenamed, GetUserName(), from, to, marker)
-           : Log(msg::SftpNotRenamed, from, to, status, marker);
+    if (!status) Log(msg::SftpNotRenamed, from, to, status, marker);
     SendStatus(id, status);
   });
 }

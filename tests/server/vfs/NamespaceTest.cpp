@@ -1,5 +1,7 @@
 #include <sys/stat.h>
 
+#include <regex>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/vfs/FolderWait.h"
@@ -223,8 +225,39 @@ TEST_F(NamespaceTest, WhatCannotBeDeletedStopsNoMove) {
   listedUser->uid = 0;
   GetReportRouter().RemoveDestination(log.Get());
   EXPECT_TRUE(std::filesystem::exists(folder / "docs/old/sub"));
-  ASSERT_EQ(log->texts.size(), 1u);
+  ASSERT_EQ(log->texts.size(), 2u);
   EXPECT_NE(log->texts[0].find("docs/.replaced-"), std::string::npos) << log->texts[0];
+}
+
+// One line for each request, however much a tree holds.
+TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
+  AddRoot("docs");
+  Begin(Protocol::Ftps);
+  const auto log = MakeObject<RecordingDestination>();
+  GetReportRouter().AddDestination(log.Get());
+  const auto take = [&] {
+    std::string text;
+    for (const auto& line : std::exchange(log->texts, {})) text += line;
+    return std::regex_replace(text, std::regex(folder.GetPath() + "|^[0-9]+ |\n"), "");
+  };
+  const auto remove = [&](const char* path) {
+    return Run([&](auto done) { files->DeleteFile(path, done); });
+  };
+  VString failed;
+  EXPECT_EQ(MakeDirectory("/docs/a"), 0u);
+  WriteTestFile(folder / "docs/a/file", "text");
+  EXPECT_EQ(take(), "00007: bob created directory '/docs/a'");
+  EXPECT_EQ(Rename("/docs/a", "/docs/b"), 0u);
+  EXPECT_EQ(take(), "00007: bob renamed '/docs/a' --> '/docs/b'");
+  EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {}));
+  EXPECT_EQ(take(), "00007: bob copied '/docs/b' --> '/docs/c'");
+  EXPECT_TRUE(files->DeleteTree("/docs/c", failed));
+  EXPECT_EQ(take(), "00007: bob deleted directory '/docs/c'");
+  EXPECT_EQ(remove("/docs/b/file"), 0u);
+  EXPECT_EQ(take(), "00007: bob deleted file '/docs/b/file'");
+  EXPECT_NE(remove("/docs/b/file"), 0u);
+  EXPECT_EQ(take(), "");
+  GetReportRouter().RemoveDestination(log.Get());
 }
 
 // A tree from another file system can't take the place: what was there comes back.
