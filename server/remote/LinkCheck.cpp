@@ -29,7 +29,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   void KeepFailure(const SftpReport& report) {
-    if (failure.Succeeded()) failure = Status(report);
+    if (status) status = Status(report);
   }
 
   void Start() {
@@ -48,7 +48,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   void OnAnswered() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
-    if (!failure) return done(failure, {});
+    if (!status) return done(status, {});
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     const bool isItself = lastName == LastName::Itself && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
@@ -61,7 +61,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   void OnTargetKnown() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
-    if (!failure) return done(failure, {});
+    if (!status) return done(status, {});
     if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
     if (lastName == LastName::Itself) return done({}, path);
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
@@ -88,7 +88,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   VString realRoot, realFolder, realName, realTarget;
   int unanswered = 0;
   void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
-  Status failure;
+  Status status;  // the first failure, if any
   bool isLink = false;
 };
 
