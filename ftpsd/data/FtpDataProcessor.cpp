@@ -257,13 +257,13 @@ void FtpDataProcessor::Close() {
 }
 
 // A failure of the server's own comes with its reason, such as a full disk.
-static VReportMessageParams DescribeEnd(uint32_t reply, const Status& failure) {
-  if (failure || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
+static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
+  if (status || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
   return VReportMessageParams(msg::FtpTransferFailedBecause)
-      .With(failure.GetReport().GetSingleLineTextTrimmed());
+      .With(status.GetReport().GetSingleLineTextTrimmed());
 }
 
-void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
+void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
   const bool isComplete = reply == msg::FtpTransferComplete;
   connecting_.Cancel();
   leaving_.Cancel();
@@ -275,13 +275,13 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status failure) {
   const auto transfer = std::move(transfer_);
   if (transfer && isComplete) {
     // Before the reply: some file systems tell only now that data is lost.
-    failure = transfer->Close(0);
-    if (!failure) reply = msg::FtpTransferFailed;
+    status = transfer->Close(0);
+    if (!status) reply = msg::FtpTransferFailed;
   } else if (transfer) {
-    (void)transfer->Close(failure ? msg::FtpFileClosedAbnormally : failure.GetId());
+    (void)transfer->Close(status ? msg::FtpFileClosedAbnormally : status.GetId());
   }
   block_.Release();
-  if (!failure) sink_.LogDataFailure(failure.GetReport());
-  if (transfer) sink_.OnTransferComplete(DescribeEnd(reply, failure));
+  if (!status) sink_.LogDataFailure(status.GetReport());
+  if (transfer) sink_.OnTransferComplete(DescribeEnd(reply, status));
   Detach();  // behind the reply: the client would tell of a lost connection, and not why
 }

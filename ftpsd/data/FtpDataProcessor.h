@@ -76,7 +76,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   void Store(IBuffer& block);
   void EndData(const Status& status);
   void FailConnection(uint32_t reply, SocketStatus cause = 0);
-  void FinishTransfer(uint32_t reply, Status failure);
+  void FinishTransfer(uint32_t reply, Status status);
 
   IFtpDataProcessorSink& sink_;
   const IClientSession& session_;

@@ -14,14 +14,14 @@ Status ScpDirectory::Open(VirtualFileSystem& files, const VString& path) {
   return file_calls::OpenDirectory(files, path, handle_);
 }
 
-const DirectoryEntry* ScpDirectory::Next(Status& failure) {
+const DirectoryEntry* ScpDirectory::Next(Status& status) {
   for (;;) {
     while (next_ < entries_.size()) {
       const DirectoryEntry& entry = entries_[next_++];
       if (entry.name != "." && entry.name != "..") return &entry;
     }
     if (isLast_) return nullptr;
-    failure = ReadEntries();
+    status = ReadEntries();
   }
 }
 
@@ -42,12 +42,12 @@ std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, 
   ScpDirectory directory;
   if (path.pattern.IsEmpty() || !directory.Open(files, folder)) return matches;
 
-  Status failure;
-  while (const DirectoryEntry* const entry = directory.Next(failure)) {
+  Status status;
+  while (const DirectoryEntry* const entry = directory.Next(status)) {
     const VUnicodeString name = PathToText(entry->name);
     if (!VMatchWildcard(path.pattern, name, letters == Case::Matters)) continue;
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
-  if (!failure) matches.clear();  // it broke off: a part must not pass for all
+  if (!status) matches.clear();  // it broke off: a part must not pass for all
   return matches;
 }

@@ -9,8 +9,8 @@ class ScpDirectory {
   Status Open(VirtualFileSystem& files, const VString& path);
   const VString& GetPath() const { return path_; }
 
-  // Null at the end. If it came too early, `failure` says why.
-  const DirectoryEntry* Next(Status& failure);
+  // Null at the end. If it came too early, `status` says why.
+  const DirectoryEntry* Next(Status& status);
 
  private:
   Status ReadEntries();

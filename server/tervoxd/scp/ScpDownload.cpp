@@ -116,9 +116,9 @@ void ScpDownload::ChooseItem() {
 
 void ScpDownload::ChooseFromDirectory() {
   ScpDirectory& directory = directories_.back();
-  Status failure;
-  const DirectoryEntry* const entry = directory.Next(failure);
-  if (!failure) client_.Warn(msg::ScpNotTransmitted, directory.GetPath(), failure);
+  Status status;
+  const DirectoryEntry* const entry = directory.Next(status);
+  if (!status) client_.Warn(msg::ScpNotTransmitted, directory.GetPath(), status);
   if (entry) return OfferEntry(VCombinePath(directory.GetPath(), entry->name), entry->attributes);
   directories_.pop_back();
   client_.Send("E\n");
