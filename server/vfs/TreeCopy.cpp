@@ -108,7 +108,8 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!entered) return entered;
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   return Status::FromSystemResult(
-      CopyData(source, copy, turn, files_.session_) && fchmod(copy.GetDescriptor(), mode) == 0 &&
+      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, files_.session_) &&
+      fchmod(copy.GetDescriptor(), mode) == 0 &&
       (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) && copy.Close());
 }
 

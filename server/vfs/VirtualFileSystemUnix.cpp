@@ -257,7 +257,8 @@ static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t
 }
 
 // A small file is finished even when the session ends meanwhile.
-bool CopyData(VFile& source, VFile& target, UploadTurn& turn, const IClientSession& session) {
+bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
+              const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
@@ -265,9 +266,11 @@ bool CopyData(VFile& source, VFile& target, UploadTurn& turn, const IClientSessi
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
-    if (count == 0) return Succeed(Status(turn.IsReplaced() ? msg::UploadReplaced : 0));
-    if (!WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
+    if (count > 0 && !WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
     copied += count;
+    // Most files end where they did when they were opened, and are spared another read.
+    const bool isEnd = count == 0 || (count < kBlockSize && copied == size);
+    if (isEnd) return Succeed(Status(turn.IsReplaced() ? msg::UploadReplaced : 0));
   }
   errno = ECANCELED;
   return false;
@@ -300,6 +303,7 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
     return status ? turn.EnterOpen(target, claim, isNew, mayBeGone) : status;
   });
   if (!opened) return done(opened);
-  done(Status::FromSystemResult(CopyData(source, target, turn, files_.GetSession()) &&
+  done(Status::FromSystemResult(CopyData(source, static_cast<uint64_t>(original.st_size), target,
+                                         turn, files_.GetSession()) &&
                                 attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
 }

@@ -8,9 +8,10 @@ class VirtualFileSystem;
 // The paths of a user who is confined to roots reach the back end resolved: links are refused.
 Links GetLinkRule(const VirtualFileSystem& files);
 
-// From where the files stand to the end. The target is empty and has its turn. False with the last
-// error, ECANCELED when the session ends.
-bool CopyData(VFile& source, VFile& target, UploadTurn& turn, const IClientSession& session);
+// All of the source, which had that size when it was opened. The target is empty and has its turn.
+// False with the last error, ECANCELED when the session ends.
+bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
+              const IClientSession& session);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.
