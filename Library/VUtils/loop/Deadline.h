@@ -26,7 +26,7 @@ class Deadline {
 
   void Arm(int64_t delay, std::function<void()> onExpiry);
 
-  const VUnknownPointer<VTimerQueue> ownTimers_;
+  const VUnknownPointer<VTimerQueue> ownTimers_{};
   VUnknownPointer<VTimerQueue> timers_;  // that have the present one
   VTimerQueue::TimerEntry* timer_ = nullptr;
 };
