@@ -1,5 +1,7 @@
 #include "server/session/VGlobalDataCache.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <cwchar>
@@ -100,14 +102,23 @@ CountedHost& FindOldest(std::span<CountedHost> hosts) {
 
 }  // namespace
 
+static constexpr size_t kMostStrangers = 1000;
+
 struct VGlobalDataCache::Data {
   CountedHost failed[kHostLimit];  // with the time of their first failure
   CountedHost banned[kHostLimit];
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
-  Stranger strangers[kStrangerLimit];  // the oldest first, and free ones behind the latest
+  Stranger strangers[kMostStrangers];  // the oldest first, and free ones behind the latest
 };
+
+size_t VGlobalDataCache::GetStrangerLimit() {
+  constexpr size_t kHashSize = 16 << 20, kFewest = 100;
+  const size_t memory =
+      static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE));
+  return std::clamp(memory / 2 / kHashSize, kFewest, kMostStrangers);
+}
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
   void* data;
@@ -177,13 +188,14 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
 pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
   const Guard guard(memory_);
   if (!guard) return 0;
-  auto& strangers = data_->strangers;
-  Stranger* free = std::ranges::find(strangers, 0, &Stranger::pid);
+  Stranger* const begin = data_->strangers;
+  Stranger* const end = begin + GetStrangerLimit();
+  Stranger* free = std::ranges::find(begin, end, 0, &Stranger::pid);
   pid_t ended = 0;
-  if (free == std::end(strangers)) {
-    Stranger* const found = FindMostCrowded(strangers);
+  if (free == end) {
+    Stranger* const found = FindMostCrowded({begin, end});
     ended = found->pid;
-    free = std::copy(found + 1, std::end(strangers), found);
+    free = std::copy(found + 1, end, found);
   }
   *free = {pid, GetNetwork(client)};
   return ended;

@@ -16,7 +16,10 @@ class VGlobalDataCache final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 500;
   static constexpr size_t kUserConnectionLimit = 5000;
-  static constexpr size_t kStrangerLimit = 1000;
+  // How many clients there may be without a log-in: 1,000, and fewer on machines with less than 32
+  // GB of memory. For each, PAM may compute the hash of a password, which takes 16 MB with
+  // yescrypt.
+  static size_t GetStrangerLimit();
 
   bool Create(IReportMessageParams& error);
 

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include "server/session/VGlobalDataCache.h"
 #include "tests/server/daemon/DaemonFixture.h"
 
 TEST_F(DaemonTest, ReloadsItsConfiguration) {
@@ -67,12 +68,13 @@ TEST_F(DaemonTest, SlowAccountServiceHoldsUpNoConnection) {
 }
 
 TEST_F(DaemonTest, CountsManyConnections) {
-  constexpr size_t kLimit = 500;
-  Configure("MaximumTotalConnections 500\nLogTopicDebug no\nLogTopicConnection no\n");
+  const size_t limit = std::min<size_t>(500, VGlobalDataCache::GetStrangerLimit());
+  Configure("MaximumTotalConnections " + std::to_string(limit) +
+            "\nLogTopicDebug no\nLogTopicConnection no\n");
   Start();
   for (int round = 0; round < 2; ++round) {
     std::vector<Client> clients;
-    for (size_t i = 0; i < kLimit; ++i) clients.emplace_back(port_);
+    for (size_t i = 0; i < limit; ++i) clients.emplace_back(port_);
     pid_t last = 0;
     for (const Client& client : clients) {
       last = Greeting(client).pid;
@@ -82,10 +84,10 @@ TEST_F(DaemonTest, CountsManyConnections) {
 
     // A killed session gives its place back.
     kill(last, SIGKILL);
-    ASSERT_TRUE(WaitFor([&] { return CountSessions() == kLimit - 1; }));
+    ASSERT_TRUE(WaitFor([&] { return CountSessions() == limit - 1; }));
     clients.pop_back();
     clients.emplace_back(port_);
-    EXPECT_EQ(Greeting(clients.back()).count, kLimit);
+    EXPECT_EQ(Greeting(clients.back()).count, limit);
 
     clients.clear();
     EXPECT_TRUE(WaitFor([&] { return CountSessions() == 0; }));

@@ -57,32 +57,32 @@ TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
 
 // Somebody who opens many connections pushes out his own, not who is about to log in.
 TEST_F(VGlobalDataCacheTest, TheOldestStrangerOfTheNetworkWithTheMostGivesWay) {
-  constexpr pid_t kLimit = VGlobalDataCache::kStrangerLimit;
+  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
   const auto add = [&](pid_t pid, const char* address) {
     return cache_.AddStranger(pid, *ParseInternetAddress(address));
   };
   EXPECT_EQ(add(1, "192.0.2.1"), 0);
   EXPECT_EQ(add(2, "2001:db8:0:1::1"), 0);
-  for (pid_t pid = 3; pid <= kLimit; ++pid) {
+  for (pid_t pid = 3; pid <= limit; ++pid) {
     EXPECT_EQ(add(pid, pid % 2 == 0 ? "2001:db8::1" : "2001:db8::2"), 0);
   }
   cache_.RemoveStranger(4);
-  EXPECT_EQ(add(kLimit + 1, "2001:db8::3"), 0);
-  EXPECT_EQ(add(kLimit + 2, "192.0.2.2"), 3);
-  EXPECT_EQ(add(kLimit + 3, "2001:db8::4"), 5);
+  EXPECT_EQ(add(limit + 1, "2001:db8::3"), 0);
+  EXPECT_EQ(add(limit + 2, "192.0.2.2"), 3);
+  EXPECT_EQ(add(limit + 3, "2001:db8::4"), 5);
 }
 
 TEST_F(VGlobalDataCacheTest, ManyNetworksOfOneSitePushOutTheirOwn) {
-  constexpr pid_t kLimit = VGlobalDataCache::kStrangerLimit;
+  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
   const auto add = [&](pid_t pid, const std::string& address) {
     return cache_.AddStranger(pid, *ParseInternetAddress(address.c_str()));
   };
   EXPECT_EQ(add(1, "2001:db8:a::1"), 0);
-  for (pid_t pid = 2; pid <= kLimit; ++pid) {
+  for (pid_t pid = 2; pid <= limit; ++pid) {
     EXPECT_EQ(add(pid, "2001:db8:b:" + std::to_string(pid) + "::1"), 0);
   }
-  EXPECT_EQ(add(kLimit + 1, "2001:db8:b::1"), 2);
-  EXPECT_EQ(add(kLimit + 2, "192.0.2.1"), 3);
+  EXPECT_EQ(add(limit + 1, "2001:db8:b::1"), 2);
+  EXPECT_EQ(add(limit + 2, "192.0.2.1"), 3);
 }
 
 TEST_F(VGlobalDataCacheTest, WhoeverCausesTooManyLogRecordsLosesThemForAWhile) {

@@ -32,7 +32,7 @@ class ClockServer final : public GreetingServer {
   void OnStop() override { GetTimerQueue()->CancelTimer(&timer_); }
   // As many as there may be.
   void AddStrangers(pid_t oldest) {
-    for (size_t i = 0; i < VGlobalDataCache::kStrangerLimit; ++i) {
+    for (size_t i = 0; i < VGlobalDataCache::GetStrangerLimit(); ++i) {
       GetGlobalData().AddStranger(oldest, *ParseInternetAddress("127.0.0.1"));
     }
   }
