@@ -20,7 +20,7 @@ void DataConnection::OnConnect(void*, SocketStatus status) {
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
-  if (owner_) return owner_->OnRead(status, *block);
+  if (owner_ && !isFinishing_) return owner_->OnRead(status, *block);
   if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
   CloseWhenDone();
 }
@@ -30,7 +30,7 @@ void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
 }
 
 void DataConnection::Finish() {
-  owner_ = nullptr;
+  if (std::exchange(isFinishing_, true)) return;
   if (GetSocket().Shutdown(SHUT_WR) != msg::IoPending) OnShutdown(0);
 }
 
@@ -46,7 +46,10 @@ void DataConnection::OnShutdown(SocketStatus) {
 }
 
 void DataConnection::CloseWhenDone() {
-  if (isShutDown_ && !isReading_) Abort();
+  if (!isShutDown_ || isReading_) return;
+  Owner* const owner = owner_;
+  Abort();
+  if (owner) owner->OnFinished();
 }
 
 void DataConnection::Abort() {

@@ -10,6 +10,7 @@ class DataConnection final : public Channel {
     virtual void OnConnected(SocketStatus status) = 0;  // Connect or StartTls has ended
     virtual void OnRead(SocketStatus status, IBuffer& block) = 0;
     virtual void OnWritten(SocketStatus status, uint64_t bytes) = 0;
+    virtual void OnFinished() = 0;  // Finish has ended
 
    protected:
     ~Owner() = default;
@@ -22,9 +23,11 @@ class DataConnection final : public Channel {
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
   bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 
-  // Tells the client that he has all the data. The socket stays until he has closed his side, or
-  // until Abort: closed under what he still sends, it would drop what the system hasn't sent yet.
+  // Tells the client that he has all the data, and ends when he has closed his side. The socket
+  // stays until then, or until Abort: closed under what he still sends, it would drop what the
+  // system hasn't sent yet.
   void Finish();
+  void Leave() { owner_ = nullptr; }  // which is of no interest to its owner
   // For a client whose data can't be stored. He may send it to its end, and then reads why: hung up
   // on, most clients tell of that alone.
   void Discard(IBuffer& block);
@@ -41,6 +44,7 @@ class DataConnection final : public Channel {
   Owner* owner_;
   bool hasCloseAlert_ = false;
   bool isReading_ = false;
+  bool isFinishing_ = false;
   bool isShutDown_ = false;
   bool isClosed_ = false;
 };

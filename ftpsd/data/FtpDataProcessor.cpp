@@ -14,6 +14,7 @@ static constexpr size_t kDiscardSize = 1024;
 // tell.
 static constexpr uint32_t kMillisecondsToLeave = 100;
 static constexpr uint32_t kMillisecondsToLeaveInClear = 10;
+static constexpr uint32_t kMillisecondsToClose = 100;
 
 FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session,
                                    Traffic& traffic, bool needsProtection)
@@ -130,6 +131,7 @@ void FtpDataProcessor::CloseConnection(Ending ending) {
   if (ending == Ending::Abort || !wasReady) return connection->Abort();
   if (finishing_) finishing_->Abort();
   finishing_ = connection;
+  connection->Leave();
   ending == Ending::Finish ? connection->Finish() : connection->Discard(*block_);
 }
 
@@ -236,8 +238,17 @@ void FtpDataProcessor::Store(IBuffer& block) {
 // ---- The end. ----
 
 void FtpDataProcessor::EndData(const Status& status) {
-  if (status.GetId() == msg::EndOfFile) return FinishTransfer(msg::FtpTransferComplete, {});
-  FinishTransfer(msg::FtpTransferFailed, status);
+  if (status.GetId() != msg::EndOfFile) return FinishTransfer(msg::FtpTransferFailed, status);
+  if (isUpload_) return FinishTransfer(msg::FtpTransferComplete, {});
+  // The last reply to a small file would come together with the first one, and there are clients
+  // who then miss it and wait until they time out. So theirs is the first word, if they are quick.
+  isSent_ = true;
+  leaving_.SetMilliseconds(kMillisecondsToClose, [this] { OnFinished(); });
+  VUnknownPointer(connection_)->Finish();
+}
+
+void FtpDataProcessor::OnFinished() {
+  FinishTransfer(msg::FtpTransferComplete, {});
 }
 
 void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
@@ -247,7 +258,7 @@ void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
 }
 
 void FtpDataProcessor::Abort() {
-  if (transfer_) FinishTransfer(msg::FtpTransferAborted, {});
+  if (transfer_) FinishTransfer(isSent_ ? msg::FtpTransferComplete : msg::FtpTransferAborted, {});
 }
 
 void FtpDataProcessor::Close() {
@@ -272,6 +283,7 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
   } else if (isUpload_ && reply == msg::FtpTransferFailed) {
     CloseConnection(Ending::Discard);
   }
+  isSent_ = false;
   const auto transfer = std::move(transfer_);
   if (transfer && isComplete) {
     // Before the reply: some file systems tell only now that data is lost.

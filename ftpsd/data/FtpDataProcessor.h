@@ -72,6 +72,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   void SendNextBlock();
   void OnRead(SocketStatus status, IBuffer& block) override;
   void OnWritten(SocketStatus status, uint64_t bytes) override;
+  void OnFinished() override;
   void ConfirmEnd();
   void Store(IBuffer& block);
   void EndData(const Status& status);
@@ -98,7 +99,8 @@ class FtpDataProcessor final : private DataConnection::Owner {
 
   std::unique_ptr<Transfer> transfer_;
   bool isUpload_ = false;
+  bool isSent_ = false;  // all of it, and the client may still read
   Deadline connecting_;  // while the transfer waits for its connection
-  Deadline leaving_;     // while the end of an upload isn't sure
+  Deadline leaving_;     // while the end isn't sure, or the client hasn't closed his side
   VUnknownPointer<IBuffer> block_;
 };

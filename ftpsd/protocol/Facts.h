@@ -5,7 +5,7 @@
 
 #include "ssh/sftp/SftpAttrib.h"
 
-// What MLST, MLSD and MFF say about a file (RFC 3659): «Type=file;Size=12; a.txt».
+// What MLST, MLSD and MFF say about a file (RFC 3659): «type=file;size=12; a.txt».
 
 namespace fact {
 enum : uint32_t {
@@ -24,16 +24,17 @@ enum : uint32_t {
 };
 }  // namespace fact
 
-// The facts that the server shows, in the order that it shows them in.
+// The facts that the server shows, in this order. The case of their names means nothing, but PHP's
+// programs look for the one that most servers use.
 struct FactInfo {
   uint32_t flag;
   const char* name;
 };
-inline constexpr FactInfo kFactTable[] = {{fact::kType, "Type"},
-                                          {fact::kSize, "Size"},
-                                          {fact::kModify, "Modify"},
-                                          {fact::kUnixMode, "Unix.mode"}};
-std::string ListFactNames(uint32_t facts);  // «Type;Size;»
+inline constexpr FactInfo kFactTable[] = {{fact::kType, "type"},
+                                          {fact::kSize, "size"},
+                                          {fact::kModify, "modify"},
+                                          {fact::kUnixMode, "UNIX.mode"}};
+std::string ListFactNames(uint32_t facts);  // «type;size;»
 
 inline constexpr uint32_t kAttributeVersion = 6;  // the SFTP version whose records have them all
 

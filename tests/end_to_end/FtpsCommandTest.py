@@ -28,11 +28,11 @@ class FtpsCommandTest(ftps.FtpsTest):
             ("TYPE A T", "501 Invalid format"), ("STRU f", "200 STRU F"), ("MODE z", "504 MODE"),
             ("REST -1", "501"), ("REST 18446744073709551616", "501"), ("ABOR", "226"),
             ("OPTS", "501"), ("OPTS UTF8 maybe", "501"), ("OPTS utf-8 nlst", "200"),
-            ("OPTS mlst size;odd;TYPE;", "200 mlst OPTS Size;Type;"), ("OPTS MLST size", "501"))
+            ("OPTS mlst size;odd;TYPE;", "200 mlst OPTS size;type;"), ("OPTS MLST size", "501"))
         self.assertEqual(client.ask("FEAT").split("\n"), [
             "211-Extensions supported:", " AUTH TLS", " AUTH SSL", " PBSZ", " PROT", " SIZE",
-            " REST STREAM", " LANG EN", " MLST Type;Size;Modify;Unix.mode;",
-            " MFF Modify;Unix.mode;", " MFMT", " MDTM", " UTF8", "211 End"])
+            " REST STREAM", " LANG EN", " MLST type;size;modify;UNIX.mode;",
+            " MFF modify;UNIX.mode;", " MFMT", " MDTM", " UTF8", "211 End"])
         self.assertEqual(client.ask("HELP").split("\n")[5:], [
             "   FEAT    OPTS    LANG    MLST    MLSD    LIST    NLST    RETR    ",
             "   STOR    APPE    MFF     MFMT    MDTM    ABOR", "214 End"])
@@ -52,13 +52,13 @@ class FtpsCommandTest(ftps.FtpsTest):
             ("CWD", "501 CWD failed."), ("CWD file", '550 CWD failed. "file" directory not found.'),
             ("CWD a\n230 b", '550 CWD failed. "a 230 b"'), ('RMD say "hi"', "250"), ("RMD no", "550"),
             ("SIZE file", "213 4"), ("SIZE .", "550 SIZE failed: No such file"),
-            ("MFMT 20240201030405 file", f"213 Modify=20240201030405; {path}"),
+            ("MFMT 20240201030405 file", f"213 modify=20240201030405; {path}"),
             ("MDTM file", "213 20240201030405"), ("MFMT 20230229000000 file", "501"),
             ("MFF modify=20240229120000.5;UNIX.mode=640; file",
-             "213 Modify=20240229120000.000;Unix.mode=0640;"), ("MFF Size=1; file", "501"),
-            ("MLST file", "250-Listing\n Type=file;Size=4;Modify=20240229120000;Unix.mode=0640; "
+             "213 modify=20240229120000.000;UNIX.mode=0640;"), ("MFF Size=1; file", "501"),
+            ("MLST file", "250-Listing\n type=file;size=4;modify=20240229120000;UNIX.mode=0640; "
                           "file\n250 End"),
-            ("OPTS MLST type;", "200"), ("MLST", f"250-Listing\n Type=dir; {home}\n"),
+            ("OPTS MLST type;", "200"), ("MLST", f"250-Listing\n type=dir; {home}\n"),
             ("MLSD file", "501"), ("RNFR no", "550"), ("RNTO new", "503"),
             ("RNFR file", "350"), ("NOOP", "200"), ("RNTO new", "503"),
             ("RNFR file", "350"), ("RNTO new name", "250"), ("DELE file", "550"),

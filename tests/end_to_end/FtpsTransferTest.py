@@ -5,6 +5,7 @@ import contextlib
 import ftplib
 import os
 import re
+import select
 import signal
 import socket
 import ssl
@@ -272,6 +273,27 @@ class FtpsTransferTest(ftps.FtpsTest):
             client.close()
             os.waitpid(sender, 0)
         self.assertEqual(self.notes(), ["UploadFailed file"] * 10)
+
+    def test_download_ends_after_the_client_has_closed_it(self):
+        """Some clients miss the last reply when it comes together with the first."""
+        self.serve(level=0)
+        self.write("file", b"small")
+        client = self.log_in(tls=False)
+
+        def comes_late():
+            with socket.create_connection(client.makepasv(), 60) as data:
+                client.sock.sendall(b"RETR file\r\n")
+                while data.recv(100):
+                    pass
+                reply = client.sock.recv(100)
+                early, _, _ = select.select([client.sock], [], [], 0.02)
+            if b"226" in reply:
+                return False
+            client.voidresp()
+            return not early
+
+        # The server doesn't wait for long, and a busy machine may let that time pass.
+        self.assertTrue(any(comes_late() for _ in range(10)))
 
     def test_commands_wait_for_the_transfer(self):
         self.serve(self.note_triggers("Upload", "UploadFailed", "Download", "DownloadFailed"))
