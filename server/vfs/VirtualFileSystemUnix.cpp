@@ -90,10 +90,9 @@ static Status ChangeSize(const HeldFile& file, const SSH2::SftpAttrib& attribute
       fstat(file.GetDescriptor(), &found) != 0) {
     return Status::FromSystemResult(false);
   }
-  const VString user(files.GetSession().GetUser()->GetUserName());
   UploadTurn turn;
-  const Status status =
-      turn.Enter(UploadTurn::Identify(found), {.user = user, .channel = &files, .isWhole = true});
+  const auto claim = UploadTurn::FindClaim(files, {.flags = open_flag::kTruncateExisting});
+  const Status status = turn.Enter(UploadTurn::Identify(found), *claim);
   if (!status) return status;
   const bool hadName = found.st_nlink > 0;
   if (hadName && fstat(file.GetDescriptor(), &found) == 0 && found.st_nlink == 0) {

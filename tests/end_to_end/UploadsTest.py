@@ -158,8 +158,9 @@ class UploadsTest(ftps.FtpsTest):
             wait_for(lambda: not self.https_daemon.sessions(), "the end of the upload")
             file.write(b"bc")
             other.write(b"d")
+            other.sftp.truncate("/part", HALF - 1)
             file.write(b"e")
-        self.assertTrue(self.read("/part") == b"dce" + b"a" * (HALF - 3))
+        self.assertTrue(self.read("/part") == b"dce" + b"a" * (HALF - 4))
 
         upload = self.begin(Put, "/whole")
         with edit("/whole") as file:
