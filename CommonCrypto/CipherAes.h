@@ -27,7 +27,8 @@ class CipherAes {
     size_t consumed = 0;
   };
   // Takes any number of bytes and keeps an unfinished block for the next call. What doesn't fit in
-  // the room stays with the caller; nothing happens when that is less than a block.
+  // the room stays with the caller; nothing happens when that is less than a block. No program
+  // calls this yet.
   Progress Process(uint8_t* out, size_t room, const uint8_t* in, size_t length);
 
   size_t GetBufferedCount() const { return buffered_; }
@@ -41,7 +42,7 @@ class CipherAes {
 // The bytes of key that "aes128-cbc", "aes192-cbc" or "aes256-cbc" takes; 0 for any other name.
 size_t GetCipherKeyLength(const char* name);
 
-// Null for a name that isn't one of those.
+// Null for a name that isn't one of those. No program calls this yet.
 std::unique_ptr<CipherAes> CreateCipher(const char* name, CipherDirection direction,
                                         const uint8_t* key,
                                         const uint8_t iv[CipherAes::kBlockSize]);

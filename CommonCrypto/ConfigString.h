@@ -24,6 +24,7 @@ bool EncipherConfigString(VUnicodeString& out, std::wstring_view plain,
                           ConfigStringMode mode = ConfigStringMode::Default);
 
 // Also reads texts of 16-bit units («u») and of the locale's characters (no prefix), which others
-// write. A malformed text gives an empty one. The result is a secure string.
+// write. A malformed text gives an empty one. The result is a secure string. No program calls this
+// yet.
 VUnicodeString DecipherConfigString(std::wstring_view text,
                                     ConfigStringMode mode = ConfigStringMode::Default);

@@ -24,12 +24,13 @@ class VEncryptedString {
   bool GetPlainText(VUnicodeString& secret, VEncryptedStringKeyData* key) const;
 
   bool SetPlainTextWithPassphrase(std::wstring_view secret, std::wstring_view passphrase);
+  // No program calls this yet.
   bool GetPlainTextWithPassphrase(VUnicodeString& secret, std::wstring_view passphrase) const;
 
   // The key of this text, if that is its pass phrase; null when the text is none of ours.
   VEncryptedStringKeyData::Pointer DeriveKey(std::wstring_view passphrase) const;
 
-  // Hands the secret from one key to another.
+  // Hands the secret from one key to another. No program calls this yet.
   bool Reencipher(VEncryptedStringKeyData* oldKey, VEncryptedStringKeyData* newKey);
 
  private:

@@ -13,6 +13,6 @@ class IRandomSource : public IUnknown {
   virtual bool GenerateBlock(uint8_t* out, size_t length) = 0;
   virtual bool GenerateNonZeroBlock(uint8_t* out, size_t length) = 0;
   // Mixes in at least `bytes` bytes from the system.
-  virtual bool Reseed(size_t bytes) = 0;
+  virtual bool Reseed(size_t bytes) = 0;  // no program calls this yet
   virtual bool IncorporateEntropy(const void* data, size_t length) = 0;
 };

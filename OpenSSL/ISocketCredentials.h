@@ -32,12 +32,12 @@ class ISocketCredentials {
   // Lets another connection resume this one's session: UseSessionCache comes before Negotiate.
   virtual SessionCachePointer GetSessionCache() = 0;
   virtual bool UseSessionCache(OpenSSL::VSslSessionCache& cache) = 0;
-  virtual bool IsSessionReused(bool* legacyVersion) const = 0;
+  virtual bool IsSessionReused(bool* legacyVersion) const = 0;  // no program calls this yet
 
   // Once the handshake is complete. Null or false when there is no certificate.
   virtual CertificatePointer GetPeerCertificate() = 0;
   virtual bool GetPeerCertificateStatus(PeerCertificateStatus& status) = 0;
-  virtual CertificatePointer GetLocalCertificate() = 0;
+  virtual CertificatePointer GetLocalCertificate() = 0;  // no program calls this yet
   virtual bool GetCipherInfo(CipherInfo& info) = 0;
   virtual bool GetProtocolSupport(ProtocolSupport& support) = 0;
   virtual const IReportMessageParams& GetLastError() const = 0;

@@ -158,19 +158,11 @@ VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
 }
 
 uint64_t FtpsClientSession::GetIdleSeconds() const {
-  return VGetElapsedSince(processor_->GetTraffic().lastActivity) / kFileTimeSecond;
+  return VGetElapsedSince(processor_->GetActivity().last) / kFileTimeSecond;
 }
 
 CommonClientSession::IdleLimit FtpsClientSession::GetIdleLimit() const {
   return {static_cast<uint32_t>(GetConfig()->FTPSIdleTimeout), msg::SessionIdle};
-}
-
-uint64_t FtpsClientSession::GetBytesSent() const {
-  return processor_ ? processor_->GetTraffic().bytesSent : 0;
-}
-
-uint64_t FtpsClientSession::GetBytesReceived() const {
-  return processor_ ? processor_->GetTraffic().bytesReceived : 0;
 }
 
 VUnicodeString FtpsClientSession::GetProtocolNames() const {

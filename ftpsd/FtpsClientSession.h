@@ -19,8 +19,6 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
 
   // IClientSession
   bool IsEnding() const override;
-  uint64_t GetBytesSent() const override;
-  uint64_t GetBytesReceived() const override;
   VUnicodeString GetProtocolNames() const override;
 
  private:

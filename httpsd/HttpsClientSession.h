@@ -22,8 +22,6 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
 
   bool IsEnding() const override;
   void SetLogEventInfo(VLogEvent& event) const override;
-  uint64_t GetBytesSent() const override { return processor_->GetBytesSent(); }
-  uint64_t GetBytesReceived() const override { return processor_->GetBytesReceived(); }
   VUnicodeString GetProtocolNames() const override { return tls_ ? L"HTTPS" : L"HTTP"; }
 
  private:

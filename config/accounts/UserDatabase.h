@@ -31,7 +31,7 @@ class UserDatabase {
                                     IReportMessageParams* error = nullptr) const;
   // All of them in the order of the file's lines, the built-in group included.
   std::vector<const UserDatabaseEntity*> GetEntities() const;
-  bool HasUsers() const;
+  bool HasUsers() const;  // no program calls this yet
 
   bool CheckPassword(const VUnicodeString& name, const VUnicodeString& password) const;
 
@@ -42,6 +42,7 @@ class UserDatabase {
   // Takes over the name, the text and the password. Identifier and groups stay.
   bool UpdateUser(const VUnicodeString& oldName, const UserDatabaseUser& values,
                   IReportMessageParams& error);
+  // No program calls this yet.
   bool UpdateGroup(const VUnicodeString& oldName, const UserDatabaseGroup& values,
                    IReportMessageParams& error);
   bool DeleteUser(const VUnicodeString& name);
@@ -51,9 +52,10 @@ class UserDatabase {
   // True also when there was nothing to change.
   bool AddGroupMember(const VUnicodeString& group, const VUnicodeString& user,
                       IReportMessageParams& error);
+  // No program calls this yet.
   bool RemoveGroupMember(const VUnicodeString& group, const VUnicodeString& user);
   std::vector<const UserDatabaseUser*> GetMembers(const UserDatabaseGroup& group) const;
-  // The names of a user's groups but one, with commas between them.
+  // The names of a user's groups but one, with commas between them. No program calls this yet.
   VUnicodeString FormatGroupNames(const UserDatabaseUser& user,
                                   const VSecurityIdentifier& leftOut) const;
 

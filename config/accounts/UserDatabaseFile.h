@@ -48,7 +48,7 @@ class UserDatabaseFile : public UserDatabase {
   // Reads the file, once for each path; later calls repeat the answer. After a failure the database
   // is empty; `error` stays 0 when it is off or there is no file.
   bool Load(IReportMessageParams& error);
-  void Reload();
+  void Reload();  // no program calls this yet
   // Since it was read or saved.
   bool HasFileChanged() const;
 
@@ -56,7 +56,7 @@ class UserDatabaseFile : public UserDatabase {
   // new content waits there until CommitTemporaryFile.
   bool Save(IReportMessageParams& error);
   // An empty file at a new path.
-  bool CreateEmptyFile(const VUnicodeString& path);
+  bool CreateEmptyFile(const VUnicodeString& path);  // no program calls this yet
 
   // For editing beside other processes: creates the temporary file, which holds them off, then
   // switches the database on and reads it anew. Waits while another holds it. The file goes with

@@ -48,11 +48,6 @@ struct VirtualRoot {
   VUnicodeString alias;      // its name for clients; may hold $USER, as directories also do $HOME
   VUnicodeString directory;  // of a local root
 
-  // A local root that is served as this account instead of the user's.
-  bool connectAs = false;
-  VUnicodeString connectAsUsername;
-  VUnicodeString connectAsPassword{L"", StringMode::Secure};
-
   // Where an Sftp root lies, and how its server is reached.
   struct Remote {
     VUnicodeString host;

@@ -42,10 +42,10 @@ class VProfileKey {
   // With all that it holds. One that doesn't exist is a success. Failures set the last error.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
   // Gives the last part of `path` a new name, which no key beside it may have. Failures set the
-  // last error.
+  // last error. No program calls this yet.
   virtual bool RenameSubKey(const wchar_t* path, const wchar_t* newName) = 0;
   // Whether the key only groups others, and is no record itself.
-  virtual bool IsFolder() = 0;
+  virtual bool IsFolder() = 0;  // no program calls this yet
 
   // False, with the reason in `report`, once this key or one that was opened from the same store
   // held something that can't be read: a value of another type than was asked for, or a bad line,

@@ -22,6 +22,6 @@ class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileJoinedList>
   VUnicodeString GetInvalidEntries() const;
 
   static VUnicodeString FormatVersions(uint32_t mask);
-  // The known versions, from the oldest on. False behind the last.
+  // The known versions, from the oldest on. False behind the last. No program calls this yet.
   static bool VersionAt(size_t index, VUnicodeString& text, uint32_t& bit);
 };

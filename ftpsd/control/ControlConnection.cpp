@@ -10,10 +10,10 @@ static constexpr size_t kReadSize = 1024;
 static constexpr uint32_t kSecondsForLastReplies = 5;
 static constexpr size_t kMostPutBack = 256 * 1024;  // in bytes
 
-ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic)
+ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Activity& activity)
     : Channel(socket),
       owner_(owner),
-      traffic_(traffic),
+      activity_(activity),
       buffer_(MakeObject<VBasicBuffer>(kReadSize, /*secure=*/true)) {
   const int on = 1;  // clients send ABOR as urgent data
   socket.SetOption(SO_OOBINLINE, &on, sizeof on, SOL_SOCKET);
@@ -78,8 +78,6 @@ void ControlConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
     status != 0 ? Close(status) : CloseWhenIdle(0);
     return owner_.OnClientLeft();
   }
-  // The reply to a command counts as activity. The bytes of a line that never ends do not.
-  traffic_.bytesReceived += buffer->GetDataLength();
   input_ = AsText(*buffer);
   Continue();
 }
@@ -90,9 +88,9 @@ void ControlConnection::Send(const std::string& reply) {
   GetSocket().Write(nullptr, MakeObject<VBasicBuffer>(reply.data(), reply.size()).Get());
 }
 
-void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   --writesOutstanding_;
-  traffic_.Count(bytes, 0);
+  activity_.Note();  // which the bytes of a line that never ends are not
   status == 0 ? Continue() : Close(status);
 }
 

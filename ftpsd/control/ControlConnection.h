@@ -23,7 +23,7 @@ class ControlConnection final : public Channel {
     ~Owner() = default;
   };
 
-  ControlConnection(ISocket& socket, Owner& owner, Traffic& traffic);
+  ControlConnection(ISocket& socket, Owner& owner, Activity& activity);
 
   // No commands come at first, nor between Pause and Resume.
   void Resume();
@@ -58,7 +58,7 @@ class ControlConnection final : public Channel {
   void OnShutdown(SocketStatus) override { Close(closeError_); }
 
   Owner& owner_;
-  Traffic& traffic_;
+  Activity& activity_;
   State state_ = State::Open;
   uint32_t closeError_ = 0;
   Deadline lastReplies_;

@@ -16,8 +16,8 @@ FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocket
     : settings_(settings),
       session_(session),
       sink_(sink),
-      control_(MakeObject<ControlConnection>(socket, static_cast<Owner&>(*this), traffic_)),
-      data_(*this, session, traffic_, settings.encryption == EncryptionLevel::All) {}
+      control_(MakeObject<ControlConnection>(socket, static_cast<Owner&>(*this), activity_)),
+      data_(*this, session, activity_, settings.encryption == EncryptionLevel::All) {}
 
 VReportMessageParams GetFtpGreeting() {
   const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;

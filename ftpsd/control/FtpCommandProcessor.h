@@ -27,7 +27,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
   void Close();                           // at once
 
-  const Traffic& GetTraffic() const { return traffic_; }
+  const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
   bool HasClientLeft() const;
 
@@ -155,7 +155,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   const FtpsListenSocketInfo settings_;
   const IClientSession& session_;
   IFtpCommandProcessorSink& sink_;
-  Traffic traffic_;
+  Activity activity_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
   Deadline nextLook_;  // while nothing is read

@@ -6,16 +6,11 @@
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/VCertificate.h"
 
-// What has gone over the control connection and all data connections of a session.
-struct Traffic {
-  uint64_t bytesSent = 0, bytesReceived = 0;
-  VFileTime lastActivity = VGetMonotonicTime();
+// When the control connection or a data connection of a session last carried anything.
+struct Activity {
+  VFileTime last = VGetMonotonicTime();
 
-  void Count(uint64_t sent, uint64_t received) {
-    bytesSent += sent;
-    bytesReceived += received;
-    lastActivity = VGetMonotonicTime();
-  }
+  void Note() { last = VGetMonotonicTime(); }
 };
 
 namespace Interface {

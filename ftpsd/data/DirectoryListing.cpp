@@ -7,7 +7,7 @@
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/SftpLongName.h"
+#include "server/vfs/ListingLine.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
 
@@ -82,14 +82,14 @@ bool DirectoryListing::IsWanted(const VString& name) const {
   // A client that doesn't expect them takes them for folders of their own, and never ends.
   const bool isDots = name == "." || name == "..";
   if (isDots && (!showsDots_ || request_.kind == TransferKind::Nlst)) return false;
-  return pattern_.IsEmpty() || VMatchWildcard(pattern_, ToWide(name), files_.IsCaseSensitive());
+  return pattern_.IsEmpty() || VMatchWildcard(pattern_, ToWide(name), /*caseSensitive=*/true);
 }
 
 void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attributes) {
   VString line = encoding_.ShowPath(path);
   if (request_.kind == TransferKind::List) {
     if (attributes.type == SSH2::SftpFileType::SymbolicLink) line += FindTarget(prefix_ + path);
-    line = VUnicodeToUTF8(FormatSftpLongName(ToWide(line), attributes, long_name::kColumns));
+    line = VUnicodeToUTF8(FormatListingLine(ToWide(line), attributes, listing_line::kColumns));
   } else if (request_.kind == TransferKind::Mlsd) {
     line = FormatFactEntry(request_.facts | fact::kInListing, attributes, line);
   } else if (directory_) {

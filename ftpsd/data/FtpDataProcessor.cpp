@@ -17,10 +17,10 @@ static constexpr uint32_t kMillisecondsToLeaveInClear = 10;
 static constexpr uint32_t kMillisecondsToClose = 100;
 
 FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session,
-                                   Traffic& traffic, bool needsProtection)
+                                   Activity& activity, bool needsProtection)
     : sink_(sink),
       session_(session),
-      traffic_(traffic),
+      activity_(activity),
       needsProtection_(needsProtection),
       listener_(MakeObject<PassiveListener>(std::bind_front(&FtpDataProcessor::Accept, this))) {}
 
@@ -206,14 +206,14 @@ void FtpDataProcessor::SendNextBlock() {
 }
 
 void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
-  traffic_.Count(bytes, 0);
+  activity_.Note();
   bytesSent_ += bytes;
   status == 0 ? SendNextBlock() : FinishTransfer(msg::FtpTransferAborted, Status(status));
 }
 
 void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
   if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
-  traffic_.Count(0, block.GetDataLength());
+  activity_.Note();
   bytesReceived_ += block.GetDataLength();
   const bool isEnd = block.GetDataLength() == 0;
   if (isUpload_ && isEnd && !connection_->HasCloseAlert()) return ConfirmEnd();

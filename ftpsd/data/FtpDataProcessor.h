@@ -29,7 +29,7 @@ class IFtpDataProcessorSink {
 class FtpDataProcessor final : private DataConnection::Owner {
  public:
   // All of them outlive it.
-  FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session, Traffic& traffic,
+  FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSession& session, Activity& activity,
                    bool needsProtection);
 
   // ---- Preparing a connection; only between transfers. ----
@@ -81,7 +81,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
 
   IFtpDataProcessorSink& sink_;
   const IClientSession& session_;
-  Traffic& traffic_;
+  Activity& activity_;
   const bool needsProtection_;
   bool isProtected_ = false;
 

@@ -55,7 +55,6 @@ void HttpConnection::Read(IBuffer* buffer) {
 void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
   if (status != 0) return Close(status == msg::OperationAborted ? status : 0);
-  bytesReceived_ += buffer->GetDataLength();
   hasInputEnded_ = buffer->GetDataLength() == 0;
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;
@@ -68,9 +67,8 @@ void HttpConnection::Write(IBuffer* buffer) {
   socket_->Write(nullptr, buffer);
 }
 
-void HttpConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
+void HttpConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   --writes_;
-  bytesSent_ += bytes;
   if (status != 0) return Close(status);
   if (state_ == State::Closed) return;
   if (onLimitUpdated_) UpdateBandwidthLimit(std::exchange(onLimitUpdated_, nullptr));

@@ -48,9 +48,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void CloseAfterWrites();
   void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read
 
-  uint64_t GetBytesSent() const { return bytesSent_; }
-  uint64_t GetBytesReceived() const { return bytesReceived_; }
-
  private:
   enum class State { Connecting, Open, Writing, ShuttingDown, Lingering, Closed };
 
@@ -75,7 +72,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   bool isReading_ = false, hasInputEnded_ = false;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;
-  uint64_t bytesSent_ = 0, bytesReceived_ = 0;
   VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers
   Deadline closeTimer_;
 };

@@ -30,8 +30,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
   virtual void AdjustLogEvent(VLogEvent&) const {}
-  uint64_t GetBytesSent() const { return connection_->GetBytesSent(); }
-  uint64_t GetBytesReceived() const { return connection_->GetBytesReceived(); }
 
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }

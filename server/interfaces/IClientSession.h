@@ -51,8 +51,7 @@ class IClientSession : public IInsertSessionId {
   // For work that keeps the event loop from running: nobody will get its result.
   virtual bool IsEnding() const { return false; }
 
-  virtual uint64_t GetBytesSent() const = 0;
-  virtual uint64_t GetBytesReceived() const = 0;
+  // No program calls this yet.
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end
 };

@@ -169,14 +169,6 @@ CommonClientSession::IdleLimit ClientSessionUnix::GetIdleLimit() const {
 
 // ---- Facts. ----
 
-uint64_t ClientSessionUnix::GetBytesSent() const {
-  return transport_ ? transport_->GetBytesSent() : 0;
-}
-
-uint64_t ClientSessionUnix::GetBytesReceived() const {
-  return transport_ ? transport_->GetBytesReceived() : 0;
-}
-
 VUnicodeString ClientSessionUnix::GetProtocolNames() const {
   if (!transport_ || !transport_->GetPacketPump().GetService()) return {};
   VStringArray names;

@@ -31,8 +31,6 @@ class ClientSessionUnix final : public CommonClientSession,
   bool IsEnding() const override;
   SSH2::ITransport* GetTransport() const { return transport_.Get(); }  // null once it is closed
   RemoteForwards& GetRemoteForwards() override { return *remoteForwards_; }
-  uint64_t GetBytesSent() const override;
-  uint64_t GetBytesReceived() const override;
   VUnicodeString GetProtocolNames() const override;
 
  private:

@@ -57,9 +57,9 @@ class PublicKeyFolder {
 };
 
 // Whether the user has a key that can be read: in his own folder, in his identity, or in the common
-// one.
+// one. No program calls this yet.
 bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folder);
-bool CommonPublicKeyFolderHasKeys(IClientSession& session);
+bool CommonPublicKeyFolderHasKeys(IClientSession& session);  // no program calls this yet
 
 // The name of a key's file: the digits of its MD5 fingerprint and «.pub».
 VUnicodeString GetKeyFileName(const SSH2::PublicKey& key);

@@ -40,17 +40,6 @@ bool IsPathWithin(std::string_view path, std::string_view directory) {
          (path.size() == directory.size() || path[directory.size()] == '/');
 }
 
-bool IsPathWithinIgnoringCase(std::string_view path, std::string_view directory) {
-  const auto toLower = [](std::string_view text) {
-    std::string lower(text);
-    for (char& ch : lower) {
-      if (ch >= 'A' && ch <= 'Z') ch += 'a' - 'A';
-    }
-    return lower;
-  };
-  return IsPathWithin(toLower(path), toLower(directory));
-}
-
 VString MovePath(std::string_view path, std::string_view from, std::string_view to) {
   path.remove_prefix(WithoutSlash(from).size());
   if (path.empty() || path == "/") return VString(to);

@@ -13,7 +13,6 @@ VString NormalizePath(std::string_view path);
 
 // The path is the directory, or lies below it.
 bool IsPathWithin(std::string_view path, std::string_view directory);
-bool IsPathWithinIgnoringCase(std::string_view path, std::string_view directory);  // ASCII
 
 // Replaces the prefix `from` of an absolute path with `to`. `path` must lie within `from`.
 VString MovePath(std::string_view path, std::string_view from, std::string_view to);

@@ -12,7 +12,6 @@ struct VirtualDirectory {
   VirtualRoot::Remote remote;  // how a root that isn't is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;
-  UserPointer connectAs;  // the account that accesses it; null for the session's user
 };
 
 // Expands $USER and $HOME in the configured alias and directory.

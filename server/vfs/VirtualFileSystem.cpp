@@ -35,8 +35,7 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
 
 Status VirtualFileSystem::RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
                                          ImpersonationPolicy policy) const {
-  const VirtualDirectory* const root = GetRoot(at);
-  const UserPointer user = root && root->connectAs ? root->connectAs : session_.GetUser();
+  const UserPointer user = session_.GetUser();
   const bool isKnown = user && user->Exists();
   if (!isKnown && policy == ImpersonationPolicy::AsUser) return Status(EACCES);
 
@@ -80,8 +79,5 @@ IVirtualRootBackEnd& VirtualFileSystem::GetBackEnd(const RealPath& at) const {
 
 // One back end can work on both in one identity.
 bool VirtualFileSystem::AreServedTogether(const RealPath& a, const RealPath& b) const {
-  const auto getAccount = [this](const RealPath& at) {
-    return at.root ? roots_[*at.root].connectAs.Get() : nullptr;
-  };
-  return a.root == b.root || (IsLocal(a) && IsLocal(b) && getAccount(a) == getAccount(b));
+  return a.root == b.root || (IsLocal(a) && IsLocal(b));
 }

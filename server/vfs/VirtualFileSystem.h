@@ -34,25 +34,21 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session must outlive it
   ~VirtualFileSystem() override;
 
-  void SetProtocol(Protocol protocol) { protocol_ = protocol; }
   Protocol GetProtocol() const { return protocol_; }
   const wchar_t* GetProtocolName() const;
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
   uint32_t GetAttributeVersion() const { return attributeVersion_; }
+  // No program calls this yet: all clients write paths in the plain syntax.
   void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
-  // Whether the aliases of roots are matched by case. The names of files always are.
-  void SetCaseSensitive(bool isCaseSensitive) { isCaseSensitive_ = isCaseSensitive; }
-  bool IsCaseSensitive() const { return isCaseSensitive_; }
 
   // ---- Roots. ----
   // Sets up the roots that the configuration grants the user, and chooses his default directory. A
   // failure comes in two wordings; it has been logged and its triggers have been fired.
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
-  // Appends one root to GetRoots(); a failure is logged. With `connectAs`, its files are accessed
-  // as that account.
-  bool AddVirtualDirectory(const VirtualRoot& root, IUser* connectAs = nullptr);
+  // Appends one root to GetRoots(); a failure is logged.
+  bool AddVirtualDirectory(const VirtualRoot& root);
   bool IsReady() const;  // it has something to serve, and a default directory
   bool IsUnrestricted() const { return isUnrestricted_; }
   // Without configured roots, the user would see his home as "/".
@@ -61,19 +57,19 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   bool IsRemoteRoot(std::optional<size_t> root) const;
 
-  // A snapshot of the set-up, which another file system of the same user can start from.
+  // A snapshot of the set-up, which another file system of the same user can start from. No program
+  // uses this yet.
   struct RootSet {
     bool isUnrestricted;
-    VString defaultDirectory, homeDirectory;
+    VString defaultDirectory;
     Protocol protocol;
     std::vector<VirtualDirectory> roots;
   };
   RootSet GetRootSet() const;
   void CopyRootsFrom(const RootSet& saved);
 
-  // As client paths. They fail with ENAMETOOLONG while there is none.
+  // As a client path. Fails with ENAMETOOLONG while there is none.
   Status GetDefaultDirectory(VString& path) const;
-  Status GetHomeDirectory(VString& path) const;
   // Takes an absolute path, virtual or real, of a directory that the user can list.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
 
@@ -90,9 +86,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
   // `rights` are bits of root_right that the user must have there, else EACCES.
   Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
+  // No program names another identity than the user's yet.
   Status VirtualToRealPath(ImpersonationPolicy policy, const VString& path, RealPath& out,
                            uint32_t rights = 0) const;
-  bool VirtualToRealPathWithAccess(const VString& path, uint32_t rights) const;
   bool IsRootItself(const RealPath& at) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots: their list
   struct CanonicalPath {
@@ -120,8 +116,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                      DirectoryCompletion done);
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
-  // Stat of a result of VirtualToRealPath, as the user; asks for no right of the root.
-  void StatRealPath(const RealPath& at, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
@@ -193,7 +187,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
   void ChooseDefaultDirectory(const VString& home);
   void LogDefaultDirectory() const;
-  Status GiveDirectory(const VString& directory, VString& out) const;
   Status TryToList(const RealPath& at) const;
 
   // What an operation works on. Any may be missing, and New may be made; of the Target of a
@@ -244,8 +237,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
   Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
-  // Runs `work` as the user or the root's own account; for a remote root, as the daemon. Fails
-  // without running it when there is no such account.
+  // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
+  // no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
                         ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
@@ -306,11 +299,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Protocol protocol_;
   uint32_t attributeVersion_ = 6;
   ClientSyntax syntax_;
-  bool isCaseSensitive_ = true;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   std::vector<VirtualDirectory> roots_;
-  VString defaultDirectory_, homeDirectory_;  // virtual paths
+  VString defaultDirectory_;  // a virtual path
   mutable bool isServing_ = false;
   mutable std::vector<std::function<void()>> answers_;
 };

@@ -19,15 +19,6 @@ void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCom
          });
 }
 
-void VirtualFileSystem::StatRealPath(const RealPath& at, uint32_t attributes,
-                                     AttribCompletion done) {
-  done = AnswerAsSelf(std::move(done));
-  if (at.isNew) return done(Status(ENOENT), {});
-  const Status status =
-      RunAsAccountOf(at, [&] { GetBackEnd(at).Stat(at.GetTarget(), attributes, done); });
-  if (!status) done(status, {});
-}
-
 // lstat(2) and readlink(2) follow a link that has a "/" behind it.
 VirtualFileSystem::Place VirtualFileSystem::GetPlaceOfLink(const VString& path) {
   return std::string_view(NormalizePath(path)).ends_with('/') ? Place::Existing : Place::NameItself;

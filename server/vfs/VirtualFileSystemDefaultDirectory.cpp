@@ -9,18 +9,10 @@
 
 // Where relative paths begin.
 
-Status VirtualFileSystem::GiveDirectory(const VString& directory, VString& out) const {
-  if (directory.IsEmpty()) return Status(ENAMETOOLONG);
-  out = directory;
-  return syntax_.ToClientSyntax(out);
-}
-
 Status VirtualFileSystem::GetDefaultDirectory(VString& path) const {
-  return GiveDirectory(defaultDirectory_, path);
-}
-
-Status VirtualFileSystem::GetHomeDirectory(VString& path) const {
-  return GiveDirectory(homeDirectory_, path);
+  if (defaultDirectory_.IsEmpty()) return Status(ENAMETOOLONG);
+  path = defaultDirectory_;
+  return syntax_.ToClientSyntax(path);
 }
 
 Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtual) {
@@ -51,7 +43,6 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
   // Its name may be that of a real directory, too.
   if (!home.IsEmpty() && (SetDefaultDirectory(home, true) || SetDefaultDirectory(home, false))) {
-    homeDirectory_ = home;
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));

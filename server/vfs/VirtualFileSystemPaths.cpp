@@ -68,11 +68,6 @@ Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
   return VirtualToRealPath(ImpersonationPolicy::AsUser, path, out, rights);
 }
 
-bool VirtualFileSystem::VirtualToRealPathWithAccess(const VString& path, uint32_t rights) const {
-  RealPath at;
-  return VirtualToRealPath(path, at, rights).Succeeded();
-}
-
 Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VString& path,
                                             RealPath& out, uint32_t rights) const {
   if (IsTopDirectory(path)) return Status(msg::NoRealPath);
@@ -94,8 +89,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   if (const Status status = MakeVirtualPath(absolute, defaultDirectory_); !status) return status;
 
   const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
-    return isCaseSensitive_ ? IsPathWithin(absolute, candidate.virtualPath)
-                            : IsPathWithinIgnoringCase(absolute, candidate.virtualPath);
+    return IsPathWithin(absolute, candidate.virtualPath);
   });
   if (root != roots_.end()) {
     if (!root->isLocal && ClimbsByBackslash(absolute)) return Status(EACCES);

@@ -78,8 +78,7 @@ bool VirtualFileSystem::AddGrantedRoots() {
   // goes before his group's.
   VString home, groupHome;
   for (const VirtualRoot* root : granted) {
-    // No account but the session's can be logged on here.
-    if (root->IsUnrestricted() || root->connectAs || !AddVirtualDirectory(*root)) continue;
+    if (root->IsUnrestricted() || !AddVirtualDirectory(*root)) continue;
     if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
     const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
     VString& first = isGroups ? groupHome : home;
@@ -117,18 +116,10 @@ void VirtualFileSystem::AttachBackEnd(VirtualDirectory& root) {
   root.backEnd = root.isLocal ? localFiles_.Get() : CreateRemoteBackEnd(*this, root).Get();
 }
 
-static VUnicodeString DescribeServer(const IUser& user, const IUser* connectAs) {
-  VReportMessageParams text(connectAs ? msg::RootConnectAsUser : msg::RootUser);
-  text.AddInsert(user.GetDisplayName());
-  if (connectAs) text.AddInsert(connectAs->GetDisplayName());
-  return text.GetSingleLineTextTrimmed();
-}
-
-bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* connectAs) {
+bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
   const VFileTime start = VGetMonotonicTime();
   const UserPointer user = session_.GetUser();
   VirtualDirectory directory = MakeVirtualDirectory(root, *user);
-  directory.connectAs = connectAs;
   AttachBackEnd(directory);
 
   const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
@@ -139,7 +130,8 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root, IUser* conn
   // A remote root isn't checked, which would make every log-in wait for its server.
   const bool isVerbose =
       directory.isLocal && session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
-  const VUnicodeString server = DescribeServer(*user, connectAs);
+  const VUnicodeString server =
+      VReportMessageParams(msg::RootUser).With(user->GetDisplayName()).GetSingleLineTextTrimmed();
   if (isVerbose) LogForSession(session_, topic::kDebug, describe(msg::RootBeingChecked, server));
 
   uint32_t refusal = FindRefusal(directory);
@@ -213,13 +205,12 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
 // ---- For a session that goes on in another one. ----
 
 VirtualFileSystem::RootSet VirtualFileSystem::GetRootSet() const {
-  return {isUnrestricted_, defaultDirectory_, homeDirectory_, protocol_, roots_};
+  return {isUnrestricted_, defaultDirectory_, protocol_, roots_};
 }
 
 void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
   isUnrestricted_ = saved.isUnrestricted;
   defaultDirectory_ = saved.defaultDirectory;
-  homeDirectory_ = saved.homeDirectory;
   protocol_ = saved.protocol;
   DropRoots();
   roots_ = saved.roots;

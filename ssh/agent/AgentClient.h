@@ -24,7 +24,7 @@ class AgentClient final : public VUnknown<ISocketSink> {
 
   void RequestIdentities(AgentKeys keys);
   void AddIdentity(const PrivateKey& key, AgentKeys keys);
-  void RemoveIdentity(const PublicKey& key, AgentKeys keys);
+  void RemoveIdentity(const PublicKey& key, AgentKeys keys);  // no program calls this yet
   void Sign(const PublicKey& key, std::string_view algorithm, SSHPacket::Bytes data);
   void RsaChallenge(const PublicKey& key, SSHPacket::Bytes sessionId, SSHPacket::Bytes challenge);
 

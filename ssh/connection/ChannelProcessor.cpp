@@ -21,8 +21,7 @@ ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
 
 ChannelProcessor::ChannelProcessor(ConnectionService* service)
     : service_(VUnknownPointer<ConnectionService>::Retain(service)),
-      windows_(service ? service->windows_ : nullptr),
-      creationTime_(VGetSystemTimeAsFileTime()) {}
+      windows_(service ? service->windows_ : nullptr) {}
 
 ChannelProcessor::~ChannelProcessor() {
   if (windows_) windows_->GiveBack(share_);
@@ -56,7 +55,6 @@ void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
   packet.GetUInt32(&remote_.channel);
   packet.GetUInt32(&remote_.window);
   packet.GetUInt32(&remote_.maxPacket);
-  remote_.initialWindow = remote_.window;
   remote_.maxPacket = service_->GetPacketPump().ClampMaxPacketSize(remote_.maxPacket);
 }
 
@@ -69,13 +67,7 @@ uint32_t ChannelProcessor::TakeWindow(uint32_t wanted) {
 void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
   window = TakeWindow(window);
   local_.window = window;
-  local_.initialWindow = window;
   local_.maxPacket = maxPacket;
-}
-
-void ChannelProcessor::BecomeOpen() {
-  state_ = State::Open;
-  creationTime_ = VGetSystemTimeAsFileTime();
 }
 
 SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint32_t maxPacket) {
@@ -110,7 +102,7 @@ void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
   if (!IsUnanswered()) return;
   const bool closes = state_ == State::CloseWhileAnswering;
   SetLocalEnd(window, maxPacket);
-  BecomeOpen();
+  state_ = State::Open;
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);
   packet->PutUInt32(local_.channel);
   packet->PutUInt32(local_.window);
@@ -215,7 +207,7 @@ bool ChannelProcessor::OnPacket(SSHPacket& packet) {
 void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
   ReadRemoteEnd(packet);
   const bool closes = state_ == State::CloseWhileOpening;
-  BecomeOpen();
+  state_ = State::Open;
   Trace(kLevelDetails, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);
   const auto sink = sink_;
   if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
@@ -254,7 +246,6 @@ void ChannelProcessor::OnWindowAdjust(SSHPacket& packet) {
   uint32_t bytes;
   packet.GetUInt32(&bytes);
   remote_.window += std::min(bytes, UINT32_MAX - remote_.window);
-  if (remote_.initialWindow == 0) remote_.initialWindow = bytes;
   if (const auto sink = sink_) sink->OnWindowAdjust();
 }
 

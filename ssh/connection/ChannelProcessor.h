@@ -46,13 +46,10 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   bool IsOpen() const override { return state_ == State::Open; }
   bool IsClosing() const override { return state_ == State::CloseSent || state_ == State::Closed; }
 
-  VFileTime GetCreationTime() const override { return creationTime_; }
   uint64_t GetBytesSent() const override { return bytesSent_; }
   uint64_t GetBytesReceived() const override { return bytesReceived_; }
   uint32_t GetLocalWindow() const override { return local_.window; }
   uint32_t GetRemoteWindow() const override { return remote_.window; }
-  uint64_t GetInitialLocalWindow() const override { return local_.initialWindow; }
-  uint64_t GetInitialRemoteWindow() const override { return remote_.initialWindow; }
   uint32_t GetLocalMaxData() const override { return local_.GetMaxData(); }
   uint32_t GetRemoteMaxData() const override { return remote_.GetMaxData(); }
   uint32_t GetLocalChannel() const override { return local_.channel; }
@@ -79,7 +76,6 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   struct End {
     uint32_t channel = 0;
     uint32_t window = 0;  // bytes that may be sent to this end
-    uint64_t initialWindow = 0;
     uint32_t maxPacket = 0;
 
     uint32_t GetMaxData() const;
@@ -89,7 +85,6 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   void ReadRemoteEnd(SSHPacket& packet);
   void SetLocalEnd(uint32_t window, uint32_t maxPacket);
   uint32_t TakeWindow(uint32_t wanted);
-  void BecomeOpen();
 
   void OnOpenConfirmation(SSHPacket& packet);
   void OnOpenFailure(SSHPacket& packet);
@@ -122,7 +117,6 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   size_t unansweredRequests_ = 0;  // of the peer
   bool isEofSent_ = false;
   bool isCloseDelayed_ = false;  // by the sink
-  VFileTime creationTime_;
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;
 };

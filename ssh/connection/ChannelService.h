@@ -15,6 +15,7 @@ using ChannelSinkFactory = std::function<VUnknownPointer<IUnknown>(
 
 // Process-wide, filled while a program starts. The later of two entries for a name counts.
 void RegisterServerChannelType(const char* type, ChannelSinkFactory factory);
+// No program calls this yet.
 void RegisterClientChannelType(const char* type, ChannelSinkFactory factory);
 void ClearChannelTypes();
 

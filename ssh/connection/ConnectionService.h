@@ -46,7 +46,8 @@ class ConnectionService final : public ChannelService {
   void HoldRequests() { isHolding_ = true; }
   void ReleaseRequests();
 
-  // `request` is the whole message. Pass a sink exactly when it wants a reply.
+  // `request` is the whole message. Pass a sink exactly when it wants a reply. No program calls
+  // this yet.
   void SendGlobalRequest(const SSHPacketPointer& request, IGlobalRequestSink* sink,
                          uint64_t cookie);
 

@@ -58,13 +58,10 @@ class IChannel : public IUnknown {
   virtual bool IsClosing() const = 0;
 
   // ---- Facts. ----
-  virtual VFileTime GetCreationTime() const = 0;  // or when it became open
-  virtual uint64_t GetBytesSent() const = 0;
-  virtual uint64_t GetBytesReceived() const = 0;
+  virtual uint64_t GetBytesSent() const = 0;      // no program calls this yet
+  virtual uint64_t GetBytesReceived() const = 0;  // no program calls this yet
   virtual uint32_t GetLocalWindow() const = 0;
   virtual uint32_t GetRemoteWindow() const = 0;
-  virtual uint64_t GetInitialLocalWindow() const = 0;
-  virtual uint64_t GetInitialRemoteWindow() const = 0;
   virtual uint32_t GetLocalMaxData() const = 0;  // of one message
   virtual uint32_t GetRemoteMaxData() const = 0;
   virtual uint32_t GetLocalChannel() const = 0;

@@ -33,7 +33,7 @@ class IChannelSink : public IUnknown {
 
   // Short texts about both ends, for logs; empty where there is nothing to say.
   virtual VString GetDescription() const { return {}; }
-  virtual VString GetPeerDescription() const { return {}; }
+  virtual VString GetPeerDescription() const { return {}; }  // no program calls this yet
   virtual VString GetChannelType() const = 0;
 };
 

@@ -67,7 +67,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   // `host` and `port` are where the peer wanted the server to listen.
   void OpenForwardedTcpip(ISocket& socket, const VString& host, uint16_t port,
                           const IInternetAddress& originator);
-  // A client asks the server to connect to `host` and `port`.
+  // A client asks the server to connect to `host` and `port`. No program calls this yet.
   void OpenDirectTcpip(ISocket& socket, const VString& host, uint16_t port,
                        const IInternetAddress& originator);
   void OpenX11(ISocket& socket, const IInternetAddress& originator);

@@ -28,6 +28,6 @@ class StandardKeyFile final : public KeyFile {
 };
 
 // A key, with its attributes, as the text of such a file.
-VString ExportPublicKeyRfc4716(const PublicKey& key);
+VString ExportPublicKeyRfc4716(const PublicKey& key);  // no program calls this yet
 
 }  // namespace SSH2

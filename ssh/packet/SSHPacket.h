@@ -86,7 +86,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   bool GetBytesInPlace(Bytes* out, size_t length);
   bool GetString(VString& out);
   bool GetStringInPlace(Bytes* out);  // valid while the packet lives and doesn't grow
-  bool GetString16(VString& out);     // with a uint16 length
+  bool GetString16(VString& out);     // with a uint16 length; no program calls this yet
   // False also when not all bytes were UTF-8; `out` then holds those before. Sanitizing turns
   // control characters but CR, LF and TAB into blanks.
   bool GetUTF8String(VUnicodeString& out, bool sanitize);

@@ -40,12 +40,14 @@ class Pkcs11Certificate final : public PublicKey, public ICertificate {
 
   std::optional<X500Name> GetSubjectName() { return ReadName(cryptoki::AttributeType::Subject); }
   std::optional<X500Name> GetIssuerName() { return ReadName(cryptoki::AttributeType::Issuer); }
+  // No program calls this yet.
   bool GetValidityText(VUnicodeString& out) const;  // «1/31/2026 to 12/1/2027», in local time
   bool GetSerialNumberText(VUnicodeString& out, bool grouped);  // «01 A2 FF», or «01A2 FF»
   // A certificate without a serial number goes by its SHA-256 fingerprint.
   bool SerialTextEquals(std::wstring_view text);
-  // The serial number is given with its last byte first.
+  // The serial number is given with its last byte first. No program calls this yet.
   bool MatchesIssuerAndSerial(SSHPacket::Bytes serial, std::wstring_view issuer);
+  // No program calls this yet.
   bool MatchesIssuerAndSerialEncoded(SSHPacket::Bytes serial, SSHPacket::Bytes issuer);
 
  private:

@@ -23,6 +23,7 @@ class Pkcs11PrivateKey final : public PrivateKey {
   void ExportOpenSSHPrivate(SSHPacket&) const override {}  // the token keeps them
 
   // What opens this key again: its store, and the PIN as EncipherConfigString writes it.
+  // No program calls these yet.
   const VUnicodeString& GetStoreName() const { return storeName_; }
   const VUnicodeString& GetProtectedPassphrase() const { return protectedPin_; }
 

@@ -54,7 +54,7 @@ struct SftpAttribTime {
   uint32_t nanoseconds = 0;
 
   static SftpAttribTime FromFileTime(VFileTime time);
-  VFileTime ToFileTime() const;
+  VFileTime ToFileTime() const;  // no program calls this yet
   bool operator==(const SftpAttribTime&) const = default;
 };
 
@@ -79,7 +79,7 @@ class SftpAttrib {
   void SetPermissions(uint32_t mode);  // and the type, when it isn't set
   void SetType(SftpFileType value);    // in version 3 also the mode's type bits
   void SetAccessTime(SftpAttribTime time);
-  void SetCreateTime(SftpAttribTime time);
+  void SetCreateTime(SftpAttribTime time);  // no program calls this yet
   void SetModifyTime(SftpAttribTime time);
   void SetChangeTime(SftpAttribTime time);
 

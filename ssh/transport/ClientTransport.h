@@ -28,7 +28,7 @@ class ClientTransport final : public Transport, public ISmartCardSink {
   void OnFirstKeys() override;
   void VerifyHostKey(const PublicKey& key) override;
   void SetClientFlag() override { usesSmartCard_ = true; }
-  void OnSmartCardEvent() override;
+  void OnSmartCardEvent() override;  // no program calls this yet
 
   // The answers to VerifyHostKey.
   void OnHostKeyAccepted();

@@ -25,7 +25,7 @@ class ITransport : public IUnknown {
  public:
   virtual bool IsServer() const = 0;
   // Only ask for the peer's algorithm lists, then close.
-  virtual void SetProbeOnly(bool on) = 0;
+  virtual void SetProbeOnly(bool on) = 0;  // no program calls this yet
   // A server is given the accepted socket, a client one that it connects itself.
   virtual void Start(ISocket* socket, SSH2::ITransportSink* sink,
                      SSH2::ITransportConfig* config) = 0;
@@ -38,7 +38,6 @@ class ITransport : public IUnknown {
   virtual bool GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) = 0;
   virtual SocketStatus GetRemoteAddress(IInternetAddress** out) = 0;
   virtual SocketStatus GetLocalAddress(IInternetAddress** out) = 0;
-  virtual VFileTime GetConnectTime() const = 0;
   virtual uint64_t GetBytesSent() const = 0;
   virtual uint64_t GetBytesReceived() const = 0;
   virtual bool GetCiphers(VString* send, VString* receive) const = 0;
@@ -75,8 +74,8 @@ class ITransport : public SSH::ITransport {
   virtual bool GetMacs(VString* send, VString* receive) const = 0;
   virtual bool GetCompressions(VString* send, VString* receive) const = 0;
   virtual void Rekey() = 0;
-  virtual void SendRequestSuccess() = 0;
-  virtual void SendRequestFailure() = 0;
+  virtual void SendRequestSuccess() = 0;  // no program calls this yet
+  virtual void SendRequestFailure() = 0;  // no program calls this yet
   virtual uint64_t GetIdleSeconds() const = 0;
   // The finished GSSAPI context of the key exchange, or null.
   virtual IUnknown* GetKexGssapiContext() const = 0;

@@ -60,7 +60,6 @@ class TransportBase : public VUnknown<Faces> {
   SocketStatus GetLocalAddress(IInternetAddress** out) override {
     return socket_ ? socket_->GetLocalAddress(out) : ENOTCONN;
   }
-  VFileTime GetConnectTime() const override { return connectTime_; }
   uint64_t GetBytesSent() const override { return bytesSent_; }
   uint64_t GetBytesReceived() const override { return bytesReceived_; }
 

@@ -50,8 +50,6 @@ class FakeSession : public VUnknown<IClientSession> {
   ITriggerSink& GetTriggerQueue() override { return *triggerQueue; }
   TriggerFileTransferredList& GetTransferredFiles() override { return transferredFiles; }
 
-  uint64_t GetBytesSent() const override { return 0; }
-  uint64_t GetBytesReceived() const override { return 0; }
   VUnicodeString GetProtocolNames() const override { return L"SSH"; }
   void KeepObject(IUnknown* object) override {
     kept_.push_back(VUnknownPointer<IUnknown>::Retain(object));

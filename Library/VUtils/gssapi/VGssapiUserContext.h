@@ -74,4 +74,4 @@ class VGssapiUserContext final : public VUnknown<IUnknown> {
 
 using GssapiContextPointer = VUnknownPointer<VGssapiUserContext>;
 
-bool IsMechanismSupported(const VString& mechanism);
+bool IsMechanismSupported(const VString& mechanism);  // no program calls this yet

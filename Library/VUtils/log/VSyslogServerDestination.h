@@ -27,8 +27,6 @@ class VSyslogServerDestination final : public VUnknown<Interface::VSyslogServerD
                            const wchar_t* server, int facility, bool tcp,
                            VReportMessageDestination* fallback);
 
-  bool IsTcp() const { return tcp_; }
-  const VString& GetHost() const { return host_; }
   uint16_t GetPort() const { return port_; }
 
   // What was logged and is still on its way.

@@ -16,5 +16,5 @@ struct ProductVersion {
 inline constexpr ProductVersion kProductVersion = {2, 1, 0, 17};
 
 std::wstring FormatVersionText(const ProductVersion& version);  // «2.1.0 (build 17)»
-// «Version 2.1.0 (build 17)   -   Tervox»
+// «Version 2.1.0 (build 17)   -   Tervox». No program calls this yet.
 std::wstring FormatVersionBanner(const ProductVersion& version, const wchar_t* text);

@@ -41,7 +41,7 @@ void CarryMessages(std::initializer_list<MessageList> lists);
 bool VSetMessageLanguage(const char* localeName, MessageModule* module);
 // False when no language is selected.
 bool VGetMessageLanguage(uint32_t* languageId);
-bool VGetMessageLocaleName(std::string& out);
+bool VGetMessageLocaleName(std::string& out);  // no program calls this yet
 // As VSetMessageLanguage for the program's messages, falling back to English.
 bool VSelectMessageLocale(const char* localeName, std::string& selected);
 

@@ -19,8 +19,8 @@ class IInternetAddress : public IUnknown {
   virtual bool IsEqual(const IInternetAddress* other) const = 0;
   virtual bool IsInNetwork(const IInternetAddress* network, int prefix) const = 0;
   virtual bool IsAnyAddress() const = 0;
-  virtual bool IsLoopback() const = 0;
-  virtual bool IsLess(const IInternetAddress* other) const = 0;
+  virtual bool IsLoopback() const = 0;                           // no program calls this yet
+  virtual bool IsLess(const IInternetAddress* other) const = 0;  // no program calls this yet
 
   virtual bool FromString(const char* text) = 0;  // «192.0.2.7:22», «[::1]:22», or a Unix path
   virtual bool FromString(const wchar_t* text) = 0;
@@ -32,6 +32,7 @@ class IInternetAddress : public IUnknown {
   virtual void SetPort(uint16_t port) = 0;
   virtual void SetSocketType(int type) = 0;
   virtual void SetProtocol(int protocol) = 0;
+  // No program calls this yet.
   virtual bool Increment() = 0;  // to the next address; false at the last one
 
   virtual VString ToNarrowString(bool withPort) const = 0;

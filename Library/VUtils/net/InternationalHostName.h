@@ -14,4 +14,4 @@ bool DecodeIdnHostName(std::string_view name, VUnicodeString& out);
 // ASCII form for input that may be no host name, such as an address or a name with an underscore.
 // False when there is none; `out` is then the text in the locale's encoding.
 bool HostNameToAscii(const wchar_t* name, VString& out);
-bool HostNameFromAscii(const char* name, VUnicodeString& out);
+bool HostNameFromAscii(const char* name, VUnicodeString& out);  // no program calls this yet

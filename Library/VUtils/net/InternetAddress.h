@@ -30,13 +30,13 @@ VUnicodeString MakeHostFileName(const wchar_t* host, wchar_t replacement, bool l
 // ---- Comparing. ----
 bool AreSameAddress(const char* a, const char* b);        // without ports
 bool AreSameAddress(const wchar_t* a, const wchar_t* b);  // a text without port matches any
-bool IsLinkLocalAddress(const IInternetAddress* address);
+bool IsLinkLocalAddress(const IInternetAddress* address);  // no program calls this yet
 
 // ---- Network prefixes. ----
 // A number, or for IPv4 a mask without holes. `ok` tells whether it is one.
 int ParsePrefixLength(const IInternetAddress* address, const wchar_t* text, bool& ok);
 int ParseIPv4Netmask(const char* text, bool& ok);
-VString FormatNetmask(int prefix);
+VString FormatNetmask(int prefix);  // no program calls this yet
 
 int SocketTypeForProtocol(int protocol);
 bool IsIPv6Supported();

@@ -23,7 +23,8 @@ class VBasicBuffer : public VUnknown<IBuffer> {
   void SetDataLength(size_t length) override;
   void* Append(const void* data, size_t length, size_t extra = 0) override;
 
-  void AppendString(const char* text);
+  void AppendString(const char* text);  // no program calls this yet
+  // No program calls this yet.
   void AppendChars(const char* chars, size_t count, size_t extra = 0);
 
  private:

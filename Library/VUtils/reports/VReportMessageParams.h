@@ -84,10 +84,10 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   void AddInsert(const VUnicodeString& text) { AddInsert(text.c_str()); }
   void AddMessageInsert(uint32_t id) override;
   void AddFormattedInsert(const wchar_t* format, uint64_t value) override;
-  void AddPointerInsert(const void* pointer);
+  void AddPointerInsert(const void* pointer);  // no program calls this yet
   void AddSourceLocationInserts();
   const VArray<VUnicodeString>& GetInserts() const override { return content_.inserts; }
-  void SetModule(const MessageModule& module);
+  void SetModule(const MessageModule& module);  // no program calls this yet
   const MessageModule& GetModule() const override { return *content_.module; }
 
   const wchar_t* GetText() const override;
@@ -97,7 +97,7 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   const wchar_t* GetTextWithSource(uint32_t formatId) const override;
   size_t GetTextLength() const override;
   // A trimmed text to keep: of one line for any width but 0.
-  std::wstring CopyTextTrimmed(uint32_t width) const;
+  std::wstring CopyTextTrimmed(uint32_t width) const;  // no program calls this yet
 
   // The single-line text of an identifier with its placeholders as they stand.
   static std::wstring GetMessageTextForId(uint32_t id,

@@ -30,7 +30,8 @@ VUnicodeString ExpandFileNameTemplate(const VUnicodeString& text,
                                       const FileNameTemplateValues& values = {},
                                       IReportMessageParams* error = nullptr);
 
-// Whether the template gives this name, whatever the case of its letters. Never lenient.
+// Whether the template gives this name, whatever the case of its letters. Never lenient. No program
+// calls this yet.
 bool MatchesFileNameTemplate(const VUnicodeString& text, const wchar_t* name,
                              FileNameTemplateValues values = {});
 

@@ -16,7 +16,7 @@ VUnicodeString VGetDirectoryPart(std::wstring_view path);
 VString VGetDirectoryPart(std::string_view path);
 
 // Here a "/" at the end does count: «/usr/bin/» gives «/usr/bin» and no name, «/» gives «/» and
-// none.
+// none. No program calls this yet.
 void VSplitDirectoryAndName(std::wstring_view path, VUnicodeString& directory,
                             VUnicodeString& name);
 

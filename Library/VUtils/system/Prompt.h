@@ -31,6 +31,7 @@ inline constexpr wchar_t kPromptInterrupt = 3;
 // Reads keys until one of the choices is typed, ignoring case, and returns it as the choices spell
 // it. Escape and Ctrl-C also end it; the end of the input counts as Escape.
 wchar_t VPromptChar(const wchar_t* prompt, const wchar_t* choices);
+// No program calls this yet.
 wchar_t VPromptCharWithMessage(const wchar_t* message, const wchar_t* prompt,
                                const wchar_t* choices);
 

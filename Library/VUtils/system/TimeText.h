@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/system/VTime.h"
 
-// «Sep 29 2026».
+// «Sep 29 2026». No program calls this yet.
 bool VParseDateText(const char* text, int* year, int* month, int* day);
 
 // Reads %Y %y %m %d %H %M %S at fixed lengths, such as certificates' "%y%m%d%H%M%SZ". A failure
@@ -10,7 +10,7 @@ bool VParseDateText(const char* text, int* year, int* month, int* day);
 bool VParseTime(const wchar_t* format, const wchar_t* text, VSystemTime* out,
                 IReportMessageParams& error);
 
-// «01:01:01.123», hours as many digits as they need.
+// «01:01:01.123», hours as many digits as they need. No program calls this yet.
 std::wstring VFormatDuration(uint64_t intervals, bool withMilliseconds);
 
 // Dates and times for people, French where the messages or the locale are.
@@ -21,4 +21,5 @@ enum DateTimeFlags : uint32_t {
   kWithoutSeconds = 0x10,  // together with kShortDate
   kWithoutWeekday = 0x20,
 };
+// No program calls this yet.
 bool VFormatDateTime(const VSystemTime& time, uint32_t flags, VUnicodeString& out);

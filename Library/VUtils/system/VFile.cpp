@@ -75,7 +75,6 @@ bool VFile::Open(const char* nativePath, uint32_t access, FileDisposition dispos
     VSetLastError(error);
     return false;
   }
-  if (deleteOnOpen_) VDeleteFile(nativePath_.c_str());
   VSetLastError(outcome);
   return true;
 }

@@ -45,7 +45,6 @@ class VFile {
 
   // Settings for the next Open.
   void SetShareMode(FileShare share) { share_ = share; }
-  void SetDeleteOnOpen(bool on) { deleteOnOpen_ = on; }  // only the open descriptor keeps the file
   // Called in place of open(2), with the same arguments.
   using Opener = int (*)(const char* nativePath, int flags, mode_t mode);
   void SetOpener(Opener opener) { opener_ = opener; }
@@ -94,8 +93,6 @@ class VFile {
 
   // The whole file in memory.
   bool LoadContents(const wchar_t* path);
-  const std::vector<uint8_t>& GetContents() const { return contents_; }
-  void AdoptContents(std::vector<uint8_t> contents) { contents_ = std::move(contents); }
   bool SaveContents(VFile& target);
   bool SaveAs(const wchar_t* path, bool overwrite);  // a failure leaves no file behind
 
@@ -105,7 +102,6 @@ class VFile {
   int descriptor_ = -1;
   std::string nativePath_;
   FileShare share_ = FileShare::ReadWrite;
-  bool deleteOnOpen_ = false;
   Opener opener_ = nullptr;
   bool lockWait_ = false;
   bool isLocked_ = false;

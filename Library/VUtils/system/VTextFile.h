@@ -14,9 +14,7 @@ enum class LineEnd { Platform = 0, Cr, Lf, CrLf };
 class VTextFile : public VFile {
  public:
   void SetEncoding(TextEncoding encoding) { encoding_ = encoding; }
-  TextEncoding GetEncoding() const { return encoding_; }
   void SetLineEnd(LineEnd style) { lineEnd_ = style; }
-  LineEnd GetLineEnd() const { return lineEnd_; }
   const char* GetLineEndText() const;
   // Brackets every read and write by a record lock, for files that processes share.
   void SetRegionLocking(bool on) { regionLocking_ = on; }

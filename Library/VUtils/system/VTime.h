@@ -26,19 +26,20 @@ struct VSystemTime {
 // ---- The clock. Everything that asks for the time asks here. MonotonicClock.h is for delays. ----
 VFileTime VGetSystemTimeAsFileTime();
 VSystemTime VGetSystemTime();  // UTC
-VSystemTime VGetLocalTime();
+VSystemTime VGetLocalTime();   // no program calls this yet
 // For tests: the clock that answers instead of the system's; null restores it.
 void SetClockForTests(VFileTime (*clock)());
 
 // ---- Conversions. ----
 time_t VFileTimeToTime(VFileTime time);
 VFileTime VTimeToFileTime(time_t time);
+// No program calls this yet.
 bool VFileTimeToSystemTime(VFileTime time, VSystemTime* out);  // UTC, milliseconds 0
 bool VSystemTimeToFileTime(const VSystemTime& time, VFileTime* out);
 // The C library's record, which leaves daylight-saving time for it to decide.
 tm VSystemTimeToTm(const VSystemTime& time);
-bool VFileTimeToLocalFileTime(VFileTime time, VFileTime* out);
-bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);
+bool VFileTimeToLocalFileTime(VFileTime time, VFileTime* out);  // no program calls this yet
+bool VLocalFileTimeToFileTime(VFileTime time, VFileTime* out);  // no program calls this yet
 // 0 when `to` is the earlier one.
 uint64_t VFileTimeDifference(VFileTime from, VFileTime to);
 constexpr double VFileTimeToSeconds(uint64_t intervals) {
@@ -47,7 +48,7 @@ constexpr double VFileTimeToSeconds(uint64_t intervals) {
 
 // Gives the minutes to add to local time for UTC. Answers 1 in standard time, 2 in daylight-saving
 // time, 0 where the system doesn't say, -1 when the time can't be converted.
-int VGetTimeZoneInformation(int32_t* biasMinutes);
+int VGetTimeZoneInformation(int32_t* biasMinutes);  // no program calls this yet
 
 class VTimeSpan {
  public:
@@ -55,9 +56,6 @@ class VTimeSpan {
   VTimeSpan(int days, int hours, int minutes, int seconds)
       : seconds_(days * int64_t{86400} + hours * int64_t{3600} + minutes * int64_t{60} + seconds) {}
 
-  int64_t GetDays() const { return seconds_ / 86400; }
-  int64_t GetTotalHours() const { return seconds_ / 3600; }
-  int64_t GetTotalMinutes() const { return seconds_ / 60; }
   int64_t GetTotalSeconds() const { return seconds_; }
 
   VTimeSpan& operator+=(VTimeSpan other) { return seconds_ += other.seconds_, *this; }
@@ -84,6 +82,7 @@ class VTime {
   bool GetLocalTm(tm* out) const;
   bool GetGmtTm(tm* out) const;
   bool GetLocalSystemTime(VSystemTime* out) const;  // 1900-01-01 when it can't be converted
+  // No program calls this yet.
   int GetDayOfWeek() const;                         // in local time; Sunday is 1
 
   // strftime patterns; a result of more than 254 bytes is empty.

@@ -72,7 +72,7 @@ size_t VCountToLocale(const wchar_t* text, size_t count);
 // A character that can't be encoded becomes '?'. Throws std::overflow_error("VConvertToLocale").
 size_t VConvertToLocale(char* out, size_t outSize, const wchar_t* text, size_t count);
 // Throws as VConvertFromLocale for text that can't be decoded.
-std::wstring VLocaleToUnicode(std::string_view text);
+std::wstring VLocaleToUnicode(std::string_view text);  // no program calls this yet
 std::string VWideToLocale(std::wstring_view text);
 
 // As the strings convert, for system calls: undecodable text gives "", an unencodable character
@@ -87,7 +87,7 @@ std::wstring VLocaleToWString(const char* text, size_t length);
 // Bytes of the first character, 0 when the data ends inside it; throws IllegalSequence.
 size_t VDecodeUTF8Char(uint32_t* out, const unsigned char* data, size_t length);
 // Decodes up to outMax characters, or only counts them when it is 0. Throws IllegalSequence, and
-// std::overflow_error("VDecodeUTF8") when bytes are left over.
+// std::overflow_error("VDecodeUTF8") when bytes are left over. No program calls this yet.
 void VDecodeUTF8(wchar_t* out, size_t outMax, size_t* outCount, const char* data, size_t length,
                  size_t* consumed);
 // Bytes written of whole characters that fit, or with outSize 0 the bytes needed for all. Joins
@@ -108,7 +108,7 @@ size_t VEncodeUTF8String(char* out, size_t outSize, const wchar_t* text, size_t*
 VString VUnicodeToUTF8(std::wstring_view text);  // empty when the text can't be encoded
 bool VTryUnicodeToUTF8(std::wstring_view text, VString& out);
 bool VTryUnicodeToUTF8(std::wstring_view text, std::string& out);
-void VLocaleToUTF8(VString& out, std::string_view text);
+void VLocaleToUTF8(VString& out, std::string_view text);  // no program calls this yet
 
 // The longest prefix of complete, legal characters.
 void VUTF8ToUnicode(VUnicodeString& out, const char* data, size_t length,
@@ -125,6 +125,7 @@ bool VUTF8ToWString(const char* data, size_t length, std::wstring& out,
 
 // For readers that decode in pieces and keep what was not consumed. 0 when all was decoded or
 // nothing but the start of a character is there; msg::DataAreaTooSmall when a rest remains after
-// some characters; msg::NoUnicodeMapping when the first character is illegal.
+// some characters; msg::NoUnicodeMapping when the first character is illegal. No program calls this
+// yet.
 uint32_t DecodeUtf8Text(VUnicodeString& out, const unsigned char* data, size_t length,
                         size_t* consumed);

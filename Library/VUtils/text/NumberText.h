@@ -12,6 +12,7 @@
 // A number at the start; `consumed` counts the characters read, leading white space included.
 template <class C>
 bool VParseUInt16Prefix(const C* text, uint16_t* value, size_t* consumed);
+// No program calls this yet.
 template <class C>
 bool VParseUInt32Prefix(const C* text, uint32_t* value, size_t* consumed, int base = 10);
 template <class C>
@@ -29,15 +30,15 @@ bool VParseInt64(const C* text, int64_t* value);
 
 // The number at the start, whatever follows it.
 template <class C>
-bool VToInt64(const C* text, int64_t* value);
+bool VToInt64(const C* text, int64_t* value);  // no program calls this yet
 
 // White space, digits, white space. A text of blanks only counts as a number; an empty one doesn't.
 template <class C>
-bool VIsNumber(const C* text);
+bool VIsNumber(const C* text);  // no program calls this yet
 
 // Octal for radix 8, upper-case hexadecimal for 16, else decimal.
 template <class C = char, class Integer>
 std::basic_string<C> VIntToString(Integer value, int radix = 10);
 
 // wprintf conventions for one value.
-VUnicodeString VFormatDouble(const wchar_t* format, double value);
+VUnicodeString VFormatDouble(const wchar_t* format, double value);  // no program calls this yet

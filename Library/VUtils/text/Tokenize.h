@@ -66,5 +66,6 @@ std::basic_string<C> VQuoteStdString(const std::basic_string<C>& text, const C* 
 template <class C>
 VBasicString<C> VEscapeString(const VBasicString<C>& text, const C* specialCharacters,
                               const C* escape);
+// No program calls this yet.
 template <class C>
 VBasicString<C> VUnescapeString(const VBasicString<C>& text, const C* escape);

@@ -17,14 +17,14 @@ class VArgumentList {
   void SetArgs(int argc, const wchar_t* const* argv);
   // Splits at single spaces outside double quotes. False, with nothing changed, when a quote is
   // left open.
-  bool SetCommandLine(const std::wstring& text);
+  bool SetCommandLine(const std::wstring& text);  // no program calls this yet
 
   int GetArgc() const { return static_cast<int>(pointers_.size()); }
   wchar_t** GetArgv() { return pointers_.data(); }
   // All arguments joined by single spaces.
   const wchar_t* GetCommandLine() const { return commandLine_.c_str(); }
   // The same without the first; empty ones that then lead leave no space.
-  std::wstring GetArgumentsText() const;
+  std::wstring GetArgumentsText() const;  // no program calls this yet
 
  private:
   void SetArguments(std::vector<std::wstring> arguments);

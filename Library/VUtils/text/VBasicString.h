@@ -96,13 +96,13 @@ class VBasicString {
   int Find(const VBasicString& sub, size_t start = 0) const;
   int Find(const C* sub, size_t start = 0) const;
   int Find(C ch, size_t start = 0) const;
-  int ReverseFind(C ch) const;
+  int ReverseFind(C ch) const;  // no program calls this yet
 
   // Comparing: below, equal to or above 0. CompareNatural takes numbers by their value («file2»
   // before «file10»); it is no strict order, so never sort with it unchanged.
   int Compare(View other) const;
   int CompareNoCase(View other) const;
-  int CompareNatural(View other) const;
+  int CompareNatural(View other) const;  // no program calls this yet
 
   // Editing in place.
   void erase(size_t pos, size_t n = npos);      // throws "VString::erase(pos) out of range"
@@ -125,8 +125,9 @@ class VBasicString {
   VBasicString Left(size_t n) const;
   VBasicString Right(size_t n) const;
   VBasicString Mid(size_t start, size_t count = npos) const;
-  VBasicString PrefixInSet(const C* set) const;
-  VBasicString PrefixNotInSet(const C* set) const;
+  VBasicString PrefixInSet(const C* set) const;     // no program calls this yet
+  VBasicString PrefixNotInSet(const C* set) const;  // no program calls this yet
+  // No program calls this yet.
   static VBasicString CommonPrefix(const VBasicString& a, const VBasicString& b,
                                    bool caseSensitive);
 

@@ -25,6 +25,6 @@ class VStringArray : public VArray<VUnicodeString> {
 
   // As bytes: big-endian lengths, characters as little-endian 32-bit units. Deserialize leaves an
   // empty list when the bytes are not consistent.
-  bool Serialize(IBuffer* buffer) const;
-  bool Deserialize(const IBuffer* buffer);
+  bool Serialize(IBuffer* buffer) const;    // no program calls this yet
+  bool Deserialize(const IBuffer* buffer);  // no program calls this yet
 };

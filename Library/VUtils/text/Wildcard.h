@@ -16,5 +16,5 @@ bool VMatchWildcard(std::wstring_view pattern, std::wstring_view name, bool case
 size_t VFindWildcardChar(std::wstring_view text);
 
 // Makes a pattern that matches only this text, and the text of such a pattern.
-VUnicodeString VEscapeWildcards(const VUnicodeString& text);
+VUnicodeString VEscapeWildcards(const VUnicodeString& text);  // no program calls this yet
 VUnicodeString VRemoveWildcardEscapes(const VUnicodeString& text);

@@ -80,7 +80,7 @@ SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint3
 void ChannelProcessor::OpenSession() {
   const auto sink = sink_;
   if (service_->AddSession(*this)) {
-    BecomeOpen();
+    state_ = State::Open;
     if (sink) sink->OnOpenConfirmation();
     return;
   }
@@ -89,17 +89,12 @@ void ChannelProcessor::OpenSession() {
   sink->OnOpenFailure(msg::OpenResourceShortage, L"SSH1 Only supports one session channel", "en");
 }
 
-void ChannelProcessor::BecomeOpen() {
-  state_ = State::Open;
-  creationTime_ = VGetSystemTimeAsFileTime();
-}
-
 bool ChannelProcessor::OnOpenAnswer(SSHPacket& packet) {
   const auto sink = sink_;
   switch (packet.GetMessageNumber()) {
     case SSH_MSG_CHANNEL_OPEN_CONFIRMATION:
       packet.GetUInt32(&remoteChannel_);
-      BecomeOpen();
+      state_ = State::Open;
       if (sink) sink->OnOpenConfirmation();
       if (isClosedHere_) SendEof();
       return true;
@@ -125,7 +120,7 @@ void ChannelProcessor::OfferOpen(SSHPacket& open) {
 void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t) {
   if (state_ != State::OpenReceived) return;
   localWindow_ = window;
-  BecomeOpen();
+  state_ = State::Open;
   const SSHPacketPointer answer = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);
   answer->PutUInt32(localChannel_);
   GetPump().SendPacket(answer);

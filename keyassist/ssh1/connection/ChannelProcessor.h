@@ -46,13 +46,10 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
   bool IsOpen() const override { return state_ == State::Open && !isEndSent_; }
   bool IsClosing() const override { return isEndSent_; }
 
-  VFileTime GetCreationTime() const override { return creationTime_; }
   uint64_t GetBytesSent() const override { return bytesSent_; }
   uint64_t GetBytesReceived() const override { return bytesReceived_; }
   uint32_t GetLocalWindow() const override { return localWindow_; }
   uint32_t GetRemoteWindow() const override { return remoteWindow_; }
-  uint64_t GetInitialLocalWindow() const override { return 0; }
-  uint64_t GetInitialRemoteWindow() const override { return 0; }
   uint32_t GetLocalMaxData() const override { return service_->GetMaxData(); }
   uint32_t GetRemoteMaxData() const override { return service_->GetMaxData(); }
   uint32_t GetLocalChannel() const override { return localChannel_; }
@@ -69,7 +66,6 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
   bool IsSession() const { return localChannel_ == ConnectionService::kSessionNumber; }
   IPacketPump& GetPump() const { return service_->GetPacketPump(); }
   void OpenSession();
-  void BecomeOpen();
   bool OnOpenAnswer(SSHPacket& packet);
 
   void OnData(SSHPacket& packet);
@@ -101,7 +97,6 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
 
   bool isClosedHere_ = false;  // by Close, perhaps before the channel is open
   bool isEndSent_ = false, isEndConfirmed_ = false, hasServerEnded_ = false;
-  VFileTime creationTime_ = VGetSystemTimeAsFileTime();
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;
 };

@@ -9,7 +9,7 @@
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/ClientNames.h"
-#include "server/vfs/SftpLongName.h"
+#include "server/vfs/ListingLine.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
 
@@ -284,8 +284,8 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
   if (!status && !isLast) return SendStatus(id, SSH_FX_FAILURE, status.GetReport());
 
   const uint32_t columns = session_->GetConfig()->UseUNIXFormatForSFTPFileListing
-                               ? long_name::kColumns | long_name::kSlash
-                               : long_name::kSlash | long_name::kFullDate;
+                               ? listing_line::kColumns | listing_line::kSlash
+                               : listing_line::kSlash | listing_line::kFullDate;
   constexpr size_t kUsualEntrySize = 200;
   const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id, entries.size() * kUsualEntrySize);
   reply->PutUInt32(static_cast<uint32_t>(entries.size()));
@@ -293,7 +293,7 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
     const VString name = PathToUserLocale(entry.name);
     reply->PutString(ToPeerPath(name));
     if (version_ <= 3) {
-      const VUnicodeString line = FormatSftpLongName(PathToText(name), entry.attributes, columns);
+      const VUnicodeString line = FormatListingLine(PathToText(name), entry.attributes, columns);
       reply->PutString(ToPeerPath(VUnicodeToUTF8(line)));
     }
     PutAttributes(*reply, entry.attributes);

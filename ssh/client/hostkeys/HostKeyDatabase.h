@@ -33,14 +33,18 @@ class HostKeyDatabase {
 
   bool EntryHasKey(const HostKeyEntry& entry, const PublicKey& key);   // any key of its file
   std::unique_ptr<PublicKey> LoadEntryKey(const HostKeyEntry& entry);  // the first
+  // No program calls this yet.
   bool GetEntryFingerprints(const HostKeyEntry& entry, Fingerprints& out);
+  // No program calls this yet.
   bool ReadEntryKeyFile(const HostKeyEntry& entry, VString& contents);
-  // Copies the key file into a folder. 0 or an errno.
+  // Copies the key file into a folder. 0 or an errno. No program calls this yet.
   int ExportEntryKeyFile(const HostKeyEntry& entry, const wchar_t* folder, bool overwrite);
 
   bool AddEntry(const PublicKey& key, HostKeyKind kind, const KnownHost& host);
+  // No program calls this yet.
   bool AddCertificateAuthority(const PublicKey& key, const VString& pattern);  // «*.domain»
   bool SaveEntryKey(const HostKeyEntry& entry, const PublicKey& key);
+  // No program calls this yet.
   bool RemoveEntry(const HostKeyEntry& entry);  // and its key file, unless another line names it
 
  private:

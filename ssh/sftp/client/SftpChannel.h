@@ -111,7 +111,9 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void ReadDir(const SftpHandleRep& handle, ListSink sink);  // one batch
   void Block(const SftpHandleRep& handle, uint64_t offset, uint64_t length, uint32_t mask,
              StatusSink sink);
+  // No program calls this yet.
   void Unblock(const SftpHandleRep& handle, uint64_t offset, uint64_t length, StatusSink sink);
+  // No program calls this yet.
   void OpenDirectoryChanges(const VString& path, bool includesSubtree, uint32_t filter,
                             uint32_t bufferSize, HandleSink sink);
 

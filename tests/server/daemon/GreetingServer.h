@@ -29,8 +29,6 @@ class GreetingSession final : public CommonClientSession {
     socket->SetSink(MakeObject<Conversation>(*this).Get());
   }
   void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(0, reason); }
-  uint64_t GetBytesSent() const override { return 0; }
-  uint64_t GetBytesReceived() const override { return 0; }
   VUnicodeString GetProtocolNames() const override { return L"greeting"; }
 
  private:

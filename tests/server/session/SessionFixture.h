@@ -134,8 +134,6 @@ class TestSession final : public CommonClientSession {
 
   void Start(void*, ISocket*, IInternetAddress*, IInternetAddress*) override {}
   void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(11, reason); }
-  uint64_t GetBytesSent() const override { return 0; }
-  uint64_t GetBytesReceived() const override { return 0; }
   VUnicodeString GetProtocolNames() const override { return L"SSH"; }
 
  private:

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "server/vfs/SftpLongName.h"
+#include "server/vfs/ListingLine.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 #include "tests/support/FakeSession.h"
@@ -64,7 +64,7 @@ TEST(DirectoryListingTest, LongNamesAreForPeople) {
   file.owner = L"alice@localhost";
   file.group = L"users@localhost";
   const auto format = [&](uint32_t options) {
-    return FormatSftpLongName(L"notes.txt", file, options);
+    return FormatListingLine(L"notes.txt", file, options);
   };
 
   EXPECT_EQ(format(3), L"-rw-r--r--    1 alice    users        1234 Jan 05 13:45 notes.txt");
@@ -78,8 +78,8 @@ TEST(DirectoryListingTest, LongNamesAreForPeople) {
 
   SftpAttrib directory(3);
   directory.SetPermissions(0040750);
-  EXPECT_EQ(FormatSftpLongName(L"d", directory, 3),
+  EXPECT_EQ(FormatListingLine(L"d", directory, 3),
             L"drwxr-x---    1 nobody   nobody          0                    d/");
   directory.permissions = 0140001;
-  EXPECT_EQ(FormatSftpLongName(L"d", directory, 1).Left(10), L"=--------x");
+  EXPECT_EQ(FormatListingLine(L"d", directory, 1).Left(10), L"=--------x");
 }

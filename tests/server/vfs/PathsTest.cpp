@@ -168,8 +168,7 @@ TEST_F(RootsTest, ServesOtherNotationsOfRoots) {
   AddRoot("other");
   Begin();
   files->SetClientSyntax({.hasMultipleRoots = true});
-  files->SetCaseSensitive(false);
-  EXPECT_EQ(Write("OTHER:/a", open_flag::kCreateNew), 0u);
+  EXPECT_EQ(Write("other:/a", open_flag::kCreateNew), 0u);
   EXPECT_EQ(Run([&](auto done) { files->CreateLink("other:/link", "a", true, done); }), 0u);
   files->Realpath("other:/link",
                   [](const Status&, auto found) { EXPECT_EQ(found.value().path, "other:/a"); });
@@ -213,8 +212,4 @@ TEST_F(RootsTest, ResolvesInTheIdentityThatIsAskedFor) {
     EXPECT_EQ(files->VirtualToRealPath(policy, "file", at).GetId(), error);
   }
   EXPECT_EQ(Run([&](auto done) { files->DeleteFile("file", done); }), EACCES);
-  EXPECT_EQ(Run([&](auto done) { files->StatRealPath(at, 0, done); }), EACCES);
-  listedUser->exists = true;
-  listedUser->uid = 0;
-  files->StatRealPath(at, 0, [](const Status&, auto found) { EXPECT_EQ(found.value().size, 4u); });
 }

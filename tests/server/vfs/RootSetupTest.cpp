@@ -228,18 +228,6 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
   }
 }
 
-TEST_F(RootSetupTest, AnotherAccountMayServeARoot) {
-  SetUpRoots("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*} } }");
-  VirtualRoot locked;
-  locked.alias = L"locked";
-  locked.directory = VUnicodeString((folder_ / "locked").c_str());
-  EXPECT_FALSE(files_->AddVirtualDirectory(locked));
-  const UserPointer root = CreateUser(7);
-  root->SetUserName(L"root", /*checkDeniedUsers=*/false);
-  EXPECT_TRUE(files_->AddVirtualDirectory(locked, root.Get()));
-  EXPECT_TRUE(files_->SetDefaultDirectory("/locked", /*isVirtual=*/true));
-}
-
 TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
   SetUpRoots(
       "SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");

@@ -1,4 +1,4 @@
-#include "server/vfs/SftpLongName.h"
+#include "server/vfs/ListingLine.h"
 
 #include <cwchar>
 
@@ -48,10 +48,10 @@ static std::wstring FormatDate(const SftpAttrib& attributes, bool full) {
   return length > 0 ? std::wstring(text, length) : none;
 }
 
-VUnicodeString FormatSftpLongName(const VUnicodeString& name, const SftpAttrib& attributes,
-                                  uint32_t options) {
+VUnicodeString FormatListingLine(const VUnicodeString& name, const SftpAttrib& attributes,
+                                 uint32_t options) {
   std::wstring line;
-  if (options & long_name::kColumns) {
+  if (options & listing_line::kColumns) {
     // FTP clients find the columns by the blanks between them, and directories have «domain users».
     const auto getAccount = [&](const VUnicodeString& account) {
       if (!attributes.Has(sftp_attr::kOwnerGroup)) return VUnicodeString(L"nobody");
@@ -64,7 +64,7 @@ VUnicodeString FormatSftpLongName(const VUnicodeString& name, const SftpAttrib& 
                        getAccount(attributes.owner), getAccount(attributes.group));
   }
   line += VFormatText(0, L"%1!8I64u! ", attributes.Has(sftp_attr::kSize) ? attributes.size : 0);
-  line += FormatDate(attributes, options & long_name::kFullDate) + L' ' + name.c_str();
-  if (options & long_name::kSlash && attributes.type == SftpFileType::Directory) line += L'/';
+  line += FormatDate(attributes, options & listing_line::kFullDate) + L' ' + name.c_str();
+  if (options & listing_line::kSlash && attributes.type == SftpFileType::Directory) line += L'/';
   return VUnicodeString(line);
 }
