@@ -34,7 +34,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Start();
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
   bool IsOpen() const { return state_ == State::Open; }
-  bool HasClientLeft() const { return HasPeerHungUp(*plain_); }
+  bool HasClientLeft() const { return HasPeerLeft(*plain_); }
 
   // These do nothing unless it is open. There is one read at a time.
   bool IsReading() const { return isReading_; }

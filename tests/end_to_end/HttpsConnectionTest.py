@@ -158,6 +158,21 @@ class HttpsConnectionTest(https.HttpsTest):
             client.close()
         self.wait_for_end(daemon)
 
+    def test_client_who_has_ended_his_side_gets_his_answers(self):
+        run(f"mkdir -p d/e; touch d/f; chown -R {self.user.name} d", cwd=self.user.home)
+        daemon = self.start(OPTIONS)
+        for method, path, status, text in (
+                ("GET", "/d/", 200, b"f"), ("PROPFIND", "/d/", 207, b"/d/f"),
+                ("COPY", "/d", 201, b""), ("DELETE", "/d", 200, b"")):
+            with self.subTest(method), Client(daemon, basic(self.user), tls=False) as client:
+                client.send(client.format(method, path, headers={"Destination": "/copy"}))
+                client.socket.shutdown(socket.SHUT_WR)
+                answer = client.receive()
+                self.assertEqual(answer.status, status)
+                self.assertIn(text, answer.body)
+        self.assertCountEqual(os.listdir(f"{self.user.home}/copy"), ["e", "f"])
+        self.assertFalse(os.path.exists(f"{self.user.home}/d"))
+
     def test_clients_that_never_read_are_cut_off(self):
         impatient = self.start(OPTIONS + "HTTPSIdleTimeout 5")
         deaf = self.connect(impatient, basic(self.user))

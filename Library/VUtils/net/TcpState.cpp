@@ -5,8 +5,9 @@
 
 #include <optional>
 
-// TCP_ESTABLISHED; its header clashes with the kernel's, which alone has the whole tcp_info.
-static constexpr uint8_t kEstablished = 1;
+// TCP_ESTABLISHED and TCP_CLOSE_WAIT; their header clashes with the kernel's, which alone has the
+// whole tcp_info.
+static constexpr uint8_t kEstablished = 1, kCloseWait = 8;
 
 static std::optional<tcp_info> GetInfo(ISocket& socket) {
   tcp_info info = {};
@@ -18,6 +19,13 @@ static std::optional<tcp_info> GetInfo(ISocket& socket) {
 bool HasPeerHungUp(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info && info->tcpi_state != kEstablished;
+}
+
+bool HasPeerLeft(ISocket& socket) {
+  constexpr uint32_t kSilenceMs = 3000;  // a log-in by password may take a second of it
+  const auto info = GetInfo(socket);
+  if (!info || info->tcpi_state == kEstablished) return false;
+  return info->tcpi_state != kCloseWait || info->tcpi_last_ack_recv > kSilenceMs;
 }
 
 bool HasPeerSentData(ISocket& socket) {

@@ -5,6 +5,9 @@
 // What the kernel knows of a TCP connection, without reading from it. Other sockets answer false
 // and 0.
 
-bool HasPeerHungUp(ISocket& socket);
+bool HasPeerHungUp(ISocket& socket);  // he has ended his side at least
+// Whoever has ended only his side still waits for an answer, and looks like one who has left until
+// he is sent something. So this is true a few seconds after the last sign of him.
+bool HasPeerLeft(ISocket& socket);
 bool HasPeerSentData(ISocket& socket);             // ever
 uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at the peer; an estimate
