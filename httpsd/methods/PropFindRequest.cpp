@@ -20,14 +20,16 @@ struct Resource {
 
 struct Property {
   std::string name;
-  std::string (*getText)(const Resource&);  // null for the kind, which is an element
+  std::string (*getText)(const Resource&);     // null for the kind, which is an element
+  bool (*isThere)(const Resource&) = nullptr;  // null where no file lacks it
 };
 
 const Property kProperties[] = {
     {"creationdate",
      [](const Resource& of) {
        return FormatUtcTime(of.attributes.createTime.seconds, "%Y-%m-%dT%H:%M:%SZ");
-     }},
+     },
+     [](const Resource& of) { return of.attributes.Has(SSH2::sftp_attr::kCreateTime); }},
     {"displayname", [](const Resource& of) { return std::string(GetLastComponent(of.path)); }},
     {"getcontentlength",
      [](const Resource& of) { return std::to_string(of.path == "/" ? 0 : of.attributes.size); }},
@@ -35,14 +37,22 @@ const Property kProperties[] = {
      [](const Resource& of) {
        return std::string(IsDirectory(of.attributes) ? "" : GetMimeTypeForPath(of.path));
      }},
-    {"getetag", [](const Resource& of) { return of.entityTag; }},
+    {"getetag", [](const Resource& of) { return of.entityTag; },
+     [](const Resource& of) { return !of.entityTag.empty(); }},
     {"getlastmodified",
      [](const Resource& of) { return FormatHttpDate(of.attributes.modifyTime.seconds); }},
     {"resourcetype", nullptr},
 };
 constexpr uint32_t kAllProperties = (1 << std::size(kProperties)) - 1;
-// Those that a file may lack.
-constexpr uint32_t kCreationDate = 1 << 0, kEntityTag = 1 << 4;
+
+uint32_t FindLacking(const Resource& resource) {
+  uint32_t lacking = 0;
+  for (size_t i = 0; i < std::size(kProperties); ++i) {
+    const auto isThere = kProperties[i].isThere;
+    if (isThere && !isThere(resource)) lacking |= 1 << i;
+  }
+  return lacking;
+}
 
 void AddValue(XmlWriter& answer, const Property& property, const Resource& resource) {
   const std::string name = "D:" + property.name;
@@ -86,7 +96,7 @@ bool PropFindRequest::ParsePropList(const XmlNode& list) {
     } else {
       const uint32_t property = 1 << (known - kProperties);
       wanted_ |= property;
-      if (property & (kCreationDate | kEntityTag)) optional_[property] = &element;
+      if (known->isThere) optional_[property] = &element;
     }
   }
   return true;
@@ -109,8 +119,7 @@ const NamedProperties& PropFindRequest::FindMissing(uint32_t lacking) {
 void PropFindRequest::AddResponse(MultiStatus& answer, std::string_view path,
                                   const SSH2::SftpAttrib& attributes) {
   const Resource resource = {path, attributes, MakeEntityTag(attributes)};
-  const uint32_t lacking = (attributes.Has(SSH2::sftp_attr::kCreateTime) ? 0 : kCreationDate) |
-                           (resource.entityTag.empty() ? kEntityTag : 0);
+  const uint32_t lacking = FindLacking(resource);
   const NamedProperties& missing = FindMissing(lacking);
   answer.OpenResponse(path, IsDirectory(attributes), missing.GetNamespaces());
   const uint32_t found = wanted_ & ~lacking;

@@ -7,7 +7,7 @@
 #include "httpsd/methods/MultiStatus.h"
 #include "ssh/sftp/SftpAttrib.h"
 
-// The properties that a PROPFIND asks for. The server has seven, all read from the file, and
+// The properties that a PROPFIND asks for. Those that the server has are all read from the file; it
 // stores none. Most file systems don't tell when a file was created, and not every file has a tag.
 class PropFindRequest {
  public:
@@ -22,7 +22,7 @@ class PropFindRequest {
   bool ParsePropList(const XmlNode& list);
   const NamedProperties& FindMissing(uint32_t lacking);
 
-  uint32_t wanted_ = 0;  // a bit for each of the seven
+  uint32_t wanted_ = 0;  // a bit for each known property
   bool wantsValues_ = false, wantsNames_ = false;
   std::vector<const XmlNode*> unknown_;
   std::map<uint32_t, const XmlNode*> optional_;  // named ones that a file may lack, by their bits

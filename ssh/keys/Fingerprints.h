@@ -4,6 +4,8 @@
 
 namespace SSH2 {
 
+const char* GetHashName(FingerprintType type);  // as CryptUtils::Hasher knows it
+
 // Of the first key in a file, in hexadecimal; empty when it can't be read.
 VString GetKeyFileFingerprint(const wchar_t* path, FingerprintType type);
 

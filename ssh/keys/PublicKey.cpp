@@ -8,6 +8,7 @@
 #include "ssh/keys/DSAPublicKey.h"
 #include "ssh/keys/ECDSAPublicKey.h"
 #include "ssh/keys/EdDSAPublicKey.h"
+#include "ssh/keys/Fingerprints.h"
 #include "ssh/keys/KeyErrors.h"
 #include "ssh/keys/OpenSSHCertificate.h"
 #include "ssh/keys/RSAPublicKey.h"
@@ -16,21 +17,22 @@
 
 namespace SSH2 {
 
-static const char* GetHashName(FingerprintType type) {
+const char* GetHashName(FingerprintType type) {
   switch (type) {
+    case FingerprintType::MD5:
+      return "md5";
     case FingerprintType::SHA1:
       return "sha1";
     case FingerprintType::SHA256:
       return "sha256";
-    default:
-      return "md5";
   }
+  return "";
 }
 
 VString PublicKey::GetFingerprint(FingerprintType type, FingerprintEncoding encoding) const {
   SSHPacket blob;
   GetPlainKey().GetBlob(blob);
-  uint8_t digest[32];
+  uint8_t digest[64];  // the longest that a Hasher makes
   size_t length = sizeof digest;
   if (!ComputeDigest(blob.GetView().data(), blob.GetLength(), GetHashName(type), digest, &length)) {
     return {};

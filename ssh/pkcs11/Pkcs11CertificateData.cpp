@@ -6,6 +6,7 @@
 #include "Library/VUtils/system/VTime.h"
 #include "Library/VUtils/text/Base64Codec.h"
 #include "Library/VUtils/text/Hex.h"
+#include "ssh/keys/Fingerprints.h"
 #include "ssh/pkcs11/Pkcs11Certificate.h"
 #include "ssh/pkcs11/TokenSignature.h"
 
@@ -122,10 +123,7 @@ bool Pkcs11Certificate::GetValidityText(VUnicodeString& out) const {
 
 VString Pkcs11Certificate::GetFingerprint(FingerprintType type,
                                           FingerprintEncoding encoding) const {
-  const char* hash = type == FingerprintType::SHA256 ? "sha256"
-                     : type == FingerprintType::SHA1 ? "sha1"
-                                                     : "md5";
-  const TokenBytes digest = ComputeTokenDigest(hash, object_.der);
+  const TokenBytes digest = ComputeTokenDigest(GetHashName(type), object_.der);
   if (encoding == FingerprintEncoding::Base64) {
     return Base64Codec::EncodeToString(digest.data(), digest.size());
   }

@@ -1,5 +1,7 @@
 #include "Library/VUtils/log/W3CLine.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 
@@ -10,7 +12,12 @@ TEST(W3CLine, EmptyRecord) {
             L"- info - - - - - - 0 0 0 0 - - \"\"\n");
   VLogEvent event;
   event.SetTime(kFileTimeEpoch);
-  EXPECT_EQ(FormatW3CLine(destination, event, true), L"- - - info - - - - - - 0 0 0 0 - - \"\"\n");
+  const std::wstring line = FormatW3CLine(destination, event, true);
+  EXPECT_EQ(line, L"- - - info - - - - - - 0 0 0 0 - - \"\"\n");
+
+  const std::wstring header = FormatW3CHeader();
+  const std::wstring names = header.substr(header.find(L"date time"));
+  EXPECT_EQ(std::ranges::count(names, L' '), std::ranges::count(line, L' '));
 }
 
 TEST(W3CLine, FullRecord) {
