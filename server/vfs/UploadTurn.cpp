@@ -146,13 +146,14 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                                                        const OpenRequest& request) {
   const bool empties = IsEmptying(request.flags);
   const uint32_t writing = request.access & (file_access::kWriteData | file_access::kAppendData);
-  const Kind kind = writing == file_access::kAppendData ? Kind::Appending
+  const bool isSftp = files.GetProtocol() == VirtualFileSystem::Protocol::Sftp;
+  const Kind kind = writing == file_access::kAppendData ? isSftp ? Kind::Logging : Kind::Appending
                     : writing || empties                ? Kind::Upload
                                                         : Kind::Reading;
   const bool refusesOthers = request.flags & open_flag::kBlockWrite;
   if (kind == Kind::Reading && !refusesOthers) return {};
   // Only SFTP's clients can share a file.
-  const bool isShared = !refusesOthers && files.GetProtocol() == VirtualFileSystem::Protocol::Sftp;
+  const bool isShared = !refusesOthers && isSftp;
   return Claim{.user = VString(files.GetSession().GetUser()->GetUserName()),
                .channel = &files,
                .refusesOthers = refusesOthers,
@@ -174,7 +175,8 @@ bool UploadTurn::IsRival(const Entry& other) const {
   if (!other.isUsed || &other == entry_ || other.file != entry_->file) return false;
   const bool isSameChannel =
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
-  const bool isAlike = other.kind == entry_->kind && entry_->kind != Kind::Upload;
+  const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
+                       (other.kind == Kind::Reading) == (entry_->kind == Kind::Reading);
   return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
 }
 
@@ -257,7 +259,8 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   const bool isWhole = from == 0 && entry_->begin == kNotBegun;
   entry_->begin = from;
   for (Entry& other : entries) {
-    if (!IsRival(other) || (!isWhole && other.begin > from)) continue;
+    if (!IsRival(other) || other.kind == Kind::Logging) continue;
+    if (!isWhole && other.begin > from) continue;
     other.limit = std::min<uint64_t>(other.limit, from);
   }
 }
@@ -329,7 +332,7 @@ Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
   if (!entry_) return {};
   // Whoever writes here and there takes what he comes to. Once a later upload has come, he has what
   // that leaves him.
-  const bool isFirst = entry_->begin == kNotBegun;
+  const bool isFirst = entry_->begin == kNotBegun || entry_->kind == Kind::Logging;
   if (isFirst || (offset < entry_->begin && entry_->limit == kEnd)) {
     if (Status turn = Take(offset); !turn) return turn;
   }

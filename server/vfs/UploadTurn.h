@@ -34,7 +34,9 @@ class UploadTurn {
   static File Identify(const struct stat& status) { return {status.st_dev, status.st_ino}; }
   static File Identify(std::string_view placeOnAnotherServer);
 
-  enum class Kind { Upload, Appending, Reading };  // only uploads are in the way of their like
+  // Only uploads are in the way of their like. Logging is to append what has an answer of its own
+  // each time, and nobody ends it: a program may have its log open for days.
+  enum class Kind { Upload, Appending, Reading, Logging };
   struct Claim {
     VString user;
     const VirtualFileSystem* channel = nullptr;  // none: shares with nobody

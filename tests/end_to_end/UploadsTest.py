@@ -177,6 +177,11 @@ class UploadsTest(ftps.FtpsTest):
         self.assertFalse(upload.finish())
         other.file.sftp.truncate("/other", HALF)  # by the client who uploads it
         self.assertTrue(other.finish())
+        with other.file.sftp.open("/log", "a") as log:
+            log.write(b"one")
+            self.put_whole(Sftp, "/log")
+            log.write(b"two")
+        self.assertTrue(self.read("/log") == WHOLE + b"two")
 
     def test_copy_is_an_upload_too(self):
         client = self.open_https()

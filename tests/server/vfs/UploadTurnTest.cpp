@@ -76,6 +76,16 @@ TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
   EXPECT_TRUE(Write(editor, 0, 5) && Write(next, 18, 10));
 }
 
+TEST_F(UploadTurnTest, NobodyEndsALog) {
+  UploadTurn log, upload;
+  ASSERT_TRUE(log.Enter(file, {.user = "ann", .kind = UploadTurn::Kind::Logging}));
+  EXPECT_TRUE(Write(log, 0, 10));
+  ASSERT_TRUE(upload.Enter(file, {.user = "ann", .isWhole = true}) && Write(upload, 0, 10));
+  EXPECT_TRUE(Write(log, 10, 5));
+  EXPECT_FALSE(Write(upload, 10, 10));  // it would be written over
+  EXPECT_FALSE(log.IsReplaced());
+}
+
 TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
   UploadTurn broken;
   ASSERT_TRUE(broken.Enter(file, {.user = "ann"}));
