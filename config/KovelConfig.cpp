@@ -236,7 +236,7 @@ void KovelConfig::WarnOfShellCommands() const {
                                                   L";", L">",  L">>", L"<"};
   for (const auto& [event, command] : kCommands) {
     VArray<VUnicodeString> words;
-    VSplitString((this->*command)->c_str(), words, L' ');
+    VSplitStringQuoted((this->*command)->c_str(), words, L' ');
     for (const wchar_t* word : kOperators) {
       if (std::ranges::find(words, word) == words.end()) continue;
       WarnOfConfig(msg::CommandWithoutShell, (this->*command).GetOptionName(), word);

@@ -69,7 +69,8 @@ LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::opt
 void CommonClientSession::RecordLoginSuccess(const char* method) {
   failedLogins_.Reset();
   OnAuthenticationSuccess(*user_);
-  Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName());
+  Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName(),
+      GetClientAddressText());
 }
 
 void CommonClientSession::LogOff() {

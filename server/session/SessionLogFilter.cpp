@@ -53,35 +53,34 @@ SessionLogFilter::~SessionLogFilter() {
   GetReportRouter().RemoveFilter(this);
 }
 
+static bool IsOfLoginOrBan(const VLogEvent& event) {
+  const VReportMessageParams* const message = event.GetReportMessage();
+  const uint32_t id = message ? message->GetMessageId() : 0;
+  return id == msg::AuthenticationAccepted || id == msg::HostBannedTemporarily ||
+         id == msg::HostBannedInFile;
+}
+
 bool SessionLogFilter::Admits(const VLogEvent& event) {
-  if (!GetReportRouter().HasTopic(event.GetTopic())) return true;
+  if (!GetReportRouter().HasTopic(event.GetTopic()) || IsOfLoginOrBan(event)) return true;
   return session_.GetUser()->IsEnvironmentBuilt() ? AdmitsOfUser(event) : AdmitsOfStranger(event);
 }
 
-bool SessionLogFilter::AdmitsOfUser(const VLogEvent& event) const {
-  const auto& user = *session_.GetUser();
-  switch (event.GetTopic()) {
-    case topic::kFiles:
-    case topic::kAuthentication:
-    case topic::kDebug:
-      return true;
-    default:
-      // Of FTP's replies some tell of transfers.
-      return event.GetStatus() != 0 || AdmitClientRecord(event, user.GetDisplayName());
-  }
+// A record of what was done with a file has its path and, unlike a reply to the client, no status.
+static bool IsOfFile(const VLogEvent& event) {
+  return event.GetTopic() == topic::kFiles && !event.GetUriStem().IsEmpty() &&
+         event.GetStatus() == 0;
 }
 
-static bool IsBan(const VLogEvent& event) {
-  const VReportMessageParams* const message = event.GetReportMessage();
-  const uint32_t id = message ? message->GetMessageId() : 0;
-  return id == msg::HostBannedTemporarily || id == msg::HostBannedInFile;
+bool SessionLogFilter::AdmitsOfUser(const VLogEvent& event) const {
+  return event.GetTopic() == topic::kDebug || IsOfFile(event) ||
+         AdmitClientRecord(event, session_.GetUser()->GetDisplayName());
 }
 
 bool SessionLogFilter::AdmitsOfStranger(const VLogEvent& event) {
   size_ += GetSize(event);
   if (size_ >= kMostOfConnection && onTooMuch_) std::exchange(onTooMuch_, {})();
   const AddressPointer client = session_.GetClientAddress();
-  if (!client || IsBan(event)) return true;
+  if (!client) return true;
   const bool isOfLogin = event.GetTopic() == topic::kAuthentication;
   return AdmitClientRecord(event, GetNetworkName(*client) + (isOfLogin ? L" (log-ins)" : L""));
 }

@@ -13,7 +13,7 @@ VUnicodeString GetNetworkName(const IInternetAddress& client);
 
 // Keeps a session's client from filling the disk through the log. Before the log-in all records
 // count to his network; those about log-ins by themselves, so that others can't hide them. Later
-// the user has an account, and what he does with files is always written.
+// the user has an account. His log-ins, and what he does with files, are always written.
 class SessionLogFilter final : public IReportFilter {
  public:
   // `onTooMuch` is called once, in the middle of whatever logs, for a connection that has caused

@@ -52,10 +52,13 @@ VString VirtualFileSystem::DescribePlace(const RealPath& at) const {
 }
 
 void VirtualFileSystem::LogChange(uint32_t id, const RealPath& at, const RealPath* to) const {
-  VReportMessageParams message = MakeSessionMessage(
-      session_, id, session_.GetUser()->GetDisplayName(), PathToText(DescribePlace(at)));
+  const VString path = DescribePlace(at);
+  VReportMessageParams message =
+      MakeSessionMessage(session_, id, session_.GetUser()->GetDisplayName(), PathToText(path));
   if (to) message.With(PathToText(DescribePlace(*to)));
-  LogForSession(session_, topic::kFiles, message);
+  VLogEvent event = MakeLogEvent(topic::kFiles, path);
+  event.SetReportMessage(message);
+  PostLogEvent(event);
 }
 
 static uint32_t GetChangeMessage(TriggerEvent event) {

@@ -105,7 +105,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option UserDatabaseLocalUserName has no effect without EnableUserDatabase\n"},
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
-      {"UploadCommand /bin/scan $Filepath || rm $Filepath", [](Config) { return true; },
+      {"UploadCommand /bin/scan $Filepath || rm $Filepath\n"
+       "DownloadCommand /bin/sh -c \"cd / && ls\"",
+       [](Config) { return true; },
        "1 UploadCommand runs its program without a shell, which gets '||' as an argument like any "
        "other\n"},
       {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp=internal-sftp, a=b}\n"

@@ -172,7 +172,7 @@ class UserRulesTest(tervox.DaemonTest):
                 file.write(bytes(20000))
             self.assertRaises(OSError, sftp.truncate, "large", 20000)
             self.assertEqual(sftp.stat("large").st_size, 8192)
-        daemon.wait_for_log(f"password for user {user.name} accepted")
+        daemon.wait_for_log(f"password for user {user.name} accepted \\(client 127.0.0.1\\)")
         daemon.wait_for_log("File too large")
         with KeyClient(daemon, user) as client:  # logs while it works as the user
             key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key())

@@ -123,7 +123,7 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   if (isToBeSaved && !SaveAuthenticatedKey(*session_, user)) return LeaveNothingToTry();
   session_->OnAuthenticationSuccess(user);
   LogForSession(*session_, topic::kAuthentication, msg::AuthenticationAccepted, method,
-                user.GetDisplayName());
+                user.GetDisplayName(), session_->GetClientAddressText());
 
   // The session hears of the log-in, and may end the connection at once.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());

@@ -47,7 +47,7 @@ class SessionLogFilterTest : public SessionTest {
 TEST_F(SessionLogFilterTest, StrangersCannotHideLoginsBehindOtherRecords) {
   EXPECT_LT(Flood(topic::kConnection), 5'000u);
   EXPECT_EQ(Count("2001:db8::/48 causes too many log records"), 1u);
-  session_->Log(topic::kAuthentication, msg::AuthenticationAccepted, "guess", "ann");
+  session_->Log(topic::kAuthentication, msg::ConnectionFiltered, "guess", "1");
   session_->Log(topic::kDebug, msg::HostBannedTemporarily);
   EXPECT_EQ(Count("guess"), 1u);
   EXPECT_EQ(Count("temporary deny hosts"), 1u);
@@ -58,11 +58,23 @@ TEST_F(SessionLogFilterTest, StrangersCannotHideLoginsBehindOtherRecords) {
             std::string::npos);
 }
 
-TEST_F(SessionLogFilterTest, WhatUsersDoWithFilesIsWritten) {
+TEST_F(SessionLogFilterTest, WhatUsersDoWithFilesIsWrittenAndNotWhatTheyTry) {
   static_cast<Visitor&>(*session_->GetUser()).isLoggedIn = true;
-  EXPECT_LT(Flood(topic::kConnection), 5'000u);
+  EXPECT_LT(Flood(topic::kFiles), 5'000u);
   EXPECT_EQ(Count("eve causes too many log records"), 1u);
-  EXPECT_EQ(Flood(topic::kFiles), 10'000u);
+  EXPECT_EQ(Flood(topic::kConnection) + Flood(topic::kAuthentication), 0u);
+
+  log_->texts.clear();
+  for (const int32_t status : {0, 550}) {
+    VLogEvent event(topic::kFiles);
+    event.SetUriStem(L"/a");
+    event.SetStatus(status);
+    event.SetMessageText(std::to_wstring(status));
+    PostLogEvent(event);
+  }
+  session_->Log(topic::kAuthentication, msg::AuthenticationAccepted, "password", "eve", "::1");
+  EXPECT_EQ(log_->texts.size(), 2u);
+  EXPECT_EQ(Count("550"), 0u);
 }
 
 }  // namespace
