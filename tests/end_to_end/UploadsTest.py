@@ -188,11 +188,10 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)
         (session,) = self.https_daemon.sessions()
         run(f"install -o {self.user.name} /dev/null {self.home}/copy")
-        slowly = "read", "error=EINTR:delay_enter=1000000:when=2", f"{self.home}/source"
-        with tervox.failing(session, *slowly):
+        pausing = "read", "error=EINTR:signal=SIGSTOP:when=2", f"{self.home}/source"
+        with tervox.failing(session, *pausing):
             client.send(client.format("COPY", "/source", None, {"Destination": "/copy"}))
             wait_for(lambda: self.read("/copy"), "a part")
-            os.kill(session, signal.SIGSTOP)
             self.put_whole(Sftp, "/copy")
             os.kill(session, signal.SIGCONT)
             self.assertEqual(client.receive().status, 409)
