@@ -175,7 +175,8 @@ class RulesTest(webdav.WebDavTest):
     def test_walks_through_trees_end_with_the_session(self):
         self.serve()
         self.shell("mkdir -p a/b/c; touch a/b/f a/b/g")
-        late = "openat2", "error=EINTR:delay_enter=1000000:when=1"
+        # A client who might have ended only his side counts as gone after three seconds.
+        late = "openat2", "error=EINTR:delay_enter=3500000:when=1"
         for method, end in [("PROPFIND", "for PROPFIND"), ("COPY", "to '/copy'"),
                             ("DELETE", "due to '/a' failing")]:
             with self.failing(*late, "a"):
