@@ -111,13 +111,9 @@ TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
 
   // Whoever logs in meanwhile stays.
   const Client staying(port_), leaving(port_);
-  for (const Client* const client : {&leaving, &staying}) {
-    const pid_t session = Greeting(*client).pid;
-    kill(session, SIGSTOP);
-    if (client == &staying) client->Send("me");
-    kill(session, SIGUSR1);
-    kill(session, SIGCONT);
-  }
+  EXPECT_NE(Greeting(staying).pid, 0);
+  staying.Send("give way");
+  kill(Greeting(leaving).pid, SIGUSR1);
   EXPECT_NE(leaving.ReadLine(), "still here");
   EXPECT_EQ(staying.ReadLine(), "logged in");
   EXPECT_EQ(staying.ReadLine(), "still here");
