@@ -67,7 +67,7 @@ def ask(address, data, connection=None):
 
 def setUpModule():
     with open("/etc/hosts", "w") as file:
-        file.write("::1 localhost\n127.0.0.1 localhost\n")
+        file.write("::1 localhost\n127.0.0.1 localhost\n127.0.0.1 neighbour.example\n")
 
 
 class ForwardingTest(tervox.DaemonTest):
@@ -236,6 +236,14 @@ class ForwardingTest(tervox.DaemonTest):
             for name in ("localhost", "127.0.0.1", "[::ffff:127.0.0.1]", "0.0.0.0"):
                 is_refused(f"{name}:{host.port}", f":{host.port} rejected by filter 1")
             is_refused("localhost:1", "Connection refused")
+
+            self.connect("""
+                PortForwardFilterTableV2 {
+                    { host localhost, access deny }
+                    { netmask 0.0.0.0/0, access allow } }""")
+            for name in ("localhost", "LOCALHOST", "localhost.", "neighbour.example", "127.0.0.1",
+                         "127.1", "0", "2130706433", "0x7f.1"):
+                is_refused(f"{name}:{host.port}", f":{host.port} rejected by filter 1")
             failure = self.ask_client("-O", "forward", "-R", "0:localhost:1")
             self.assertIn(b"failed", failure.stderr)
 

@@ -1,5 +1,7 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
+#include <arpa/inet.h>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
@@ -51,6 +53,12 @@ static std::vector<VString> GetAliases(VString asked, const HostnameResolution& 
   return {asked};
 }
 
+// The resolver also takes «127.1», «0x7f.1» and «2130706433», and gives them back as names.
+static bool IsNumber(const VString& name) {
+  in_addr address;
+  return inet_aton(name.c_str(), &address) != 0;
+}
+
 void LocalForward::LookUpTarget() {
   const char* const host = channel_->GetTargetHost().c_str();
   const uint16_t port = channel_->GetTargetPort();
@@ -59,6 +67,7 @@ void LocalForward::LookUpTarget() {
   const auto check = [self = VUnknownPointer<LocalForward>::Retain(this)](
                          const IReportMessageParams& status, const HostnameResolution& target) {
     if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
+    if (IsNumber(target.name)) return self->Check({{}, target.addresses, {}});
     const char* const asked = self->channel_->GetTargetHost().c_str();
     self->Check({target.name, target.addresses, GetAliases(asked, target)});
   };
@@ -88,24 +97,82 @@ void LocalForward::RefuseForLookup(const IReportMessageParams& status) {
   Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward, MakeFailure(status));
 }
 
+FilterDecision LocalForward::AskFilter(const HostnameResolution& host) const {
+  return session_->GetPortForwardFilterList().Check(host, channel_->GetTargetPort());
+}
+
 void LocalForward::Check(const HostnameResolution& target) {
-  size_t position = 0;  // of the filter that was the first to refuse
   for (const AddressPointer& each : target.addresses) {
-    const HostnameResolution host = {target.name, {GetRealAddress(each)}, target.aliases};
-    const FilterDecision decision =
-        session_->GetPortForwardFilterList().Check(host, channel_->GetTargetPort());
-    if (decision.answer == FilterAnswer::NameNeeded) {
-      return LookUpName(host.addresses.front());
-    }
+    const AddressPointer address = GetRealAddress(each);
+    const FilterDecision decision = AskFilter({target.name, {address}, target.aliases});
+    if (decision.answer == FilterAnswer::NameNeeded) return LookUpName(address);
     if (decision.answer == FilterAnswer::Allowed) {
-      addresses_.push_back(host.addresses.front());
-    } else if (position == 0) {
-      position = decision.position;
+      addresses_.push_back({address, decision.position});
+    } else if (refusedBy_ == 0) {
+      refusedBy_ = decision.position;
     }
   }
+  LookUpDenials();
+}
+
+// An address leads to its host, whatever the client has called it. So the hosts that the filter
+// denies are looked up, and where it denies domains, the names of the addresses.
+void LocalForward::LookUpDenials() {
+  lookups_ = 1;  // this one, which ends last if the others answer at once
+  const auto allowed = addresses_;
+  bool deniesDomains = false;
+  for (const auto& entry : session_->GetPortForwardFilterList().GetEntries()) {
+    if (entry.IsAllow() || allowed.empty()) continue;
+    const VString name(entry.GetAddress());
+    if (entry.GetKind() == ConnectionFilterListEntry::Kind::Domain) {
+      deniesDomains = true;
+    } else if (entry.MatchName(name, channel_->GetTargetPort())) {
+      LookUpDeniedHost(name);
+    }
+  }
+  if (deniesDomains) {
+    for (const AllowedAddress& each : allowed) LookUpDomain(each.address);
+  }
+  EndLookup();
+}
+
+void LocalForward::LookUpDeniedHost(const VString& name) {
+  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name](
+                        const IReportMessageParams&, const HostnameResolution& found) {
+    for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
+    self->EndLookup();
+  };
+  ++lookups_;
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(deny).Get(), nullptr,
+                                                 name.c_str(), 0, IPPROTO_TCP);
+}
+
+void LocalForward::LookUpDomain(const AddressPointer& address) {
+  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), address](
+                        const IReportMessageParams&, const HostnameResolution& found) {
+    if (!found.name.IsEmpty()) self->Deny(found.name, address);
+    self->EndLookup();
+  };
+  ++lookups_;
+  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(deny).Get(), nullptr,
+                                                    address.Get());
+}
+
+// Takes the address away if a filter before the one that allows it denies it by this name.
+void LocalForward::Deny(const VString& name, const AddressPointer& address) {
+  const FilterDecision decision = AskFilter({name, {address}, {}});
+  if (decision.answer != FilterAnswer::Denied || decision.position == 0) return;
+  const size_t taken = std::erase_if(addresses_, [&](const AllowedAddress& each) {
+    return decision.position < each.position && each.address->IsEqual(address.Get());
+  });
+  if (taken != 0 && refusedBy_ == 0) refusedBy_ = decision.position;
+}
+
+void LocalForward::EndLookup() {
+  if (--lookups_ != 0) return;
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
-                  MakeMessage(msg::PortForwardFiltered).With(std::to_string(position)));
+                  MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
   }
   LogForSession(*session_, topic::kForward, MakeMessage(msg::PortForwardStarted));
   ConnectToNext();
@@ -114,7 +181,7 @@ void LocalForward::Check(const HostnameResolution& target) {
 // ---- The connection. ----
 
 void LocalForward::ConnectToNext() {
-  const AddressPointer address = std::move(addresses_.front());
+  const AddressPointer address = std::move(addresses_.front().address);
   addresses_.pop_front();
   const auto channel = channel_;
   channel->Connect(GetUserSockets(session_->GetUser())(), address);

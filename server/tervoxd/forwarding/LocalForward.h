@@ -10,7 +10,8 @@ VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2
                                              SSH2::IChannelProcessor& channel);
 
 // Connects a channel to the host that the client names, if he may. The filter judges each address
-// that the host has; those that it allows are tried one after the other.
+// that the host has; those that it allows are tried one after the other. What it denies by name is
+// denied by whatever other name or number the client asks for it.
 class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
  public:
   explicit LocalForward(IClientSession& session) : session_(SessionPointer::Retain(&session)) {}
@@ -22,7 +23,13 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void LookUpTarget();
   void LookUpName(const AddressPointer& address);
   void RefuseForLookup(const IReportMessageParams& status);
+  FilterDecision AskFilter(const HostnameResolution& host) const;
   void Check(const HostnameResolution& target);
+  void LookUpDenials();
+  void LookUpDeniedHost(const VString& name);
+  void LookUpDomain(const AddressPointer& address);
+  void Deny(const VString& name, const AddressPointer& address);
+  void EndLookup();
   void ConnectToNext();
 
   VReportMessageParams MakeMessage(uint32_t id) const;  // about the target
@@ -31,5 +38,12 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
 
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
-  std::deque<AddressPointer> addresses_;       // that are left to be tried
+
+  struct AllowedAddress {
+    AddressPointer address;
+    size_t position;  // of the filter that allows it
+  };
+  std::deque<AllowedAddress> addresses_;  // that are left to be tried
+  size_t refusedBy_ = 0;                  // the position of the filter that was the first to refuse
+  size_t lookups_ = 0;                    // for denials, that haven't ended
 };

@@ -47,8 +47,10 @@ struct LocalForwardTest : testing::Test {
 TEST_F(LocalForwardTest, TargetsHaveOnlyNamesThatLeadBackToThem) {
   session->portForwardFilters.AddEntry(L"H,allow,friend.example,0");
   server.resolver.names = {{"127.0.0.1", "friend.example"}, {"127.0.0.2", "friend.example"}};
-  server.resolver.addresses = {{"friend.example", "127.0.0.1"}, {"other.example", "127.0.0.1"}};
+  server.resolver.addresses = {
+      {"friend.example", "127.0.0.1"}, {"other.example", "127.0.0.1"}, {"127.1", "127.0.0.1"}};
   EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
+  EXPECT_EQ(Open("127.1"), kNotConnected);
   EXPECT_EQ(Open("127.0.0.2"), kFiltered);
   EXPECT_EQ(Open("127.0.0.3"), kFiltered);
   EXPECT_EQ(Open("friend.example"), kNotConnected);
@@ -65,6 +67,23 @@ TEST_F(LocalForwardTest, OtherNamesOfTargetsAreThoseThatWereAskedFor) {
   EXPECT_EQ(Open("www.example"), kNotConnected);
   EXPECT_EQ(Open("www"), kNotConnected);
   EXPECT_EQ(Open("www.client.example"), kFiltered);
+}
+
+TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
+  for (const wchar_t* const entry :
+       {L"H,allow,open.example,0", L"H,deny,other-port.example,2", L"H,deny,host.example,0",
+        L"D,deny,*.farm.example,0", L"N,allow,127.0.0.0/8,0"}) {
+    session->portForwardFilters.AddEntry(entry);
+  }
+  server.resolver.names = {{"127.0.0.2", "a.farm.example"}};
+  server.resolver.addresses = {
+      {"host.example", "127.0.0.1"},       {"alias.example", "127.0.0.1"},
+      {"open.example", "127.0.0.1"},       {"alias-in-farm.example", "127.0.0.2"},
+      {"other-port.example", "127.0.0.3"}, {"free.example", "127.0.0.3"}};
+  EXPECT_EQ(Open("alias.example"), kFiltered);
+  EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
+  EXPECT_EQ(Open("open.example"), kNotConnected);  // the first match decides
+  EXPECT_EQ(Open("free.example"), kNotConnected);
 }
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
