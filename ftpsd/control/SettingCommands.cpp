@@ -103,7 +103,9 @@ void FtpCommandProcessor::ProcessSyst() {
   Reply(msg::FtpConfiguredSystemType, configured);
 }
 
+// A sign of life: it may stand between RNFR and RNTO.
 void FtpCommandProcessor::ProcessNoop() {
+  currentCommand_ = previousCommand_;
   Reply(msg::FtpNoopOkay);
 }
 

@@ -1,11 +1,14 @@
 #include "ftpsd/data/FtpDataProcessor.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
+#include "ssh/sftp/client/SftpClientMessages.h"
 
 static constexpr size_t kBlockSize = 256 * 1024;
 static constexpr size_t kThrottledBlockSize = 32 * 1024;  // a throttle holds back whole blocks
@@ -137,10 +140,12 @@ void FtpDataProcessor::CloseConnection(Ending ending) {
 
 // ---- Transfers. ----
 
-// Clients try again after the reply to the first kind.
-static uint32_t ChooseRefusal(const Status& status) {
-  const uint32_t error = status.GetId();
-  return error == msg::FileInUse || error == ETXTBSY ? msg::FtpFileBusy : msg::FtpFileUnavailable;
+// Whether the client may try again, as most do after a reply of the 400s. The server of a remote
+// root may be back soon.
+static bool IsPassing(const Status& failure) {
+  constexpr uint32_t kPassing[] = {msg::FileInUse, ETXTBSY,   msg::SftpChannelClosed, ECONNREFUSED,
+                                   ECONNRESET,     ETIMEDOUT, EHOSTUNREACH,           ENETUNREACH};
+  return std::ranges::find(kPassing, failure.GetId()) != std::end(kPassing);
 }
 
 VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer> transfer,
@@ -149,7 +154,9 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer>
   if (const Status status = transfer->Open(); !status) {
     const VReportMessageParams& error = status.GetReport();
     sink_.LogDataFailure(error);
-    return VReportMessageParams(ChooseRefusal(status)).With(error.GetSingleLineTextTrimmed());
+    return VReportMessageParams(IsPassing(status) ? msg::FtpFileUnavailableNow
+                                                  : msg::FtpFileUnavailable)
+        .With(error.GetSingleLineTextTrimmed());
   }
   transfer_ = std::move(transfer);
   isUpload_ = isUpload;
@@ -270,7 +277,8 @@ void FtpDataProcessor::Close() {
 // A failure of the server's own comes with its reason, such as a full disk.
 static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
   if (status || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
-  return VReportMessageParams(msg::FtpTransferFailedBecause)
+  return VReportMessageParams(IsPassing(status) ? msg::FtpTransferInterrupted
+                                                : msg::FtpTransferFailedBecause)
       .With(status.GetReport().GetSingleLineTextTrimmed());
 }
 

@@ -60,8 +60,8 @@ class FtpsCommandTest(ftps.FtpsTest):
                           "file\n250 End"),
             ("OPTS MLST type;", "200"), ("MLST", f"250-Listing\n type=dir; {home}\n"),
             ("MLSD file", "501"), ("RNFR no", "550"), ("RNTO new", "503"),
-            ("RNFR file", "350"), ("NOOP", "200"), ("RNTO new", "503"),
-            ("RNFR file", "350"), ("RNTO new name", "250"), ("DELE file", "550"),
+            ("RNFR file", "350"), ("SYST", "215"), ("RNTO new", "503"),
+            ("RNFR file", "350"), ("NOOP", "200"), ("RNTO new name", "250"), ("DELE file", "550"),
             ("DELE new name\0.old", "550"), ("DELE /etc/passwd", "550"))
         status = os.stat(f"{home}/new name")
         self.assertEqual((status.st_mtime, status.st_mode & 0o777), (1709208000, 0o640))

@@ -76,6 +76,20 @@ class FailingSshdTest(remote.RemoteTest):
         self.server.start_anew()
         self.assertEqual(len(client.listdir("/far")), 2)
 
+    def test_ftps_clients_may_try_again(self):
+        self.front(ftps.Ftpsd)
+        client = self.log_in()
+        with client.transfercmd("STOR /far/file") as data:
+            data.sendall(b"half")
+            wait_for(lambda: self.get_far("file"), "the write")
+            remote.signal_sessions(self.server, signal.SIGKILL)
+            self.server.stop()
+        self.assertRaisesRegex(ftplib.error_temp, "^451", client.voidresp)
+        self.assertRaisesRegex(ftplib.error_temp, "^450", client.transfercmd, "STOR /far/file")
+        self.server.start_anew()
+        client.put("STOR /far/file", b"all of it")
+        self.assertEqual(self.get_far("file"), b"all of it")
+
 
 class FailingTervoxdTest(FailingSshdTest):
     kind = remote.Tervoxd
