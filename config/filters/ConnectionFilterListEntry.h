@@ -26,7 +26,6 @@ class ConnectionFilterListEntry {
   Kind GetKind() const { return kind_; }
   bool IsAllow() const { return allow_; }
   const VUnicodeString& GetAddress() const { return address_; }
-  uint16_t GetPort() const { return port_; }
   const VUnicodeString& GetComment() const { return comment_; }
 
   bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }

@@ -24,7 +24,7 @@ std::optional<DenyHostsWhiteListEntry> DenyHostsWhiteListEntry::Create(const VUn
 
 VUnicodeString DenyHostsWhiteListEntry::Format() const {
   return VUnicodeString(static_cast<wchar_t>(GetKind())) + L"," + GetAddress() + L"," +
-         GetComment();
+         entry_.GetComment();
 }
 
 bool DenyHostsWhiteListEntry::operator==(const DenyHostsWhiteListEntry& other) const {

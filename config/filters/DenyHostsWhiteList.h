@@ -13,8 +13,7 @@ class DenyHostsWhiteListEntry {
 
   ConnectionFilterListEntry::Kind GetKind() const { return entry_.GetKind(); }
   const VUnicodeString& GetAddress() const { return entry_.GetAddress(); }
-  const VUnicodeString& GetComment() const { return entry_.GetComment(); }
-  VUnicodeString Format() const;
+  VUnicodeString Format() const;  // no program calls this yet
 
   bool Matches(const IInternetAddress* address) const { return entry_.MatchAddress(address, 0); }
   // The same address, or the same text of a network. Comments don't count.
@@ -29,9 +28,8 @@ class DenyHostsWhiteListEntry {
 class DenyHostsWhiteList {
  public:
   bool AddText(const VUnicodeString& text);  // false, with the list unchanged, for an invalid one
-  void Remove(const DenyHostsWhiteListEntry& entry);
+  void Remove(const DenyHostsWhiteListEntry& entry);  // no program calls this yet
   bool Contains(const IInternetAddress* address) const;
-  const std::vector<DenyHostsWhiteListEntry>& GetEntries() const { return entries_; }
 
  private:
   std::vector<DenyHostsWhiteListEntry> entries_;

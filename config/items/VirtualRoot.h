@@ -75,7 +75,8 @@ struct VirtualRoot {
 
   // The root names no directory: its users get the whole file system.
   bool IsUnrestricted() const;
-  VUnicodeString GetDisplayName() const;  // of an Sftp root: «sftp://files.example/pub»
+  // Of an Sftp root: «sftp://files.example/pub». No program calls this yet.
+  VUnicodeString GetDisplayName() const;
 
   bool operator==(const VirtualRoot&) const = default;
 };

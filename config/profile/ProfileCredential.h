@@ -8,7 +8,7 @@ class ProfileCredential : public VProfile2<VUnicodeString, VProfileName> {
  public:
   using VProfile2::VProfile2;
 
-  void SetEnabled(bool enabled) { isEnabled_ = enabled; }
+  void SetEnabled(bool enabled) { isEnabled_ = enabled; }  // no program calls this yet
 
   bool LoadFromKey(VProfileKey& key) override { return isEnabled_ && VProfile2::LoadFromKey(key); }
   bool SaveToKey(VProfileKey& key) override { return !isEnabled_ || VProfile2::SaveToKey(key); }

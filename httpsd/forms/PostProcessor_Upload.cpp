@@ -7,9 +7,9 @@
 #include "Library/VUtils/system/Paths.h"
 #include "httpsd/forms/FormMessages.h"
 #include "httpsd/methods/Conditions.h"
-#include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
+#include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";

@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-#include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
 
 static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
@@ -22,7 +22,7 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};
   }
-  DirectoryReader reader(files, directory, path);
+  DirectoryReader reader(files, directory);
   while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);
     const Deletion deletion = IsDirectory(entry->attributes)

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "httpsd/methods/DirectoryListing.h"
-#include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/methods/RequestProcessor.h"
+#include "server/vfs/DirectoryReader.h"
 
 // GET and HEAD: a file or one range of it, the listing of a directory, or a page of the browser
 // client. Nothing is read ahead of the connection.

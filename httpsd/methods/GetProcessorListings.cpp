@@ -4,6 +4,7 @@
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/methods/ListedAttributes.h"
+#include "httpsd/methods/ListedNames.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"
@@ -20,7 +21,8 @@ void GetProcessor::BeginListing() {
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHead(std::move(packet));
 
-  directory_.emplace(GetFiles(), std::move(handle_), path_, DirectoryReader::Parent::Shown);
+  directory_.emplace(GetFiles(), std::move(handle_),
+                     GetListedNames(GetFiles(), path_, Parent::Shown));
   chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
   sink_.SendResponseHeader(std::move(packet));
   SendEntries();

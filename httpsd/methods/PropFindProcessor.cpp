@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/DirectoryReader.h"
 #include "httpsd/methods/ListedAttributes.h"
+#include "httpsd/methods/ListedNames.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 
@@ -30,7 +30,8 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
 
 // A listing that breaks off is a failure: clients would delete what they don't find in it.
 Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
-  DirectoryReader reader(GetFiles(), std::move(directory), path);
+  DirectoryReader reader(GetFiles(), std::move(directory),
+                         GetListedNames(GetFiles(), path, Parent::Hidden));
   if (depth > kDeepestTree) return Status(ELOOP);
   while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
     const std::string member = JoinPath(path, entry->name);

@@ -32,14 +32,11 @@ class KeyBase {
   void SetAttribute(const wchar_t* name, const wchar_t* value) {  // null removes it
     attributes_.Set(name, value);
   }
-  size_t GetAttributeCount() const { return attributes_.GetCount(); }
-  const KeyAttributes::Item& GetAttributeAt(size_t index) const { return attributes_[index]; }
   const KeyAttributes& GetAttributes() const { return attributes_; }
   void AddMissingAttributes(const KeyAttributes& others) { attributes_.AddMissing(others); }
   void CopyAttributes(const KeyBase& other) { attributes_ = other.attributes_; }
 
   const VReportMessageParams& GetLastError() const { return lastError_; }
-  void SetLastError(VReportMessageParams error) { lastError_ = std::move(error); }
 
  protected:
   bool Fail(VReportMessageParams error);  // keeps it and answers false

@@ -14,6 +14,7 @@ class VConfigFixupOffer final : public VUnknown<IUnknown> {
   void Set(Code code, const VReportMessageParams& report, std::string text);
 
   bool IsSet() const { return report_.has_value(); }
+  // No program calls these yet.
   Code GetCode() const { return code_; }
   const VReportMessageParams* GetReport() const { return report_ ? &*report_ : nullptr; }
   const std::string& GetText() const { return text_; }

@@ -41,7 +41,7 @@ class VTimerQueue final : public VUnknown<IUnknown> {
   void RunDueTimers();  // does nothing when called from a timer
   // Milliseconds until the first timer is due; -1 when none is armed.
   int GetWait() const;
-  void Close() { closed_ = true; }  // nothing fires any more
+  void Close() { closed_ = true; }  // nothing fires any more; no program calls this yet
 
  private:
   using EntryList = std::list<VUnknownPointer<TimerEntry>>;

@@ -45,7 +45,7 @@ bool VGetMessageLocaleName(std::string& out);  // no program calls this yet
 // As VSetMessageLanguage for the program's messages, falling back to English.
 bool VSelectMessageLocale(const char* localeName, std::string& selected);
 
-// Switches the language for one scope.
+// Switches the language for one scope. No program uses this yet.
 class VMessageLocaleScope {
  public:
   explicit VMessageLocaleScope(const char* localeName);

@@ -79,7 +79,7 @@ class ISocket : public IUnknown {
   virtual void ConnectByName(void* context, const char* host, uint16_t port,
                              IHostnameResolverSink* observer) = 0;
   virtual SocketStatus Shutdown(int how) = 0;
-  virtual SocketStatus SetInheritable(bool inheritable) = 0;
+  virtual SocketStatus SetInheritable(bool inheritable) = 0;  // no program calls this yet
   virtual SocketStatus SetOption(int option, const void* value, socklen_t length, int level) = 0;
   virtual SocketStatus GetOption(int option, void* value, socklen_t* length, int level) = 0;
   virtual SocketStatus GetPeerAddress(IInternetAddress** out) = 0;

@@ -64,11 +64,6 @@ void VListenSocket::OnAccept(void* context, SocketStatus status, ISocket* socket
   }
 }
 
-bool VListenSocket::GetSocket(ISocket** out) {
-  *out = SocketPointer(socket_).Detach();
-  return *out != nullptr;
-}
-
 void VListenSocket::Close() {
   const auto self = VUnknownPointer<VListenSocket>::Retain(this);
   pause_.Cancel();

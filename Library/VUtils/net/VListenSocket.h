@@ -23,12 +23,10 @@ class VListenSocket final : public VUnknown<IListenSocketSink> {
   // False with the status of the failed step as the last error; the object has no socket then, and
   // only Close may follow.
   bool Listen(int backlog);
-  SocketStatus SetInheritable(bool inheritable) { return socket_->SetInheritable(inheritable); }
   SocketStatus SetOption(int option, const void* value, socklen_t length, int level) {
     return socket_->SetOption(option, value, length, level);
   }
   bool GetLocalAddress(IInternetAddress** out) { return socket_->GetLocalAddress(out) == 0; }
-  bool GetSocket(ISocket** out);
   void Close();  // the pending accept completes with an error
 
  private:

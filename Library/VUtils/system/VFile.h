@@ -63,7 +63,7 @@ class VFile {
   bool Close();
   int GetDescriptor() const { return descriptor_; }
   // Hand a descriptor's ownership to the caller, or take it over from the caller.
-  int Detach();
+  int Detach();  // no program calls this yet
   void AttachDescriptor(int descriptor) { descriptor_ = descriptor; }
 
   // One read or write; `count` may be less than `size`. At the end of the file Read answers true
@@ -88,7 +88,7 @@ class VFile {
   bool GetStatus(struct stat* status) const;
   uint64_t GetSize() const;
   bool SetMode(int mode);
-  // In whole seconds; null keeps a time. Also works once the file was closed.
+  // In whole seconds; null keeps a time; also works once closed. No program calls this yet.
   bool SetTimes(const VFileTime* access, const VFileTime* modification);
 
   // The whole file in memory.

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
+#include "server/tervoxd/scp/ScpMatches.h"
 #include "server/tervoxd/scp/ScpMessages.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"
@@ -64,7 +65,7 @@ bool ScpDownload::TakeKeptAnswer() {
   } else if (step_ == Step::AnswerToItem && item_->file) {
     step_ = Step::SendData;
   } else {
-    if (step_ == Step::AnswerToItem) directories_.push_back(std::move(item_->directory));
+    if (step_ == Step::AnswerToItem) directories_.push_back(std::move(*item_));
     CloseItem(0);
     step_ = Step::ChooseItem;
   }
@@ -115,11 +116,12 @@ void ScpDownload::ChooseItem() {
 }
 
 void ScpDownload::ChooseFromDirectory() {
-  ScpDirectory& directory = directories_.back();
-  Status status;
-  const DirectoryEntry* const entry = directory.Next(status);
-  if (!status) client_.Warn(msg::ScpNotTransmitted, directory.GetPath(), status);
-  if (entry) return OfferEntry(VCombinePath(directory.GetPath(), entry->name), entry->attributes);
+  const Item& directory = directories_.back();
+  if (const DirectoryEntry* const entry = directory.entries->Next()) {
+    return OfferEntry(VCombinePath(directory.path, entry->name), entry->attributes);
+  }
+  const Status status = directory.entries->GetEndStatus();
+  if (!status) client_.Warn(msg::ScpNotTransmitted, directory.path, status);
   directories_.pop_back();
   client_.Send("E\n");
   step_ = Step::AnswerToEnd;
@@ -142,9 +144,8 @@ bool ScpDownload::LeadsBack(const VString& link) const {
     return files_.VirtualToRealPath(path, at) ? file_calls::FindTarget(files_, at) : path;
   };
   const VString target = find(link);
-  return std::ranges::any_of(directories_, [&](const ScpDirectory& directory) {
-    return find(directory.GetPath()) == target;
-  });
+  return std::ranges::any_of(directories_,
+                             [&](const Item& directory) { return find(directory.path) == target; });
 }
 
 void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
@@ -168,7 +169,7 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
     return client_.Warn(msg::ScpNameSkipped, path);
   }
 
-  const Status opened = isDirectory ? item.directory.Open(files_, path) : Open(item, attributes);
+  const Status opened = isDirectory ? OpenDirectory(item) : Open(item, attributes);
   if (!opened) return client_.Warn(msg::ScpNotTransmitted, path, opened);
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const uint32_t usualMode = isDirectory ? 0777 : 0666;
@@ -180,6 +181,13 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
   if (!command_.preserves) return Announce();
   client_.Send(FormatScpTimes({attributes.modifyTime.seconds, attributes.accessTime.seconds}));
   step_ = Step::AnswerToTimes;
+}
+
+Status ScpDownload::OpenDirectory(Item& item) {
+  VUnknownPointer<IDirectoryHandle> directory;
+  const Status status = file_calls::OpenDirectory(files_, item.path, directory);
+  if (status) item.entries = std::make_unique<DirectoryReader>(files_, directory);
+  return status;
 }
 
 // Announces the size that the open file has: that in the directory's listing may be out of date.

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "server/tervoxd/scp/ScpCommandLine.h"
-#include "server/tervoxd/scp/ScpDirectory.h"
 #include "server/tervoxd/scp/ScpRecords.h"
 #include "server/tervoxd/scp/ScpTransfer.h"
+#include "server/vfs/DirectoryReader.h"
 
 // Sends files and, with -r, directories. An item that fails is reported and skipped.
 class ScpDownload final : public ScpTransfer {
@@ -21,12 +21,12 @@ class ScpDownload final : public ScpTransfer {
   // What comes next: one of our own steps, or an answer of the client's to the last one.
   enum class Step { ChooseItem, SendData, AnswerToTimes, AnswerToItem, AnswerToEnd };
 
-  // What the client is being sent: a file, or the beginning of a directory.
+  // What the client is being sent: a file, or a directory with the entries that are still to come.
   struct Item {
     VString path;
     ScpItem announcement = {};
     VUnknownPointer<IFileHandle> file = {};
-    ScpDirectory directory = {};
+    std::unique_ptr<DirectoryReader> entries = {};
     uint64_t sent = 0;
     Status status = {};  // of reading; after a failure zeros fill up the rest
   };
@@ -42,6 +42,7 @@ class ScpDownload final : public ScpTransfer {
   void OfferEntry(const VString& path, SSH2::SftpAttrib attributes);
   bool LeadsBack(const VString& link) const;
   void Offer(const VString& path, SSH2::SftpAttrib attributes);
+  Status OpenDirectory(Item& item);
   Status Open(Item& item, SSH2::SftpAttrib& attributes);
   void Announce();
 
@@ -56,7 +57,7 @@ class ScpDownload final : public ScpTransfer {
   size_t nextPath_ = 0;           // of the command
   std::vector<VString> matches_;  // of the one before that
   size_t nextMatch_ = 0;
-  std::vector<ScpDirectory> directories_;  // that are being sent, the innermost last
+  std::vector<Item> directories_;  // that are being sent, the innermost last
   std::optional<Item> item_;
 
   Step step_ = Step::AnswerToEnd;  // the client begins

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/system/Paths.h"
-#include "server/tervoxd/scp/ScpDirectory.h"
+#include "server/tervoxd/scp/ScpMatches.h"
 #include "server/tervoxd/scp/ScpMessages.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/FileCalls.h"

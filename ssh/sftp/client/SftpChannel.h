@@ -109,11 +109,10 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void FStat(const SftpHandleRep& handle, uint32_t wanted, StatSink sink);  // 0: the usual ones
   void FSetStat(const SftpHandleRep& handle, SftpAttrib attributes, StatusSink sink);
   void ReadDir(const SftpHandleRep& handle, ListSink sink);  // one batch
+  // No program calls these yet.
   void Block(const SftpHandleRep& handle, uint64_t offset, uint64_t length, uint32_t mask,
              StatusSink sink);
-  // No program calls this yet.
   void Unblock(const SftpHandleRep& handle, uint64_t offset, uint64_t length, StatusSink sink);
-  // No program calls this yet.
   void OpenDirectoryChanges(const VString& path, bool includesSubtree, uint32_t filter,
                             uint32_t bufferSize, HandleSink sink);
 

@@ -19,21 +19,19 @@ TEST(ConnectionFilterListEntry, TakesPortAndCommentFromItsText) {
   struct {
     const wchar_t* text;
     const wchar_t* canonical;
-    uint16_t port;
     const wchar_t* comment;
   } cases[] = {
-      {L"I,allow,10.1.2.3:22,office", L"I,allow,10.1.2.3,22,office", 22, L"office"},
-      {L"I,allow,[2001:db8::1]:22", L"I,allow,2001:db8::1,22", 22, L""},
-      {L"I,allow,10.1.2.3,22,a, b", L"I,allow,10.1.2.3,22,a, b", 22, L"a, b"},
-      {L"I,Allow,10.1.2.3,0", L"I,Allow,10.1.2.3,0", 0, L""},
-      {L"N,allow,0.0.0.0/0.0.0.0:0,All", L"N,allow,0.0.0.0/0.0.0.0,0,All", 0, L"All"},
+      {L"I,allow,10.1.2.3:22,office", L"I,allow,10.1.2.3,22,office", L"office"},
+      {L"I,allow,[2001:db8::1]:22", L"I,allow,2001:db8::1,22", L""},
+      {L"I,allow,10.1.2.3,22,a, b", L"I,allow,10.1.2.3,22,a, b", L"a, b"},
+      {L"I,Allow,10.1.2.3,0", L"I,Allow,10.1.2.3,0", L""},
+      {L"N,allow,0.0.0.0/0.0.0.0:0,All", L"N,allow,0.0.0.0/0.0.0.0,0,All", L"All"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(VString(c.text));
     const auto entry = ConnectionFilterListEntry::Create(c.text);
     ASSERT_TRUE(entry);
     EXPECT_EQ(entry->GetText(), c.canonical);
-    EXPECT_EQ(entry->GetPort(), c.port);
     EXPECT_EQ(entry->GetComment(), c.comment);
     EXPECT_TRUE(entry->IsAllow());
   }

@@ -1,3 +1,4 @@
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "config/profile/ProfileStore.h"
 #include "tests/config/items/ItemsFixture.h"
@@ -156,7 +157,8 @@ TEST_F(ItemsTest, FilterLists) {
             2u);
   EXPECT_EQ(options_.Forwards.CreateFilterList(msg::PortForwardFilterNotValid).GetEntries().size(),
             1u);
-  EXPECT_EQ(options_.WhiteList.CreateWhiteList().GetEntries().size(), 1u);
+  EXPECT_TRUE(options_.WhiteList.CreateWhiteList().Contains(
+      CreateInternetAddressFromText("10.1.2.3", 0).Get()));
   EXPECT_EQ(log_->texts, (std::vector<std::string>{
                              "1 Error on line 3 in file '" + path_ +
                                  "': Invalid white list entry: I,10.1.2.300,\n",

@@ -67,8 +67,6 @@ TEST_F(VListenSocketTest, WildcardsOfBothFamiliesShareAPort) {
   const auto taken = NewListener("0.0.0.0", port);
   EXPECT_FALSE(taken->Listen(2));
   EXPECT_EQ(VGetLastError(), EADDRINUSE);
-  SocketPointer socket;
-  EXPECT_FALSE(taken->GetSocket(socket.Receive()));
 
   v4->Close();
   v6->Close();

@@ -1,17 +1,15 @@
-#include "httpsd/methods/DirectoryReader.h"
+#include "server/vfs/DirectoryReader.h"
 
 #include <cerrno>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "httpsd/methods/AnonymousFileSystem.h"
 #include "server/vfs/FileCalls.h"
 
 DirectoryReader::DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
-                                 std::string_view path, Parent parent)
+                                 Filter isWanted)
     : session_(files.GetSession()),
       directory_(std::move(directory)),
-      isListOfRoots_(path == "/" && files.IsTopDirectory("/")),
-      parent_(parent) {}
+      isWanted_(std::move(isWanted)) {}
 
 DirectoryReader::~DirectoryReader() {
   (void)directory_->Close(0);
@@ -22,7 +20,7 @@ const DirectoryEntry* DirectoryReader::Next() {
     if (status_ && session_.IsEnding()) status_ = Status(ECANCELED);
     if (!status_) return nullptr;
     status_ = file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batch_);
-    std::erase_if(batch_, [this](const DirectoryEntry& entry) { return IsHidden(entry.name); });
+    std::erase_if(batch_, [this](const DirectoryEntry& entry) { return !isWanted_(entry.name); });
     next_ = 0;
   }
   return &batch_[next_++];
@@ -30,9 +28,4 @@ const DirectoryEntry* DirectoryReader::Next() {
 
 Status DirectoryReader::GetEndStatus() const {
   return status_.GetId() == msg::NoMoreFiles ? Status() : status_;
-}
-
-bool DirectoryReader::IsHidden(std::string_view name) const {
-  return name == "." || (name == ".." && parent_ == Parent::Hidden) ||
-         (isListOfRoots_ && name == AnonymousFileSystem::kConfigFolder);
 }

@@ -1,17 +1,16 @@
 #pragma once
 
-#include <string>
-
 #include "server/vfs/VirtualFileSystem.h"
 
-// The entries of an open directory, one by one, without "." and, among the user's roots, the
-// browser client's folder. It closes the handle. Trees may take hours: with the session the reading
-// ends.
+// The entries of an open directory, one by one. It closes the handle. Trees may take hours: with
+// the session the reading ends.
 class DirectoryReader {
  public:
-  enum class Parent { Hidden, Shown };  // the entry ".."
-  DirectoryReader(const VirtualFileSystem& files, HandlePointer directory, std::string_view path,
-                  Parent parent = Parent::Hidden);
+  using Filter = std::function<bool(std::string_view name)>;  // whether the entry is wanted
+  static bool IsMember(std::string_view name) { return name != "." && name != ".."; }
+
+  DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
+                  Filter isWanted = IsMember);
   ~DirectoryReader();
   DirectoryReader(const DirectoryReader&) = delete;
   DirectoryReader& operator=(const DirectoryReader&) = delete;
@@ -20,12 +19,9 @@ class DirectoryReader {
   Status GetEndStatus() const;   // a failure when that end was not the directory's
 
  private:
-  bool IsHidden(std::string_view name) const;
-
   const IClientSession& session_;
   const HandlePointer directory_;
-  const bool isListOfRoots_;
-  const Parent parent_;
+  const Filter isWanted_;
   std::vector<DirectoryEntry> batch_;
   size_t next_ = 0;
   Status status_;
