@@ -163,6 +163,14 @@ HeldFile::HeldFile(const VString& path, Links links, int flags) {
       Retry([&] { return GetOpener(links)(native.c_str(), flags | O_PATH | O_CLOEXEC, 0); });
 }
 
+HeldFile::HeldFile(const HeldName& name)
+    : descriptor_(Retry([&] {
+        return openat(name.GetFolder(), name.GetName(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+      })) {}
+
+HeldFile::HeldFile(const HeldFile& other)
+    : descriptor_(fcntl(other.descriptor_, F_DUPFD_CLOEXEC, 0)) {}
+
 HeldFile::~HeldFile() {
   const int error = VGetLastError();
   if (descriptor_ != -1) close(descriptor_);

@@ -4,9 +4,12 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
+#include <cstdlib>
+#include <ctime>
 
+#include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/text/Hex.h"
 #include "server/vfs/OpenFolder.h"
 
 int Unlink(int folder, const char* name) {
@@ -16,6 +19,13 @@ int Unlink(int folder, const char* name) {
 int Link(const HeldName& from, const HeldName& to) {
   return Retry(
       [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
+}
+
+int Link(const HeldFile& file, const HeldName& to) {
+  const std::string path = file.GetPath();
+  return Retry([&] {
+    return linkat(AT_FDCWD, path.c_str(), to.GetFolder(), to.GetName(), AT_SYMLINK_FOLLOW);
+  });
 }
 
 static int Rename(const HeldName& from, const HeldName& to) {
@@ -28,11 +38,14 @@ static int StatName(const HeldName& name, struct stat& status) {
   });
 }
 
-static bool IsSameName(const HeldName& a, const HeldName& b) {
+bool IsSameFolder(const HeldName& a, const HeldName& b) {
   struct stat folder, other;
-  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
-         fstat(b.GetFolder(), &other) == 0 && folder.st_dev == other.st_dev &&
-         folder.st_ino == other.st_ino;
+  return fstat(a.GetFolder(), &folder) == 0 && fstat(b.GetFolder(), &other) == 0 &&
+         IsSameFile(folder, other);
+}
+
+static bool IsSameName(const HeldName& a, const HeldName& b) {
+  return a.GetBareName() == b.GetBareName() && IsSameFolder(a, b);
 }
 
 // Between two names of one file, rename(2) succeeds and does nothing.
@@ -87,6 +100,24 @@ std::string MakeFreeName(const char* reason) {
 void SetAside(const HeldName& file, const HeldName& other) {
   renameat(file.GetFolder(), file.GetBareName().c_str(), other.GetFolder(),
            MakeFreeName("moved").c_str());
+}
+
+constexpr std::string_view kSecretStart = ".moving-";
+constexpr size_t kSecretBytes = 16;
+
+std::string MakeSecretName() {
+  uint8_t bytes[kSecretBytes];
+  const auto random = GetRandomSource();
+  if (!random || !random->GenerateBlock(bytes, sizeof bytes)) return {};
+  const VString digits(VBytesToHex(bytes, sizeof bytes, hex_flags::kNoColons));
+  return std::string(kSecretStart) + digits.c_str();
+}
+
+// Its last change is the rename.
+bool IsSecret(std::string_view name, const struct stat& status) {
+  constexpr time_t kLongestLook = 10;
+  return name.size() == kSecretStart.size() + 2 * kSecretBytes && name.starts_with(kSecretStart) &&
+         std::abs(time(nullptr) - status.st_ctim.tv_sec) <= kLongestLook;
 }
 
 static bool IsUnchanged(int folder, const char* name, const struct stat& written) {

@@ -277,7 +277,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;
   bool IsAllowed(const Move& move) const;
-  bool IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to) const;
+  bool IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to,
+                      const HeldName& at) const;
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;

@@ -94,8 +94,8 @@ struct VirtualFileSystem::Move {
   bool isDirectory = false;
   bool isFile = false;         // a regular one
   bool hasOtherNames = false;  // or may hold files that have
-  bool isDone = false;
   bool isOverwriteRefused = false;
+  VString place = {};  // where it lies now, once it has left its old name
 
   // The "/" makes the system refuse a file that has taken the directory's name since the checks,
   // which would pass by the rules for files.
@@ -103,7 +103,7 @@ struct VirtualFileSystem::Move {
     const VString& source = from.GetTarget();
     return isDirectory && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
   }
-  const VString& GetPlace() const { return isDone ? to.GetTarget() : from.GetTarget(); }
+  const VString& GetPlace() const { return place.IsEmpty() ? from.GetTarget() : place; }
 
   uint32_t GetDeleting() const {
     return isDirectory ? root_right::kDeleteDirectory : root_right::kDeleteFile;
@@ -153,12 +153,12 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
          !MovesLinkToARoot(move);
 }
 
-// The same once it is done. Others may have moved the folders since, or changed what was moved.
-bool VirtualFileSystem::IsStillAllowed(const Move& move, const HeldName& from,
-                                       const HeldName& to) const {
-  if (!move.from.root && !move.to.root) return true;
+// The same for what has left its old name. Others may have moved the folders since the checks, or
+// changed what has the name.
+bool VirtualFileSystem::IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to,
+                                       const HeldName& at) const {
   struct stat moved;
-  if (fstatat(to.GetFolder(), to.GetBareName().c_str(), &moved, AT_SYMLINK_NOFOLLOW) != 0) {
+  if (fstatat(at.GetFolder(), at.GetBareName().c_str(), &moved, AT_SYMLINK_NOFOLLOW) != 0) {
     return errno == ENOENT;
   }
   Move now = move;
@@ -166,7 +166,7 @@ bool VirtualFileSystem::IsStillAllowed(const Move& move, const HeldName& from,
   now.to.target = to.GetPath();
   now.isFile = S_ISREG(moved.st_mode);
   now.hasOtherNames = move.isDirectory || moved.st_nlink > 1;
-  now.isDone = true;
+  now.place = at.GetPath();
   const bool isAsChecked = now.from.target == move.GetSource() &&
                            now.to.target == move.to.GetTarget() && now.isFile == move.isFile &&
                            now.hasOtherNames == move.hasOtherNames;
@@ -212,9 +212,12 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     return done(Status(EACCES));
   }
   if (IsLocal(move.from)) {
-    const auto isAllowed = [&](const HeldName& oldName, const HeldName& newName) {
-      return IsStillAllowed(move, oldName, newName);
-    };
+    VirtualFileSystemUnix::MoveLook isAllowed;
+    if (move.from.root || move.to.root) {
+      isAllowed = [&](const HeldName& oldName, const HeldName& newName, const HeldName& at) {
+        return IsStillAllowed(move, oldName, newName, at);
+      };
+    }
     const auto rename = [&] {
       return localFiles_->Rename(move.GetSource(), to, replacesTree ? 0 : move.flags, isAllowed);
     };

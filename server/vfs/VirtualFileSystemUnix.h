@@ -46,12 +46,15 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
               StatusCompletion done) override;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  // The same, with a look at the result: others may have moved the folders since the paths were
-  // checked. What `isAllowed` refuses is undone, with EACCES.
-  using Look = std::function<bool(const HeldName& from, const HeldName& to)>;
+  // The same, with a look at what really moves: others may have moved the folders since the paths
+  // were checked. `at` is the name that it has during the look. What `isAllowed` refuses goes back,
+  // with EACCES.
+  using MoveLook =
+      std::function<bool(const HeldName& from, const HeldName& to, const HeldName& at)>;
   Status Rename(const VString& from, const VString& to, uint32_t flags,
-                const Look& isAllowed) const;
-  Status AddName(const VString& file, const VString& name, const Look& isAllowed) const;
+                const MoveLook& isAllowed) const;
+  using LinkLook = std::function<bool(const HeldName& from, const HeldName& to)>;
+  Status AddName(const VString& file, const VString& name, const LinkLook& isAllowed) const;
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 

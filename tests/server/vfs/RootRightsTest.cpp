@@ -245,9 +245,14 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   };
   for (const auto& operation : operations) {
     SCOPED_TRACE(&operation - operations);
+    // Another session takes the new name away as soon as it is there.
     makeTree();
     rename_calls::atNextCall = swap;
-    EXPECT_EQ(operation(), static_cast<uint32_t>(EACCES));
+    rename_calls::afterNextCall = [&] {
+      std::error_code isMissing;
+      std::filesystem::rename(folder / "outer/inner/new", folder / "outer/inner/taken", isMissing);
+    };
+    EXPECT_NE(operation(), 0u);
     EXPECT_TRUE(std::filesystem::is_empty(folder / "outer/inner"));
     EXPECT_EQ(ReadTestFile(folder / "outer/away/file"), "secret");
 
@@ -258,6 +263,13 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
     EXPECT_EQ(operation(), 0u);
     EXPECT_EQ(ReadTestFile(folder / "outer/inner/new"), "own");
   }
+
+  // What can't move stays where it was.
+  makeTree();
+  WriteTestFile(folder / "outer/inner/new", "used");
+  const std::string before = Describe("outer");
+  EXPECT_EQ(Rename(from, to), static_cast<uint32_t>(EEXIST));
+  EXPECT_EQ(Describe("outer"), before);
 }
 
 // The same where a mount shows a part of one root as another, and neither lies in the other by
