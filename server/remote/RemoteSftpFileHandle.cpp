@@ -5,6 +5,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/remote/Later.h"
 #include "server/remote/RemoteAnswers.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
@@ -86,7 +87,16 @@ void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
   if (!MayChangeAttributes()) return done(Status(EACCES));
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
-  if (attributes.Has(SSH2::sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
+  if (attributes.Has(SSH2::sftp_attr::kSize)) {
+    ReadAhead::OnChange(*traffic_, attributes.size);
+    if (turn_) {
+      if (Status turn = turn_->BeginChange(); !turn) return done(turn);
+      done = [turn = turn_, done = std::move(done)](const Status& status) {
+        turn->EndChange();
+        done(status);
+      };
+    }
+  }
   file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
 }
 
@@ -127,13 +137,32 @@ void RemoteSftpFileHandle::NoteWritten() {
 
 void RemoteSftpFileHandle::DeleteTry() {
   if (!written_ || (turn_ && !turn_->BeginDeletion())) return;
+  if (!IsAsWritten(tryPath_)) return;
   SSH2::SftpChannel& channel = file_->GetChannel();
+  const auto rename = [&channel](const VString& from, const VString& to) {
+    return WaitFor([&](auto done) { channel.Rename(from, to, 0, ToStatusSink(std::move(done))); });
+  };
+  // Another may have taken its place just after the look, and then gets it back. Where the server
+  // renames nothing, a second look has to do.
+  const std::string_view path = tryPath_;
+  const VString folder(path.substr(0, path.rfind('/') + 1));
+  const VString aside = folder + VString(MakeFreeName("deleted"));
+  const bool isAside = rename(tryPath_, aside).Succeeded();
+  const VString& left = isAside ? aside : tryPath_;
+  if (IsAsWritten(left)) {
+    (void)WaitFor([&](auto done) { channel.Remove(left, ToStatusSink(std::move(done))); });
+  } else if (isAside) {
+    (void)rename(aside, tryPath_);
+  }
+}
+
+bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
   SSH2::SftpAttrib found(written_->version);
   const Status status = WaitFor(found, [&](auto done) {
-    channel.LStat(tryPath_, kIdentifying, ToStatSink(std::move(done), written_->version));
+    file_->GetChannel().LStat(pathOnServer, kIdentifying,
+                              ToStatSink(std::move(done), written_->version));
   });
-  if (!status || found.size != written_->size || found.modifyTime != written_->modifyTime) return;
-  (void)WaitFor([&](auto done) { channel.Remove(tryPath_, ToStatusSink(std::move(done))); });
+  return status && found.size == written_->size && found.modifyTime == written_->modifyTime;
 }
 
 Status RemoteSftpFileHandle::CloseOnServer() {

@@ -30,6 +30,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   Status CloseOnServer();
   void NoteWritten();
   void DeleteTry();
+  bool IsAsWritten(const VString& pathOnServer) const;
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;

@@ -203,6 +203,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->underWay = 0;
     entry->isUsed = true;
     entry_ = entry;
+    reached_ = 0;
     if (std::ranges::any_of(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
       Leave();
       return Status(msg::FileInUse);
@@ -329,6 +330,12 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
 // ---- Writing. ----
 
 Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
+  const uint64_t end = size > kEnd - offset ? kEnd : offset + size;
+  reached_ = std::max(reached_, end);
+  return Begin(offset, end);
+}
+
+Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
   if (!entry_) return {};
   // Whoever writes here and there takes what he comes to. Once a later upload has come, he has what
   // that leaves him.
@@ -336,7 +343,6 @@ Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
   if (isFirst || (offset < entry_->begin && entry_->limit == kEnd)) {
     if (Status turn = Take(offset); !turn) return turn;
   }
-  const uint64_t end = size > kEnd - offset ? kEnd : offset + size;
   ++entry_->underWay;
   if (end > entry_->reached) entry_->reached = end;
   if (end <= entry_->limit) return {};
@@ -350,16 +356,20 @@ void UploadTurn::EndWrite() {
 
 Status UploadTurn::BeginChange() {
   if (!entry_) return {};
-  reached_ = entry_->reached;
-  Status status = BeginWrite(0, kEnd);
-  if (!status) entry_->reached = reached_;
+  ++changes_;
+  Status status = Begin(0, kEnd);
+  if (!status) SettleChange();
   return status;
 }
 
 void UploadTurn::EndChange() {
   if (!entry_) return;
-  entry_->reached = reached_;
+  SettleChange();
   EndWrite();
+}
+
+void UploadTurn::SettleChange() {
+  if (--changes_ == 0) entry_->reached = reached_;
 }
 
 Status UploadTurn::Empty(VFile& file) {

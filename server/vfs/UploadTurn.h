@@ -124,9 +124,12 @@ class UploadTurn {
   void Leave();
 
   Status WaitForRivals() const;
+  Status Begin(uint64_t offset, uint64_t end);
+  void SettleChange();
 
   static Table* table_;
 
-  uint64_t reached_ = 0;    // before a change
+  uint64_t reached_ = 0;    // by writes: what the entry has again after the last change
+  int changes_ = 0;         // under way
   Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
 };

@@ -46,7 +46,17 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           GetBackEnd(at).SetStat(at.GetTarget(), attributes, done);
+           // Somebody may be uploading the file. The local back end asks for its turn itself.
+           std::shared_ptr<UploadTurn> turn;
+           if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {
+             OpenRequest emptying{.flags = open_flag::kTruncateExisting};
+             if (const Status taken = TakeRemoteTurn(at, emptying, turn); !taken)
+               return done(taken);
+           }
+           GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
+             if (turn) turn->EndChange();
+             done(status);
+           });
          });
 }
 

@@ -118,7 +118,8 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
       });
 }
 
-// Before the file is opened. If that empties it, the caller ends the change.
+// Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
+// change.
 Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                                          std::shared_ptr<UploadTurn>& turn) const {
   auto claim = UploadTurn::FindClaim(*this, request);

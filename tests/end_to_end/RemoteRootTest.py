@@ -157,6 +157,23 @@ class BehindSshdTest(remote.RemoteTest):
                          self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
+    def test_file_that_is_cut_meanwhile(self):
+        self.front(https.Daemon)
+        uploads = {name: self.open_https() for name in ("/far/by-name", "/far/by-handle")}
+        for name, upload in uploads.items():
+            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000})
+                        + b"a" * 200_000)
+            wait_for(lambda: os.path.exists(self.far + name[4:]), "the file")
+        self.front()
+        client = self.open_sftp()
+        client.truncate("/far/by-name", 0)
+        with client.open("/far/by-handle", "r+") as file:
+            file.truncate(0)
+        for name, upload in uploads.items():
+            with self.subTest(name):
+                upload.send(b"a" * 200_000)
+                self.assertEqual(upload.receive().status, 409)
+
     def test_unopened_files_keep_nobody_out(self):
         """Whoever asks for one may not be allowed to write it."""
         self.put_far("file", b"old")
@@ -448,6 +465,37 @@ class BehindFollowingServerTest(remote.RemoteTest):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
         self.assertEqual(run("cat ../out/file", cwd=self.far), "secret\n")
+
+
+class BusyServer(LibraryServer):
+    """Another client puts «theirs» in the place of a file as soon as somebody has looked at it."""
+
+    class Files(asyncssh.SFTPServer):
+        def lstat(self, path):
+            found = super().lstat(path)
+            theirs = os.path.dirname(path) + b"/theirs"
+            if os.path.exists(theirs):
+                os.rename(theirs, path)
+            return found
+
+
+class BehindBusyServerTest(remote.RemoteTest):
+    kind = BusyServer
+
+    def test_broken_upload_takes_no_other_file_along(self):
+        self.front(https.Daemon, directory=self.far)
+        for theirs, left in (None, []), (b"theirs", ["part"]):
+            with self.subTest(theirs):
+                client = self.open_https()
+                client.send(client.format("PUT", "/far/part", None,
+                                          {"If-None-Match": "*", "Content-Length": 2}) + b"a")
+                wait_for(lambda: os.path.exists(f"{self.far}/part"), "the file")
+                if theirs:
+                    self.put_far("theirs", theirs)
+                client.close()
+                wait_for(lambda: not self.daemon.sessions(), "the end of the upload")
+                self.assertEqual(os.listdir(self.far), left)
+        self.assertEqual(self.get_far("part"), b"theirs")
 
 
 class OldLibraryServer(LibraryServer):

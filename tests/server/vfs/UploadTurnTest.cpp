@@ -76,6 +76,19 @@ TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
   EXPECT_TRUE(Write(editor, 0, 5) && Write(next, 18, 10));
 }
 
+TEST_F(UploadTurnTest, WritesGoOnWhileTheSizeChanges) {
+  UploadTurn earlier, later;
+  ASSERT_TRUE(earlier.Enter(file, {.user = "ann"}));
+  ASSERT_TRUE(earlier.BeginChange() && earlier.BeginChange());
+  EXPECT_TRUE(Write(earlier, 0, 10));
+  earlier.EndChange();
+  earlier.EndChange();
+  ASSERT_TRUE(later.Enter(file, {.user = "ann"}) && Write(later, 10, 10));
+  EXPECT_FALSE(earlier.IsReplaced());
+  EXPECT_TRUE(Write(later, 5, 5));
+  EXPECT_TRUE(earlier.IsReplaced());
+}
+
 TEST_F(UploadTurnTest, NobodyEndsALog) {
   UploadTurn log, upload;
   ASSERT_TRUE(log.Enter(file, {.user = "ann", .kind = UploadTurn::Kind::Logging}));
