@@ -20,6 +20,7 @@
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/remote/RemoteOutage.h"
+#include "server/vfs/RenameTurn.h"
 #include "server/vfs/UploadTurn.h"
 
 // Telling a client why it is refused takes a process, so only so many are told at a time, and for
@@ -41,7 +42,8 @@ VServerUnix::~VServerUnix() {
 uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration()) return error;
-  if (int error; !UploadTurn::OpenTable(&error) || !RemoteOutage::OpenTable(&error)) {
+  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenFile(&error) ||
+                 !RemoteOutage::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
   }
@@ -67,7 +69,7 @@ class ConnectionLogFilter final : public IReportFilter {
   }
 };
 
-uint32_t VServerUnix::Run() {
+uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   const ConnectionLogFilter filter;
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
@@ -76,6 +78,7 @@ uint32_t VServerUnix::Run() {
     UpdatePidFile();
     WritePidFile(GetLastingPidFilename());
     ReportStarted();
+    if (onServing) onServing();
     RunLoop();
   }
   Shutdown();

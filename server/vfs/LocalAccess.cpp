@@ -163,11 +163,6 @@ HeldFile::HeldFile(const VString& path, Links links, int flags) {
       Retry([&] { return GetOpener(links)(native.c_str(), flags | O_PATH | O_CLOEXEC, 0); });
 }
 
-HeldFile::HeldFile(const HeldName& name)
-    : descriptor_(Retry([&] {
-        return openat(name.GetFolder(), name.GetName(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
-      })) {}
-
 HeldFile::HeldFile(const HeldFile& other)
     : descriptor_(fcntl(other.descriptor_, F_DUPFD_CLOEXEC, 0)) {}
 
@@ -190,7 +185,8 @@ HeldName::HeldName(const VString& path, Links links)
 
 VString HeldName::GetPath() const {
   const std::string folder = ReadDescriptorPath(GetFolder());
-  return folder.empty() ? VString() : VCombinePath(FromSystemPath(folder), FromSystemPath(name_));
+  return folder.empty() ? VString()
+                        : VCombinePath(FromSystemPath(folder), FromSystemPath(GetBareName()));
 }
 
 bool IsRegularFile(const VFile& file) {

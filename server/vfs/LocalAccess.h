@@ -35,15 +35,12 @@ class MemberOpener {
   dev_t harmless_ = 0;  // a volume that isn't /proc
 };
 
-class HeldName;
-
 // An O_PATH descriptor of a file of any type.
 class HeldFile {
  public:
   // With O_NOFOLLOW in `flags`, a link that is the last name is held itself.
   HeldFile(const VString& path, Links links, int flags = 0);
-  explicit HeldFile(const HeldName& name);  // what has it now, be it a link
-  ~HeldFile();                              // keeps the last error
+  ~HeldFile();  // keeps the last error
   HeldFile(const HeldFile& other);
   HeldFile& operator=(const HeldFile&) = delete;
 
@@ -59,8 +56,6 @@ class HeldFile {
 class HeldName {
  public:
   HeldName(const VString& path, Links links);
-  // Another name in the same folder.
-  HeldName(const HeldName& other, const std::string& name) : folder_(other.folder_), name_(name) {}
 
   explicit operator bool() const { return folder_ && !name_.empty(); }
   int GetFolder() const { return folder_.GetDescriptor(); }

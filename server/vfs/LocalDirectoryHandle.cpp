@@ -4,7 +4,6 @@
 
 #include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/RunAs.h"
-#include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -41,7 +40,6 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     const struct stat status = iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
-    if (status.st_mode != 0 && IsSecret(std::string_view(name), status)) continue;
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
     if (status.st_mode != 0) attributes.FromStat(status);

@@ -4,12 +4,8 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
-#include <ctime>
 
-#include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/text/Hex.h"
 #include "server/vfs/OpenFolder.h"
 
 int Unlink(int folder, const char* name) {
@@ -21,31 +17,20 @@ int Link(const HeldName& from, const HeldName& to) {
       [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
 }
 
-int Link(const HeldFile& file, const HeldName& to) {
-  const std::string path = file.GetPath();
-  return Retry([&] {
-    return linkat(AT_FDCWD, path.c_str(), to.GetFolder(), to.GetName(), AT_SYMLINK_FOLLOW);
-  });
-}
-
 static int Rename(const HeldName& from, const HeldName& to) {
   return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
 }
 
-static int StatName(const HeldName& name, struct stat& status) {
+int StatName(const HeldName& name, struct stat& status) {
   return Retry([&] {
     return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
   });
 }
 
-bool IsSameFolder(const HeldName& a, const HeldName& b) {
-  struct stat folder, other;
-  return fstat(a.GetFolder(), &folder) == 0 && fstat(b.GetFolder(), &other) == 0 &&
-         IsSameFile(folder, other);
-}
-
 static bool IsSameName(const HeldName& a, const HeldName& b) {
-  return a.GetBareName() == b.GetBareName() && IsSameFolder(a, b);
+  struct stat folder, other;
+  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
+         fstat(b.GetFolder(), &other) == 0 && IsSameFile(folder, other);
 }
 
 // Between two names of one file, rename(2) succeeds and does nothing.
@@ -53,8 +38,8 @@ int RenameReplacing(const HeldName& from, const HeldName& to) {
   if (Rename(from, to) != 0) return -1;
   struct stat left, moved;
   const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
-                      left.st_dev == moved.st_dev && left.st_ino == moved.st_ino &&
-                      left.st_nlink > 1 && !S_ISDIR(left.st_mode) && !IsSameName(from, to);
+                      IsSameFile(left, moved) && left.st_nlink > 1 && !S_ISDIR(left.st_mode) &&
+                      !IsSameName(from, to);
   return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
 }
 
@@ -95,29 +80,6 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
 std::string MakeFreeName(const char* reason) {
   static int count = 0;
   return std::string(".") + reason + "-" + std::to_string(getpid()) + "-" + std::to_string(++count);
-}
-
-void SetAside(const HeldName& file, const HeldName& other) {
-  renameat(file.GetFolder(), file.GetBareName().c_str(), other.GetFolder(),
-           MakeFreeName("moved").c_str());
-}
-
-constexpr std::string_view kSecretStart = ".moving-";
-constexpr size_t kSecretBytes = 16;
-
-std::string MakeSecretName() {
-  uint8_t bytes[kSecretBytes];
-  const auto random = GetRandomSource();
-  if (!random || !random->GenerateBlock(bytes, sizeof bytes)) return {};
-  const VString digits(VBytesToHex(bytes, sizeof bytes, hex_flags::kNoColons));
-  return std::string(kSecretStart) + digits.c_str();
-}
-
-// Its last change is the rename.
-bool IsSecret(std::string_view name, const struct stat& status) {
-  constexpr time_t kLongestLook = 10;
-  return name.size() == kSecretStart.size() + 2 * kSecretBytes && name.starts_with(kSecretStart) &&
-         std::abs(time(nullptr) - status.st_ctim.tv_sec) <= kLongestLook;
 }
 
 static bool IsUnchanged(int folder, const char* name, const struct stat& written) {

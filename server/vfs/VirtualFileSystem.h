@@ -7,10 +7,10 @@
 #include "server/vfs/UploadTurn.h"
 #include "server/vfs/VirtualDirectory.h"
 
-class HeldName;
 class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
+struct NamePlaces;
 
 // The identity in which a path is resolved.
 enum class ImpersonationPolicy {
@@ -277,8 +277,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;
   bool IsAllowed(const Move& move) const;
-  bool IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to,
-                      const HeldName& at) const;
+  bool IsAllowed(Move move, const NamePlaces& found) const;
+  bool MayReplace(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;

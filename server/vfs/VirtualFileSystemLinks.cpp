@@ -36,11 +36,10 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
                                          done);
     }
     // Others may have moved the folders since.
-    const auto isAllowed = [&](const HeldName& from, const HeldName& to) {
-      const RealPath newFile{file.path, file.root, from.GetPath()};
-      const RealPath newName{name.path, name.root, to.GetPath()};
-      const bool isAsChecked = newFile.target == file.target && newName.target == name.target;
-      return isAsChecked || MayAddName(newName, newFile);
+    const auto isAllowed = [&](const NamePlaces& found) {
+      const bool isAsChecked = found.from == file.target && found.to == name.target;
+      return isAsChecked ||
+             MayAddName({name.path, name.root, found.to}, {file.path, file.root, found.from});
     };
     done(localFiles_->AddName(file.GetTarget(), name.GetTarget(), isAllowed));
   };

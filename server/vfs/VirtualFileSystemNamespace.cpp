@@ -95,7 +95,6 @@ struct VirtualFileSystem::Move {
   bool isFile = false;         // a regular one
   bool hasOtherNames = false;  // or may hold files that have
   bool isOverwriteRefused = false;
-  VString place = {};  // where it lies now, once it has left its old name
 
   // The "/" makes the system refuse a file that has taken the directory's name since the checks,
   // which would pass by the rules for files.
@@ -103,7 +102,6 @@ struct VirtualFileSystem::Move {
     const VString& source = from.GetTarget();
     return isDirectory && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
   }
-  const VString& GetPlace() const { return place.IsEmpty() ? from.GetTarget() : place; }
 
   uint32_t GetDeleting() const {
     return isDirectory ? root_right::kDeleteDirectory : root_right::kDeleteFile;
@@ -153,24 +151,27 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
          !MovesLinkToARoot(move);
 }
 
-// The same for what has left its old name. Others may have moved the folders since the checks, or
-// changed what has the name.
-bool VirtualFileSystem::IsStillAllowed(const Move& move, const HeldName& from, const HeldName& to,
-                                       const HeldName& at) const {
-  struct stat moved;
-  if (fstatat(at.GetFolder(), at.GetBareName().c_str(), &moved, AT_SYMLINK_NOFOLLOW) != 0) {
-    return errno == ENOENT;
-  }
-  Move now = move;
-  now.from.target = from.GetPath();
-  now.to.target = to.GetPath();
-  now.isFile = S_ISREG(moved.st_mode);
-  now.hasOtherNames = move.isDirectory || moved.st_nlink > 1;
-  now.place = at.GetPath();
-  const bool isAsChecked = now.from.target == move.GetSource() &&
-                           now.to.target == move.to.GetTarget() && now.isFile == move.isFile &&
-                           now.hasOtherNames == move.hasOtherNames;
-  return isAsChecked || IsAllowed(now);
+// The same for what is there by now. Others may have moved the folders since the checks, or changed
+// what has the name.
+bool VirtualFileSystem::IsAllowed(Move move, const NamePlaces& found) const {
+  const Move checked = move;
+  move.from.target = found.from;
+  move.to.target = found.to;
+  move.isDirectory = S_ISDIR(found.mode);
+  move.isFile = S_ISREG(found.mode);
+  move.hasOtherNames = move.isDirectory || found.hasOtherNames;
+  const bool isAsChecked = found.from == checked.from.GetTarget() &&
+                           found.to == checked.to.GetTarget() && move.isFile == checked.isFile &&
+                           move.hasOtherNames == checked.hasOtherNames;
+  return isAsChecked || (MayReplace(move) && IsAllowed(move));
+}
+
+static constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
+
+bool VirtualFileSystem::MayReplace(const Move& move) const {
+  if (!(move.flags & kReplacing)) return true;
+  const uint32_t members = IsTreeReplaced(move) ? +root_right::kDeleteFile : 0;
+  return HasRights(move.to, move.GetDeleting() | members);
 }
 
 // Finds the new name, and asks for all rights.
@@ -186,9 +187,7 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   if (!status) return status;
   if (IsRootItself(move.to) || !IsAllowed(move)) return Status(EACCES);
 
-  constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
-  const uint32_t replacing = IsTreeReplaced(move) ? deleting | root_right::kDeleteFile : deleting;
-  if ((move.flags & kReplacing) && !HasRights(move.to, replacing)) {
+  if (!MayReplace(move)) {
     move.flags &= ~kReplacing;
     move.isOverwriteRefused = true;
   }
@@ -212,11 +211,9 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     return done(Status(EACCES));
   }
   if (IsLocal(move.from)) {
-    VirtualFileSystemUnix::MoveLook isAllowed;
+    PlaceRule isAllowed;
     if (move.from.root || move.to.root) {
-      isAllowed = [&](const HeldName& oldName, const HeldName& newName, const HeldName& at) {
-        return IsStillAllowed(move, oldName, newName, at);
-      };
+      isAllowed = [&](const auto& found) { return IsAllowed(move, found); };
     }
     const auto rename = [&] {
       return localFiles_->Rename(move.GetSource(), to, replacesTree ? 0 : move.flags, isAllowed);
@@ -308,5 +305,5 @@ bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) c
 bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
   const VirtualDirectory* const root = GetRoot(move.to);
   if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;
-  return RootReach(session_, *root, roots_).GetsLink(move.GetPlace(), move.to.GetTarget());
+  return RootReach(session_, *root, roots_).GetsLink(move.from.GetTarget(), move.to.GetTarget());
 }

@@ -181,49 +181,27 @@ Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& fi
   });
 }
 
-// Somebody may have taken the old name. Whatever he does, the file must not stay where it is.
-static int MoveBack(const HeldName& file, const HeldName& oldName, bool mayLink, int error) {
-  if (RenameWithoutReplacing(file, oldName, mayLink) != 0) SetAside(file, oldName);
-  errno = error;
-  return -1;
-}
-
 Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
-                                     const MoveLook& isAllowed) const {
+                                     const PlaceRule& isAllowed) const {
   const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
   return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    const auto rename = [&](const HeldName& name) {
-      const int result = replaces ? RenameReplacing(name, newName)
-                                  : RenameWithoutReplacing(name, newName, mayLink);
-      if (result != 0 || !isAllowed || isAllowed(oldName, newName, newName)) return result;
-      return MoveBack(newName, oldName, mayLink, EACCES);
-    };
-    if (!isAllowed || IsSameFolder(oldName, newName)) return rename(oldName);
-
-    // In another folder somebody could take the file away before the look. So the first one comes
-    // while it is still in its own, under a name that nobody else knows.
-    const HeldName secret(oldName, MakeSecretName());
-    if (!secret || RenameWithoutReplacing(oldName, secret, /*mayLink=*/false) != 0) return -1;
-    if (!isAllowed(oldName, newName, secret)) return MoveBack(secret, oldName, mayLink, EACCES);
-    return rename(secret) == 0 ? 0 : MoveBack(secret, oldName, mayLink, errno);
+    return ChangeAsAllowed(oldName, newName, isAllowed, [&] {
+      return replaces ? RenameReplacing(oldName, newName)
+                      : RenameWithoutReplacing(oldName, newName, mayLink);
+    });
   });
 }
 
 void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
                                    StatusCompletion done) {
-  done(Rename(from, to, flags, MoveLook()));
+  done(Rename(from, to, flags, PlaceRule()));
 }
 
 Status VirtualFileSystemUnix::AddName(const VString& file, const VString& name,
-                                      const LinkLook& isAllowed) const {
+                                      const PlaceRule& isAllowed) const {
   return OnNames(file, name, [&](const HeldName& oldName, const HeldName& newName) {
-    // Whatever takes the old name after the look gets no other one.
-    const HeldFile held(oldName);
-    if (!held) return -1;
-    if (isAllowed(oldName, newName)) return Link(held, newName);
-    errno = EACCES;
-    return -1;
+    return ChangeAsAllowed(oldName, newName, isAllowed, [&] { return Link(oldName, newName); });
   });
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/LocalAccess.h"
+#include "server/vfs/PlaceRule.h"
 
 class VirtualFileSystem;
 
@@ -46,15 +46,10 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
               StatusCompletion done) override;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  // The same, with a look at what really moves: others may have moved the folders since the paths
-  // were checked. `at` is the name that it has during the look. What `isAllowed` refuses goes back,
-  // with EACCES.
-  using MoveLook =
-      std::function<bool(const HeldName& from, const HeldName& to, const HeldName& at)>;
+  // The same where rules hold for the places.
   Status Rename(const VString& from, const VString& to, uint32_t flags,
-                const MoveLook& isAllowed) const;
-  using LinkLook = std::function<bool(const HeldName& from, const HeldName& to)>;
-  Status AddName(const VString& file, const VString& name, const LinkLook& isAllowed) const;
+                const PlaceRule& isAllowed) const;
+  Status AddName(const VString& file, const VString& name, const PlaceRule& isAllowed) const;
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 

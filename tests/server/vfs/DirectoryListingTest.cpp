@@ -4,7 +4,6 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/ListingLine.h"
-#include "server/vfs/NameCalls.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 #include "tests/support/FakeSession.h"
@@ -16,7 +15,6 @@ using namespace SSH2;
 TEST(DirectoryListingTest, EntriesComeInBatches) {
   const TemporaryFolder folder;
   for (int i = 0; i < 118; ++i) WriteTestFile(folder / std::to_string(i), "");
-  WriteTestFile(folder / MakeSecretName(), "");  // is being moved, and not shown
   const auto session = MakeObject<FakeSession>();
   const auto files = MakeObject<VirtualFileSystem>(*session, VirtualFileSystem::Protocol::Sftp);
   VirtualFileSystemUnix local(*files);

@@ -2,9 +2,8 @@
 
 #include <functional>
 
-// The system's calls that give a file a name, as this test's process makes them.
+// The system's call for renames that replace nothing, as this test's process makes it.
 namespace rename_calls {
-inline bool isOld = false;  // some file systems can't rename without replacing
-// What another process does just before the next one, and after it.
-inline std::function<void()> atNextCall, afterNextCall;
+inline bool isOld = false;                // some file systems don't know it
+inline std::function<void()> atNextCall;  // what another process does just before the next one
 }  // namespace rename_calls

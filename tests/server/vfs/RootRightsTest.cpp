@@ -1,8 +1,10 @@
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
-#include "tests/server/vfs/RenameCalls.h"
+#include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 using namespace open_flag;
@@ -219,8 +221,42 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
 }
 
-// The folders were moved after the checks, and now hold other files.
+// Another session's rename, which is under way while this one has asked for its rights already.
+class OtherRename {
+ public:
+  OtherRename(const std::string& folder, const std::function<void()>& rename) {
+    int held[2];
+    if (pipe(held) != 0) abort();
+    process_ = fork();
+    if (process_ == 0) {
+      {
+        const RenameTurn turn(open(folder.c_str(), O_PATH));
+        close(held[0]);
+        close(held[1]);
+        while (!IsWaitedFor()) usleep(1000);
+        rename();
+      }
+      _exit(0);
+    }
+    close(held[1]);
+    char none;
+    EXPECT_EQ(read(held[0], &none, 1), 0);
+    close(held[0]);
+  }
+  ~OtherRename() { waitpid(process_, nullptr, 0); }
+
+ private:
+  static bool IsWaitedFor() {
+    return ReadTestFile("/proc/locks").find("-> POSIX") != std::string::npos;
+  }
+
+  pid_t process_;
+};
+
+// Folders are moved after the checks, and hold other files then.
 TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
+  int error;
+  ASSERT_TRUE(RenameTurn::OpenFile(&error, (folder / "turns").c_str()));
   std::filesystem::create_directories(folder / "outer");
   AddRoot("outer/inner");
   AddRoot("outer", kDeleteFile | kCreateFile | kDeleteDirectory | kCreateDirectory | kCreateLink);
@@ -234,10 +270,6 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
     WriteTestFile(folder / "outer/inner/sub/file", "own");
     WriteTestFile(folder / "outer/secret", "secret");
   };
-  const auto swap = [&] {
-    std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/away");
-    std::filesystem::rename(folder / "outer/secret", folder / "outer/away/file");
-  };
   const char *from = "/outer/inner/sub/file", *to = "/outer/inner/new";
   const std::function<uint32_t()> operations[] = {
       [&] { return Rename(from, to); },
@@ -245,31 +277,26 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   };
   for (const auto& operation : operations) {
     SCOPED_TRACE(&operation - operations);
-    // Another session takes the new name away as soon as it is there.
     makeTree();
-    rename_calls::atNextCall = swap;
-    rename_calls::afterNextCall = [&] {
-      std::error_code isMissing;
-      std::filesystem::rename(folder / "outer/inner/new", folder / "outer/inner/taken", isMissing);
-    };
-    EXPECT_NE(operation(), 0u);
+    {
+      const OtherRename other(folder / "outer", [&] {
+        std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/away");
+        std::filesystem::rename(folder / "outer/secret", folder / "outer/away/file");
+      });
+      EXPECT_EQ(operation(), static_cast<uint32_t>(EACCES));
+    }
     EXPECT_TRUE(std::filesystem::is_empty(folder / "outer/inner"));
     EXPECT_EQ(ReadTestFile(folder / "outer/away/file"), "secret");
 
     makeTree();
-    rename_calls::atNextCall = [&] {
-      std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/inner/other");
-    };
-    EXPECT_EQ(operation(), 0u);
+    {
+      const OtherRename other(folder / "outer", [&] {
+        std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/inner/other");
+      });
+      EXPECT_EQ(operation(), 0u);
+    }
     EXPECT_EQ(ReadTestFile(folder / "outer/inner/new"), "own");
   }
-
-  // What can't move stays where it was.
-  makeTree();
-  WriteTestFile(folder / "outer/inner/new", "used");
-  const std::string before = Describe("outer");
-  EXPECT_EQ(Rename(from, to), static_cast<uint32_t>(EEXIST));
-  EXPECT_EQ(Describe("outer"), before);
 }
 
 // The same where a mount shows a part of one root as another, and neither lies in the other by
