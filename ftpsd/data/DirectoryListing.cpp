@@ -21,11 +21,16 @@ Status DirectoryListing::Open() {
   if (const Status status = file_calls::Stat(files_, folder, attributes); !status) return status;
   if (!IsDirectory(attributes)) {
     AddLine(path, attributes);
-    end_ = Status(msg::NoMoreFiles);
     return {};
   }
   if (folder != ".") prefix_ = std::string_view(path).ends_with('/') ? path : path + "/";
-  return file_calls::OpenDirectory(files_, folder, directory_);
+  VUnknownPointer<IDirectoryHandle> directory;
+  const Status status = file_calls::OpenDirectory(files_, folder, directory);
+  if (status) {
+    entries_ = std::make_unique<DirectoryReader>(
+        files_, directory, [this](std::string_view name) { return IsWanted(name); });
+  }
+  return status;
 }
 
 // Those of ls, which clients send whatever the server is. Only "a" changes anything here.
@@ -54,35 +59,39 @@ std::string_view DirectoryListing::TakePattern(std::string_view path) {
 }
 
 Status DirectoryListing::Move(IBuffer& block) {
-  for (bool isFirst = true; end_ && lines_.size() < kBytesPerWrite; isFirst = false) {
-    // The event loop doesn't run in this one, which may be long: the pattern may match none of very
-    // many names.
-    if (!isFirst && files_.GetSession().IsEnding()) return Status(ECANCELED);
-    ReadEntries();
+  while (entries_ && lines_.size() < kBytesPerWrite) {
+    const DirectoryEntry* const entry = entries_->Next();
+    if (!entry) break;
+    AddEntry(*entry);
   }
-  if (lines_.empty()) return end_.GetId() == msg::NoMoreFiles ? Status(msg::EndOfFile) : end_;
+  if (lines_.empty()) {
+    const Status end = entries_ ? entries_->GetEndStatus() : Status();
+    return end ? Status(msg::EndOfFile) : end;
+  }
   block.SetDataLength(0);
   block.Append(lines_.data(), lines_.size());
   lines_.clear();
   return {};
 }
 
-void DirectoryListing::ReadEntries() {
-  std::vector<DirectoryEntry> entries;
-  end_ = file_calls::GetNextEntries(*directory_, entries);
-  for (DirectoryEntry& entry : entries) {
-    if (!IsWanted(entry.name)) continue;
-    if (request_.kind == TransferKind::Mlsd) FollowLinkToFile(entry);
-    AddLine(entry.name, entry.attributes);
-  }
-}
-
-bool DirectoryListing::IsWanted(const VString& name) const {
+bool DirectoryListing::IsWanted(std::string_view name) const {
   if (request_.kind == TransferKind::Mlsd) return true;
   // A client that doesn't expect them takes them for folders of their own, and never ends.
-  const bool isDots = name == "." || name == "..";
-  if (isDots && (!showsDots_ || request_.kind == TransferKind::Nlst)) return false;
+  const bool areDotsWanted = showsDots_ && request_.kind == TransferKind::List;
+  if (!areDotsWanted && !DirectoryReader::IsMember(name)) return false;
   return pattern_.IsEmpty() || VMatchWildcard(pattern_, ToWide(name), /*caseSensitive=*/true);
+}
+
+// MLSD has no place for a link's target, and clients that mirror by it leave links out. One to a
+// file is as good as the file. One to a folder stays a link: whoever deletes a tree or walks
+// through it would go on elsewhere.
+void DirectoryListing::AddEntry(const DirectoryEntry& entry) {
+  SSH2::SftpAttrib file(kAttributeVersion);
+  const bool isLinkToFile = request_.kind == TransferKind::Mlsd &&
+                            entry.attributes.type == SSH2::SftpFileType::SymbolicLink &&
+                            file_calls::Stat(files_, prefix_ + entry.name, file) &&
+                            file.type == SSH2::SftpFileType::Regular;
+  AddLine(entry.name, isLinkToFile ? file : entry.attributes);
 }
 
 void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attributes) {
@@ -92,20 +101,10 @@ void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attr
     line = VUnicodeToUTF8(FormatListingLine(ToWide(line), attributes, listing_line::kColumns));
   } else if (request_.kind == TransferKind::Mlsd) {
     line = FormatFactEntry(request_.facts | fact::kInListing, attributes, line);
-  } else if (directory_) {
+  } else if (entries_) {
     line = encoding_.ShowPath(prefix_ + path);  // clients use it in their next command as it is
   }
   lines_ += encoding_.EncodeLine(line) + "\r\n";
-}
-
-// MLSD has no place for a link's target, and clients that mirror by it leave links out. One to a
-// file is as good as the file. One to a folder stays a link: whoever deletes a tree or walks
-// through it would go on elsewhere.
-void DirectoryListing::FollowLinkToFile(DirectoryEntry& entry) const {
-  if (entry.attributes.type != SSH2::SftpFileType::SymbolicLink) return;
-  SSH2::SftpAttrib file(kAttributeVersion);
-  const Status status = file_calls::Stat(files_, prefix_ + entry.name, file);
-  if (status && file.type == SSH2::SftpFileType::Regular) entry.attributes = file;
 }
 
 // None for a link that leads out of the client's roots: for him, nothing exists there.
@@ -115,9 +114,4 @@ VString DirectoryListing::FindTarget(const VString& link) const {
   VString target;
   if (!WaitFor(target, [&](auto done) { files_.ReadLink(link, done); })) return "";
   return " -> " + encoding_.ShowPath(target);
-}
-
-Status DirectoryListing::Close(uint32_t) {
-  if (directory_) (void)directory_->Close(0);  // it was only read
-  return {};
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <memory>
+
 #include "ftpsd/data/Transfer.h"
 #include "ftpsd/protocol/ClientEncoding.h"
-#include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/DirectoryReader.h"
 
 // The lines of LIST, NLST or MLSD: of a directory, of its names that match a pattern, or of one
 // file. It is read as the client takes it.
@@ -14,24 +16,22 @@ class DirectoryListing final : public Transfer {
 
   Status Open() override;
   Status Move(IBuffer& block) override;
-  Status Close(uint32_t reason) override;
+  Status Close(uint32_t) override { return {}; }  // it was only read
 
  private:
   std::string_view TakeOptions(std::string_view path);
   std::string_view TakePattern(std::string_view path);
-  void ReadEntries();
-  bool IsWanted(const VString& name) const;
+  bool IsWanted(std::string_view name) const;
+  void AddEntry(const DirectoryEntry& entry);
   void AddLine(const VString& path, const SSH2::SftpAttrib& attributes);
-  void FollowLinkToFile(DirectoryEntry& entry) const;
   VString FindTarget(const VString& link) const;
 
   VirtualFileSystem& files_;
   const TransferRequest request_;
   const ClientEncoding encoding_;
-  VUnknownPointer<IDirectoryHandle> directory_;  // null for one file
+  std::unique_ptr<DirectoryReader> entries_;  // null for one file
   VString prefix_;  // makes an entry's name a path: the folder as the client wrote it
   VUnicodeString pattern_;
   bool showsDots_ = false;
   std::string lines_;  // not sent yet
-  Status end_;         // a failure once there are no more entries
 };
