@@ -35,6 +35,15 @@ void DaemonLog::AddDebugConsole() {
   AddConsole();
 }
 
+void DaemonLog::AddErrorConsole() {
+  console_->SetShowsOnlyErrors();
+  AddConsole();
+}
+
+void DaemonLog::RemoveConsole() {
+  GetReportRouter().RemoveDestination(console_.Get());
+}
+
 void DaemonLog::AddSyslog() {
   if (const auto config = GetServerConfig()) {
     syslog_->SetFacility(static_cast<int>(config->SyslogFacility.GetValue()));

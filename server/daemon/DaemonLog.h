@@ -18,6 +18,8 @@ class DaemonLog {
 
   void AddConsole();
   void AddDebugConsole();  // shows what clients send, too
+  void AddErrorConsole();  // for as long as somebody waits for the start
+  void RemoveConsole();
   void AddSyslog();
   // The daily files of "Log Folder", if there is one. 0 or a message, which was reported.
   uint32_t AddFiles(VServer& server);

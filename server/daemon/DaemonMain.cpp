@@ -1,6 +1,5 @@
 #include "server/daemon/DaemonMain.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,12 +9,12 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/FileOperations.h"
-#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ProfileStore.h"
 #include "server/daemon/DaemonLog.h"
 #include "server/daemon/DaemonMessages.h"
+#include "server/daemon/Detachment.h"
 #include "server/daemon/PidFile.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/SharedMessages.h"
@@ -39,25 +38,14 @@ static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, 
   return kill(pid, SIGHUP) == 0 ? 0 : log.Fail(LastError());
 }
 
-// Leaves the terminal and the session of whoever started the program.
-static bool DetachFromTerminal() {
-  setsid();
-  const int null = Retry([] { return open("/dev/null", O_RDWR); });
-  if (null == -1) return false;
-  for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-    if (dup2(null, standard) == -1) return false;
-  }
-  if (null > STDERR_FILENO) close(null);
-  return true;
-}
-
 static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
+  Detachment detachment;
   if (mode == RunMode::Debug) {
     log.AddDebugConsole();
   } else {
-    const pid_t daemon = fork();
-    if (daemon > 0) return 0;
-    if (daemon == -1 || !DetachFromTerminal()) return log.Fail(LastError());
+    const pid_t daemon = detachment.Fork();
+    if (daemon > 0) return static_cast<uint32_t>(detachment.Await(daemon));
+    if (daemon == -1) return log.Fail(LastError());
   }
   if (chdir("/") != 0) return log.Fail(LastError());
   umask(077);
@@ -65,12 +53,17 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
   if (const uint32_t error = log.AddFiles(server)) return error;
   log.AddSyslog();
   ApplyLogSettings();
+  if (mode == RunMode::Daemon) log.AddErrorConsole();
   if (const uint32_t error = server.Start()) {
     Report(topic::kError, msg::ServiceNotStarted);
     return error;
   }
   server.RefreshFilters();
-  return server.Run();
+  return server.Run([&] {
+    if (mode == RunMode::Debug) return;
+    log.RemoveConsole();
+    detachment.Finish();
+  });
 }
 
 static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& program, DaemonLog& log) {

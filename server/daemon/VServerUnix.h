@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 
 #include "Library/VUtils/loop/VSelector.h"
@@ -20,9 +21,9 @@ class VServerUnix : public VServer {
   // Creates the event loop, loads the configuration and calls RegisterServices. Returns 0 or the
   // failure's message.
   uint32_t Start();
-  // Listens and serves until the process is to end. Returns only in the master: session
-  // processes exit inside it.
-  uint32_t Run();
+  // Listens, calls `onServing` and serves until the process is to end. Returns only in the master:
+  // session processes exit inside it.
+  uint32_t Run(const std::function<void()>& onServing = {});
 
   virtual VUnicodeString GetPidFilename() const = 0;
 

@@ -40,8 +40,8 @@ class ProcessTest(tervox.DaemonTest):
         daemon.stop()
         with open(f"{daemon.folder}/hostkey", "w") as file:
             file.write("the only copy of something")
-        daemon.launch()
-        self.assertNotEqual(os.waitpid(-1, 0)[1], 0)
+        with self.assertRaises(subprocess.CalledProcessError):
+            daemon.launch()
         self.assertIn("is not a valid key", daemon.log())
         self.assertEqual(run(f"cat {file.name}"), "the only copy of something")
 

@@ -30,6 +30,7 @@ class LineOutputScope {
 }  // namespace
 
 void VConsoleDestination::WriteText(int32_t topic, const std::wstring& text) {
+  if (showsOnlyErrors_ && topic != topic::kError) return;
   const LineOutputScope scope;
   const std::wstring lines = isLog_ ? MakeRecordText(text) : MakeRecordText(text, L"");
   if (output_ == Output::Stdout ||

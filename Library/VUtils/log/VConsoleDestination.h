@@ -11,6 +11,8 @@ class VConsoleDestination : public VTextDestination {
   // Indents the further lines of a record, as log files do. Otherwise they stay as they are, for
   // texts such as a usage.
   void SetShowsLog() { isLog_ = true; }
+  // Whatever topics the configuration adds.
+  void SetShowsOnlyErrors() { showsOnlyErrors_ = true; }
 
  private:
   enum class Output { Stderr, Stdout, InfoToStdout };
@@ -19,4 +21,5 @@ class VConsoleDestination : public VTextDestination {
 
   Output output_ = Output::Stderr;
   bool isLog_ = false;
+  bool showsOnlyErrors_ = false;
 };

@@ -77,10 +77,19 @@ TEST_F(DaemonTest, ReloadsFromARelativePath) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));  // which only the store names
 }
 
-TEST_F(DaemonTest, EndsWithoutLogFolder) {
+// Whoever starts it waits for it to serve, and hears why it doesn't.
+TEST_F(DaemonTest, TellsThatItCantServe) {
+  setenv("ADDRESS", "192.0.2.1:1", 1);
+  const std::string unreachable = Run({"-f", "config"});
+  unsetenv("ADDRESS");
+  EXPECT_FALSE(unreachable.starts_with("0 "));
+  EXPECT_NE(unreachable.find("Failed to start listening on address 192.0.2.1:1: "),
+            std::string::npos)
+      << unreachable;
+
+  std::filesystem::remove_all(folder_ / "log");
   WriteTestFile(folder_ / "log", "no folder");
-  EXPECT_EQ(Run({"-f", "config"}), "0 ");
-  EXPECT_EQ(WaitForEnd(-1), 0x17);
+  EXPECT_TRUE(Run({"-f", "config"}).starts_with("23 Open Log File: "));
 }
 
 TEST_F(DaemonTest, DebuggingServesOneConnection) {

@@ -16,8 +16,8 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. He logs in by sending anything but "stop", and "give way" asks the session
-// to do so just before. It ends when he hangs up.
+// that it still is there. He logs in by sending anything but "stop", and "give way" asks the
+// session to do so just before. It ends when he hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -56,9 +56,10 @@ class GreetingSession final : public CommonClientSession {
 
   // As he can do it himself while a PAM module has his real identity.
   void StopAsUser() {
-    setreuid(65534, static_cast<uid_t>(-1));
+    constexpr auto kKept = static_cast<uid_t>(-1);
+    if (setreuid(65534, kKept) != 0) return;
     raise(SIGSTOP);
-    setreuid(0, static_cast<uid_t>(-1));
+    if (setreuid(0, kKept) != 0) return;
     Say("went on\n");
   }
 
