@@ -153,13 +153,18 @@ bool HttpProcessor::ReadHeaders() {
   return true;
 }
 
-// Some file managers call themselves browsers. A real one marks its requests. Without TLS it leaves
-// out the first of these, and has none when the page asks for "?data".
+// Some file managers and calendars call themselves browsers. A real one marks what it requests for
+// a page or from its address bar. Without TLS it leaves out the first two of these, and has none
+// when the page asks for "?data".
 bool HttpProcessor::HasOwnLogin() const {
-  constexpr const char* kMarks[] = {"Sec-Fetch-Mode", "Upgrade-Insecure-Requests", "Origin"};
   if (!isBrowser_) return false;
-  return request_.target.query == "data" ||
-         std::ranges::any_of(kMarks, [this](const char* name) { return headers_.Find(name); });
+  const auto has = [this](const char* name, std::string_view value) {
+    const std::string* const field = headers_.Find(name);
+    return field && *field == value;
+  };
+  return has("Sec-Fetch-Mode", "navigate") || has("Sec-Fetch-Site", "same-origin") ||
+         headers_.Find("Upgrade-Insecure-Requests") || headers_.Find("Origin") ||
+         request_.target.query == "data";
 }
 
 bool HttpProcessor::ContinueResponse() {

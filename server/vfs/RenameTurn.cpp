@@ -1,6 +1,7 @@
 #include "server/vfs/RenameTurn.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -13,6 +14,7 @@ static int file = -1;
 
 bool RenameTurn::OpenFile(int* error, const char* path) {
   file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+  if (file == -1) file = memfd_create("renames", MFD_CLOEXEC);
   *error = file == -1 ? errno : 0;
   return file != -1;
 }

@@ -177,12 +177,15 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_only_browsers_are_not_asked_for_basic_credentials(self):
         """They would put a dialog of their own before the page. Some file managers pretend to be
-        one."""
+        one, and Thunderbird does when it fetches a calendar."""
         self.start()
         for method, path, headers, scheme in (
                 ("GET", "/name", {}, "Basic"),
                 ("PROPFIND", "/name", {}, "Basic"),
+                ("GET", "/name", {"Sec-Fetch-Mode": "no-cors", "Sec-Fetch-Site": "none"}, "Basic"),
                 ("GET", "/name", {"Sec-Fetch-Mode": "navigate"}, "Marvoss-Software-Tervox"),
+                ("GET", "/name", {"Sec-Fetch-Mode": "cors", "Sec-Fetch-Site": "same-origin"},
+                 "Marvoss-Software-Tervox"),
                 # Without TLS.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name?data", {}, "Marvoss-Software-Tervox"),
