@@ -60,6 +60,11 @@ bool VServer::IsConnectionLimitReached(size_t connections) const {
 }
 
 bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) {
+  // Other sessions may have added to the file.
+  if (const wchar_t* const path = config_->DenyHostsFile->c_str();
+      config_->DenyHostAfterFailure && VFileStatus(path).Exists()) {
+    denyHosts_.Load(path);
+  }
   VReportMessageParams refusal;
   if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal)) return true;
   session.InsertSessionId(refusal);

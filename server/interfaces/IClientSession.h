@@ -43,6 +43,8 @@ class IClientSession : public IInsertSessionId {
   // ---- Events. ----
   // Counts a failed log-in against the client's address. True: the client is to be disconnected.
   virtual bool OnAuthenticationFailure() = 0;
+  // Also since the connection was accepted: whoever opens many beforehand has no more guesses.
+  virtual bool IsClientBanned() const = 0;
   virtual void OnAuthenticationSuccess(IUser& user) = 0;
   virtual void FireAuthenticationFailedTriggers(bool maximumReached) = 0;
   virtual ITriggerSink& GetTriggerQueue() = 0;

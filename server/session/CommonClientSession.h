@@ -53,6 +53,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   const ConnectionFilterList& GetConnectionFilterList() const override;
   const ConnectionFilterList& GetPortForwardFilterList() const override;
   bool OnAuthenticationFailure() override;
+  bool IsClientBanned() const override;
   void OnAuthenticationSuccess(IUser& user) override;
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
   ITriggerSink& GetTriggerQueue() override { return *triggerQueue_; }

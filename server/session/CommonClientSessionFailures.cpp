@@ -20,6 +20,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (!config->DenyHostAfterFailure) return false;
   if (GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0)) return false;
+  if (IsClientBanned()) return true;
 
   ITervox& server = *GetServer();
   const VString address = GetClientAddressText();
@@ -40,6 +41,10 @@ bool CommonClientSession::OnAuthenticationFailure() {
   }
   server.GetGlobalData().ResetAuthenticationFailures(address);
   return true;
+}
+
+bool CommonClientSession::IsClientBanned() const {
+  return !GetServer()->CheckDenyHosts(*this, host_);
 }
 
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {

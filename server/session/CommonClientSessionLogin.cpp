@@ -16,7 +16,8 @@ bool CommonClientSession::NameUser(const VUnicodeString& name) {
   LogOff();
   user_ = createUser_(number_);
   user_->SetClientHost(host_.name.IsEmpty() ? GetClientAddressText() : host_.name);
-  return user_->SetUserName(name, /*checkDeniedUsers=*/true) != UserNameOutcome::Refused;
+  return user_->SetUserName(name, /*checkDeniedUsers=*/true) != UserNameOutcome::Refused &&
+         !IsClientBanned();
 }
 
 LoginResult CommonClientSession::LogIn(const char* method, const LoginService& service) {

@@ -174,6 +174,8 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return LogonOutcome::UnknownError;
   };
   const LoginWatch watch(*this);
+  // While this password was checked others may have failed. The answer is that of a wrong one.
+  if (session.IsClientBanned()) return LogonOutcome::AccessDenied;
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
     return failUnknown();

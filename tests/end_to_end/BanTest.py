@@ -2,13 +2,15 @@
 
 import socket
 
+import ftps
+import https
 import tervox
 from tervox import Account, run
 
 OPTIONS = "DenyHostAfterFailure yes\nDenyHostAfterFailureCount 3\nMaximumAuthenticationRetries 20\n"
 
 
-class BanTest(tervox.DaemonTest):
+class BanTest(ftps.FtpsTest):
     def is_served(self, daemon, source):
         with socket.create_connection(("127.0.0.1", daemon.port), 20, (source, 0)) as connection:
             return connection.recv(1) != b""
@@ -30,6 +32,31 @@ class BanTest(tervox.DaemonTest):
 
     def test_for_a_time(self):
         self.check(self.start(OPTIONS + "DenyHostsTemporarily yes"))
+
+    def check_connections_from_before(self, connect, guess):
+        """`guess` answers whether a password is the right one."""
+        clients = [connect() for _ in range(3)]
+        self.assertTrue(guess(connect(), self.user.password))  # which wipes the slate clean
+        for client in (clients[0], clients[0], clients[1]):
+            self.assertFalse(guess(client, "wrong"))
+        self.assertFalse(guess(clients[2], self.user.password))
+
+    def test_connections_from_before(self):
+        """Whoever opens many before he is banned has no guess for each."""
+        source, options = "127.0.0.2", OPTIONS + "DenyHostsTemporarily yes"
+        self.serve(options)
+        self.check_connections_from_before(
+            lambda: self.connect(source=source),
+            lambda client, word: client.try_password(self.user.name, word).startswith("230"))
+        self.daemon = self.start(options, https.Daemon)
+        self.check_connections_from_before(
+            lambda: https.Client(self.daemon, source=source),
+            lambda client, word: client.request(
+                "GET", "/", headers=https.basic(self.user, word)).status == 200)
+        self.daemon = self.start(options)
+        self.check_connections_from_before(
+            lambda: self.enterContext(tervox.connect(self.daemon, source)),
+            lambda client, word: client.try_password(self.user.name, word) == "success")
 
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"

@@ -41,6 +41,7 @@ class FakeSession : public VUnknown<IClientSession> {
     return portForwardFilters;
   }
 
+  bool IsClientBanned() const override { return false; }
   bool OnAuthenticationFailure() override {
     ++authenticationFailures;
     return false;

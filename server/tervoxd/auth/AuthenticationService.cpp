@@ -92,6 +92,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
       !request.GetString(methodName)) {
     return pump_.OnInvalidPacket(request);
   }
+  if (session_->IsClientBanned()) return DisconnectAfterFailures();
 
   const UserPointer user = session_->GetUser();
   const UserNameOutcome outcome = user->SetUserName(userName_, /*checkDeniedUsers=*/true);

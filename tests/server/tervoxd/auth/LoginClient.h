@@ -84,6 +84,7 @@ class LoginSession final : public FakeSession, public SSH2::ITransportSink {
     config = std::const_pointer_cast<KovelConfig>(GetServerConfig());
   }
   bool OnAuthenticationFailure() override { return isBanned; }
+  bool IsClientBanned() const override { return isBanned; }
 
   void OnConnected() override {}
   void OnClosed(const IReportMessageParams&, SSH2::CloseInitiator, uint32_t,
