@@ -13,8 +13,7 @@
 
 // A failure's errno is written to `failure`, which exec closes.
 [[noreturn]] static void BecomeCommand(char* const* arguments, int failure) {
-  signal(SIGPIPE, SIG_DFL);
-  signal(SIGXFSZ, SIG_DFL);
+  for (int number = 1; number < NSIG; ++number) signal(number, SIG_DFL);
   const int null = open("/dev/null", O_RDWR);
   if (null != -1 && dup2(null, STDIN_FILENO) != -1 && dup2(null, STDOUT_FILENO) != -1 &&
       dup2(null, STDERR_FILENO) != -1 &&

@@ -51,12 +51,16 @@ bool LogFileDestination::OpenFile(const wchar_t* path) {
   return StartWriting(path, false);
 }
 
+static bool IsForWantOfRoom(int error) {
+  return error == ENOSPC || error == EDQUOT || error == EFBIG;
+}
+
 bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
   const VSynchLock lock(&lock_);
   daily_ = daily;
   path_ = path;
   failing_ = false;
-  return Open();
+  return Open() || IsForWantOfRoom(VGetLastError());
 }
 
 void LogFileDestination::SetDaysToKeep(int days) {

@@ -23,7 +23,7 @@ class ILogFileDestinationSink : public IUnknown {
 class LogFileDestination : public VReportMessageDestination {
  public:
   // Writes to <folder>/<prefix>20240131.log. False with the cause in the last error when today's
-  // file can't be opened; lines are kept then.
+  // file can't be opened. Lines are kept then, and on a full disk, which is no failure.
   bool SetLogFolder(const wchar_t* folder);
   // Writes to this file, which gets no header.
   bool OpenFile(const wchar_t* path);

@@ -2,6 +2,9 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
+#include <span>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
@@ -116,13 +119,17 @@ void LocalForward::Check(const HostnameResolution& target) {
 }
 
 // An address leads to its host, whatever the client has called it. So the hosts that the filter
-// denies are looked up, and where it denies domains, the names of the addresses.
+// denies are looked up, and where it denies domains, the names of the addresses. What comes after
+// the entries that allow them changes nothing.
 void LocalForward::LookUpDenials() {
   lookups_ = 1;  // this one, which ends last if the others answer at once
   const auto allowed = addresses_;
+  size_t last = 0;
+  for (const AllowedAddress& each : allowed) last = std::max(last, each.position);
   bool deniesDomains = false;
-  for (const auto& entry : session_->GetPortForwardFilterList().GetEntries()) {
-    if (entry.IsAllow() || allowed.empty()) continue;
+  for (const auto& entry :
+       std::span(session_->GetPortForwardFilterList().GetEntries()).first(last)) {
+    if (entry.IsAllow()) continue;
     const VString name(entry.GetAddress());
     if (entry.GetKind() == ConnectionFilterListEntry::Kind::Domain) {
       deniesDomains = true;

@@ -126,10 +126,10 @@ TEST_F(TriggerTest, CommandsRunAsTheDaemon) {
 
 TEST_F(TriggerTest, CommandsInheritNothing) {
   const int inheritable = open("/", O_RDONLY);
-  const auto handler = signal(SIGPIPE, SIG_IGN);
+  const auto handler = signal(SIGUSR1, SIG_IGN);
   Fire({Command("sh -c \"[ /dev/stdout -ef /dev/null ] && readlink /proc/$$/fd/* > " + output_ +
-                "; kill -PIPE $$; echo alive >> " + output_ + "\"")});
-  signal(SIGPIPE, handler);
+                "; kill -USR1 $$; echo alive >> " + output_ + "\"")});
+  signal(SIGUSR1, handler);
   close(inheritable);
   FinishAll();
   EXPECT_EQ(ReadTestFile(output_), "/dev/null\n" + output_ + "\n/dev/null\n");

@@ -171,8 +171,7 @@ TEST_F(LogFiles, FullDisk) {
   {
     // Not even the header has room.
     const FileSizeLimit full(100);
-    EXPECT_FALSE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
-    EXPECT_EQ(VGetLastError(), EFBIG);
+    EXPECT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));  // the daemon starts
     log("one");
     EXPECT_EQ(std::filesystem::file_size(path), 0u);
   }

@@ -88,8 +88,10 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
   session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
+  session->portForwardFilters.AddEntry(L"H,deny,host.example,0");
   server.resolver.addresses = {{"friend.example", "127.0.0.1"}};
   server.resolver.isSlow = true;
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);  // no name decides
   for (const char* const host : {"friend.example", "nobody.example"}) {
     EXPECT_EQ(Open(host), Lines());
     server.resolver.AnswerAtLast();
