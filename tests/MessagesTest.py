@@ -14,5 +14,14 @@ for path in ROOT.rglob("*.def"):
     for text, name in LINE.findall(path.read_text()):
         other = names.setdefault(int(text, 16), name)
         if other != name:
-            faults.append(f"{name} and {other} are both {text}")
+            faults.append((int(text, 16), f"{name} and {other} are both {text}"))
+
+
+def next_free(number):
+    while number in names:
+        number += 1
+    return hex(number)
+
+
+faults = [f"{fault}; {next_free(number)} is free" for number, fault in faults]
 sys.exit("\n".join(faults) or (None if names else "No message was found."))

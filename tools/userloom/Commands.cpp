@@ -193,6 +193,7 @@ Command ParseRm(Arguments& arguments) {
   };
 }
 
+// Each has its lines in the message UserloomUsage.
 constexpr struct {
   const wchar_t* name;
   Command (*parse)(Arguments& arguments);
