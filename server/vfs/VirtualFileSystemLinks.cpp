@@ -15,7 +15,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
                                    StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   const auto create = [&](const RealPath& name, const RealPath& file) {
-    // A second name is a file like any other; a symbolic link has only the name of one.
+    // A second name is a file like any other. So is a symbolic link, unless it leads to a folder.
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
     if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
     // Another server would create the file that it names, were it made just ahead of an open.
@@ -28,7 +28,13 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
         if (!found) return done(found);
         GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, done);
       };
-      return FindLinkText(name, file, target, make);
+      if (!HasNameRules()) return FindLinkText(name, file, target, make);
+      const auto check = [=, this](const Status& known, const auto& attributes) {
+        const bool isFolder = known && IsDirectory(*attributes);
+        const Status named = isFolder ? Status() : CheckExtension(name.path, msg::CreateLink);
+        named ? FindLinkText(name, file, target, make) : done(named);
+      };
+      return GetBackEnd(file).Stat(file.GetTarget(), 0, check);
     }
     if (!MayAddName(name, file)) return done(Status(EACCES));
     if (!IsLocal(name) || !name.root) {

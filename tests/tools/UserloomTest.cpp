@@ -107,6 +107,22 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetMembers(*database.GetGroup(L"staff")).size(), 1u);
 }
 
+// The home goes by the name, and with it the keys that open the account.
+TEST_F(UserloomTest, TellsOfHomesThatStay) {
+  WriteTestFile(config_, "UserDatabaseFile " + path_ + "\nUserDatabaseHomeDirectory " +
+                             folder_ / "homes" + "/$USER\n");
+  EXPECT_EQ(Run("add -u ann -p one").output, "");
+  std::filesystem::create_directories(folder_ / "homes/ann");
+  const std::string home = folder_ / "homes/ann";
+  EXPECT_EQ(Run("password -u ann -p two").output, "");
+  for (const auto& [arguments, start] : {std::pair("rm -u ann", "' stays. Delete it before"),
+                                         std::pair("add -u ann -p one", "' exists already.")}) {
+    const Outcome outcome = Run(arguments);
+    EXPECT_EQ(outcome.output.find("The folder '" + home + start), 0u) << outcome.output;
+    EXPECT_EQ(outcome.status, 0);
+  }
+}
+
 // As scripts run it.
 TEST_F(UserloomTest, KeepsNamesInTheLocaleC) {
   setenv("LC_ALL", "C", 1);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <set>
 
 #include "CommonCrypto/CryptoMessages.h"
 #include "Library/VUtils/log/Report.h"
@@ -10,6 +11,7 @@
 #include "Library/VUtils/net/NetMessages.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/SystemMessages.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
@@ -63,7 +65,38 @@ Command ParseCommandLine(const VArray<VUnicodeString>& words, VUnicodeString& co
   return command;
 }
 
-bool Run(const Command& command, const VUnicodeString& configPath, VReportMessageParams& error) {
+// What is wrong with other options than those of the database is the daemons' to tell.
+bool LoadSilently(KovelConfig& config, const VUnicodeString& path, VConsoleDestination& console,
+                  VReportMessageParams& error) {
+  GetReportRouter().RemoveDestination(&console);
+  const bool isLoaded = config.Load(path.c_str(), error);
+  GetReportRouter().AddDestination(&console);
+  return isLoaded;
+}
+
+std::set<VUnicodeString> ListUsers(const UserDatabase& database) {
+  std::set<VUnicodeString> names;
+  for (const UserDatabaseEntity* const entity : database.GetEntities()) {
+    if (database.UserExists(entity->GetName())) names.insert(entity->GetName());
+  }
+  return names;
+}
+
+// The home goes by the name alone: whoever gets the name next has the files in it, and lets in who
+// has a key there.
+void TellOfHomes(const std::set<VUnicodeString>& names, const std::set<VUnicodeString>& others,
+                 const KovelConfig& config, uint32_t id) {
+  for (const VUnicodeString& name : names) {
+    VUnicodeString home = config.UserDatabaseHomeDirectory;
+    const bool isOwn =
+        ReplaceToken(home, L"$USER", name.c_str(), /*caseSensitive=*/false) != home.npos;
+    if (!isOwn || others.contains(name) || !VFileStatus(home.c_str()).Exists()) continue;
+    Report(topic::kWarning, id, home, name);
+  }
+}
+
+bool Run(const Command& command, const VUnicodeString& configPath, VConsoleDestination& console,
+         VReportMessageParams& error) {
   VUnicodeString path;
   if (!VGetRealPath(configPath.c_str(), path, error)) {
     error = VReportMessageParams(msg::ConfigFileNotOpened)
@@ -72,7 +105,7 @@ bool Run(const Command& command, const VUnicodeString& configPath, VReportMessag
     return false;
   }
   KovelConfig config;
-  if (!config.Load(path.c_str(), error)) return false;
+  if (!LoadSilently(config, path, console, error)) return false;
 
   UserDatabaseFile& database = config.UserDatabaseFile.GetUserDatabase();
   if (!database.UseTemporaryFile(error)) {
@@ -81,8 +114,14 @@ bool Run(const Command& command, const VUnicodeString& configPath, VReportMessag
     }
     return false;
   }
+  const auto before = ListUsers(database);
   if (!command(database, error)) return false;
-  return !database.IsModified() || (database.Save(error) && database.CommitTemporaryFile(error));
+  if (!database.IsModified()) return true;
+  if (!database.Save(error) || !database.CommitTemporaryFile(error)) return false;
+  const auto after = ListUsers(database);
+  TellOfHomes(after, before, config, msg::HomeExistsAlready);
+  TellOfHomes(before, after, config, msg::HomeStays);
+  return true;
 }
 
 }  // namespace
@@ -106,7 +145,7 @@ int main(int argc, char** argv) {
   VReportMessageParams error;
   VUnicodeString configPath = L"/usr/local/etc/tervoxd_config";
   const Command command = ParseCommandLine(TakeArguments(argc, argv), configPath, error);
-  if (command && Run(command, configPath, error)) return 0;
+  if (command && Run(command, configPath, *console, error)) return 0;
   ReportMessage(topic::kError, error);
   return kFailure;
 }

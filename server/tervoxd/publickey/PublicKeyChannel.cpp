@@ -181,6 +181,8 @@ std::unique_ptr<SSH2::PublicKey> PublicKeyChannel::ReadKey(SSHPacket& request) {
 }
 
 // False also for one that must be heeded, and can't be.
+static constexpr size_t kLongestComment = 1024;
+
 bool PublicKeyChannel::ReadAttributes(SSHPacket& request, SSH2::PublicKey& key) {
   bool overwrites, isCritical;
   uint32_t count;
@@ -194,13 +196,12 @@ bool PublicKeyChannel::ReadAttributes(SSHPacket& request, SSH2::PublicKey& key) 
     const bool isRead = isComment ? request.GetUTF8String(comment, /*sanitize=*/false)
                                   : request.GetStringInPlace(&value);
     if (!isRead || !request.GetBoolean(&isCritical) || (isCritical && !isComment)) return false;
-    if (isComment) key.SetAttribute(L"Comment", comment.c_str());
+    if (isComment) key.SetAttribute(L"Comment", comment.Left(kLongestComment).c_str());
   }
   return true;
 }
 
 void PublicKeyChannel::SendKey(const SSH2::PublicKey& key) {
-  constexpr size_t kLongestComment = 1024;
   VUnicodeString comment;
   key.GetAttribute(L"Comment", comment);
   comment = comment.Left(kLongestComment);

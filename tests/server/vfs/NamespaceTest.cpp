@@ -151,6 +151,9 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   };
   const auto addName = [&](const char* path) { return link(path, false); };
   const auto linkTo = [&](const char* path) { return link(path, true); };
+  const auto linkToFolder = [&](const char* path) {
+    return Run([&](auto done) { files->CreateLink(path, "/docs", true, done); });
+  };
   const auto makeDirectory = [&](const char* path) { return MakeDirectory(path); };
 
   AddRoot("docs");
@@ -159,7 +162,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
     const char* path;
     VStringArray denied, allowed;
     uint32_t error;        // of a file
-    uint32_t othersError;  // of directories and symbolic links
+    uint32_t othersError;  // of directories and links to them
   } cases[] = {
       {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
       {"/docs/caf\xED\xB3\xA9", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
@@ -171,15 +174,15 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   for (const auto& [path, denied, allowed, error, othersError] : cases) {
     session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
     session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
-    const std::function<uint32_t(const char*)> operations[] = {create,  rename, copy,
-                                                               addName, linkTo, makeDirectory};
+    const std::function<uint32_t(const char*)> operations[] = {
+        create, rename, copy, addName, linkTo, linkToFolder, makeDirectory};
     for (const auto& operation : operations) {
       std::filesystem::remove_all(folder / "docs");
       std::filesystem::create_directory(folder / "docs");
       WriteTestFile(folder / "docs/file.txt", "text");
       Begin();
       const auto number = &operation - operations;
-      EXPECT_EQ(operation(path), number < 4 ? error : othersError) << path << number;
+      EXPECT_EQ(operation(path), number < 5 ? error : othersError) << path << number;
     }
   }
 }
