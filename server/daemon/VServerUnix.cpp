@@ -248,6 +248,12 @@ static void LogConnection(const VReportMessageParams& message, IInternetAddress*
   PostLogEvent(event);
 }
 
+static void EndStranger(pid_t process, IInternetAddress& newcomer) {
+  kill(process, SIGUSR1);
+  VReportMessageParams message(msg::StrangerEnded);
+  LogConnection(message.With(std::to_string(process)), nullptr, &newcomer);
+}
+
 static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
                                 IInternetAddress* client) {
   VReportMessageParams message(msg::AcceptFailed);
@@ -292,7 +298,8 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
 // With a refusal the session only tells the client of it.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
-  if (IsConnectionLimitReached(CountChildren(ChildKind::Session))) {
+  if (IsConnectionLimitReached(CountChildren(ChildKind::Session)) &&
+      !TakePlaceOfStranger(*client)) {
     refusal.Reset(msg::ConnectionLimitExceeded);
     LogConnection(refusal, local, client);
     if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
@@ -300,6 +307,13 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
   }
   VServer::RefreshFilters();
   return true;
+}
+
+// Only users, and as many strangers as there are of him, keep a client out.
+bool VServerUnix::TakePlaceOfStranger(IInternetAddress& client) {
+  const pid_t ended = GetGlobalData().TakeStrangerFor(client);
+  if (ended != 0) EndStranger(ended, client);
+  return ended != 0;
 }
 
 size_t VServerUnix::CountChildren(ChildKind kind) const {
@@ -341,16 +355,13 @@ bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
 // Whoever opens connections and doesn't log in must not fill the table of processes, nor keep out
 // others, who may take a minute to log in.
 void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
-  const pid_t ended = GetGlobalData().AddStranger(getpid(), client);
-  if (ended == 0) return;
-  kill(ended, SIGUSR1);
-  VReportMessageParams message(msg::StrangerEnded);
-  LogConnection(message.With(std::to_string(ended)), nullptr, &client);
+  if (const pid_t ended = GetGlobalData().AddStranger(getpid(), client)) EndStranger(ended, client);
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
 // copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
+  setsid();  // the system shares the processors between such groups, and then within each
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();
   SetProcessLoop(selector_.Get(), timers_.Get());

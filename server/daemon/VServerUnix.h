@@ -60,6 +60,7 @@ class VServerUnix : public VServer {
                IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                        IInternetAddress* client);
+  bool TakePlaceOfStranger(IInternetAddress& client);
   void LimitRefusal();
   bool ForkSession(ChildKind kind, IInternetAddress& client);
   void BeginSessionProcess();

@@ -201,6 +201,24 @@ pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
   return ended;
 }
 
+pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
+  const Guard guard(memory_);
+  if (!guard) return 0;
+  Stranger* const begin = data_->strangers;
+  Stranger* const end = std::ranges::find(begin, std::end(data_->strangers), 0, &Stranger::pid);
+  if (begin == end) return 0;
+  const auto count = [&](uint64_t network) {
+    return std::count_if(begin, end, [site = GetSite(network)](const Stranger& stranger) {
+      return GetSite(stranger.network) == site;
+    });
+  };
+  Stranger* const found = FindMostCrowded({begin, end});
+  if (count(found->network) <= count(GetNetwork(client)) + 1) return 0;
+  const pid_t taken = found->pid;
+  *std::copy(found + 1, end, found) = Stranger();
+  return taken;
+}
+
 void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const Guard guard(memory_);
   if (!guard) return;

@@ -39,6 +39,9 @@ class VGlobalDataCache final : public ITemporaryBans {
   // Notes a process whose client has not logged in yet. When there are too many of them, the
   // network with the most has to give one up: its oldest is forgotten and returned. Else 0.
   pid_t AddStranger(pid_t pid, const IInternetAddress& client);
+  // For a client who finds all places taken: one of the network that has the most strangers is
+  // forgotten and returned, if that are more than of his own with him. Else 0.
+  pid_t TakeStrangerFor(const IInternetAddress& client);
   void RemoveStranger(pid_t pid);
 
   LogAccounts& GetLogAccounts() { return logAccounts_; }  // with a lock of their own

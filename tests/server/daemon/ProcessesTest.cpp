@@ -94,6 +94,24 @@ TEST_F(DaemonTest, CountsManyConnections) {
   }
 }
 
+TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
+  Configure("MaximumTotalConnections 3\n");
+  Start();
+  std::vector<Client> silent;
+  for (int i = 0; i < 3; ++i) EXPECT_NE(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid, 0);
+  EXPECT_EQ(Client(port_, "127.0.0.2").ReadLine(), "");
+  const Client newcomer(port_);
+  EXPECT_NE(Greeting(newcomer).pid, 0);
+  EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
+  // Users who have logged in stay, and so does the only client of a network.
+  newcomer.Send("log in");
+  EXPECT_EQ(newcomer.ReadLine(), "logged in");
+  const Client other(port_, "127.0.0.3");
+  EXPECT_NE(Greeting(other).pid, 0);
+  EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
+  EXPECT_EQ(Client(port_, "127.0.0.4").ReadLine(), "");
+}
+
 TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
   const pid_t oldest = fork();
   if (oldest == 0) {
