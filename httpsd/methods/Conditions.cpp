@@ -55,13 +55,20 @@ bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
          (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && HasSettledDate(file));
 }
 
-bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
-  const std::string* const unwanted = headers.Find("If-None-Match");
-  const bool isForExisting = headers.Find("If-Match");
-  if (!unwanted && !isForExisting && !headers.Find("If-Unmodified-Since")) return true;
+bool HasConditions(const HttpHeaders& headers) {
+  return headers.Find("If-None-Match") || headers.Find("If-Match") ||
+         headers.Find("If-Unmodified-Since");
+}
 
+bool MeetsConditions(const HttpHeaders& headers, const SftpAttrib* found) {
+  if (!found) return !headers.Find("If-Match");
+  const std::string* const unwanted = headers.Find("If-None-Match");
+  return IsOfWantedVersion(headers, *found) &&
+         !(unwanted && (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, *found)));
+}
+
+bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
+  if (!HasConditions(headers)) return true;
   SftpAttrib found(6);
-  if (!file_calls::Stat(files, path, found)) return !isForExisting;
-  return IsOfWantedVersion(headers, found) &&
-         !(unwanted && (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, found)));
+  return MeetsConditions(headers, file_calls::Stat(files, path, found) ? &found : nullptr);
 }

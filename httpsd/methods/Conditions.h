@@ -8,7 +8,9 @@
 // «If-None-Match: *»: the file is to be created, and none replaced. Only the file system can tell.
 bool IsForNewFile(const HttpHeaders& headers);
 
-// For a request that changes what has the path.
+// For a request that changes what has the path; `found` is null where there is nothing.
+bool HasConditions(const HttpHeaders& headers);
+bool MeetsConditions(const HttpHeaders& headers, const SSH2::SftpAttrib* found);
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);
 
 // ---- For one that reads a file. ----

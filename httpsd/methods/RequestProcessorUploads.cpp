@@ -4,6 +4,7 @@
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/VfsMessages.h"
 
 // The file that a request writes.
 
@@ -16,20 +17,34 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
-  const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // Whether there is a file already shows when it is opened.
-  const bool isForNewFile = openFlags == open_flag::kCreateTruncate && IsForNewFile(headers);
-  if (!isForNewFile && !MeetsConditions(headers, GetFiles(), path)) {
-    return Status(msg::ConditionNotMet);
+// Others write the file meanwhile: only the one that is open shows whether it is as it should be.
+static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags) {
+  OpenRequest request{.flags = flags, .access = file_access::kWriteData};
+  if (flags == open_flag::kCreateTruncate && IsForNewFile(headers)) {
+    request.flags = open_flag::kCreateNew;
+    request.isTry = true;
+  } else if (HasConditions(headers)) {
+    request.mayReplace = [&headers](const SSH2::SftpAttrib& found) {
+      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
+    };
+    const bool mayCreate = MeetsConditions(headers, nullptr);
+    if (!mayCreate) {
+      request.flags = IsEmptying(flags) ? open_flag::kTruncateExisting : open_flag::kOpenExisting;
+    }
   }
-  const Status status =
-      file_calls::CreateFile(GetFiles(), path,
-                             {.flags = isForNewFile ? +open_flag::kCreateNew : openFlags,
-                              .access = file_access::kWriteData,
-                              .isTry = isForNewFile},
-                             handle_);
-  if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
+  return request;
+}
+
+static bool IsConditionUnmet(const OpenRequest& request, uint32_t error) {
+  if (request.isTry) return error == EEXIST;
+  const bool isMissing = error == ENOENT && !IsCreating(request.flags);
+  return request.mayReplace && (isMissing || error == msg::UploadReplaced);
+}
+
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
+  const OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags);
+  const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
+  if (IsConditionUnmet(request, status.GetId())) return Status(msg::ConditionNotMet);
   if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);
   if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
   handle_.Release();  // "/" above the roots

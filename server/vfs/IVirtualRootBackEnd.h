@@ -15,6 +15,9 @@ struct OpenRequest {
   // first try, and then goes on with that file. What isn't closed as a success is deleted, unless
   // somebody else has written to it.
   bool isTry = false;
+  // Asked about a file that is there already, once it is open and before it changes. If another
+  // upload comes between the answer and the change, the opening fails with msg::UploadReplaced.
+  std::function<Status(const SSH2::SftpAttrib&)> mayReplace = {};
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
   // Called with a local file as soon as it is open, in its opener's identity. What is done there

@@ -84,10 +84,13 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
 }
 
 Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone) {
-  const auto claim = UploadTurn::FindClaim(*owner_, request);
+  auto claim = UploadTurn::FindClaim(*owner_, request);
   if (!claim) return {};
+  claim->isLooking = request.mayReplace && !isNew;
+  if (claim->isLooking) claim->isWhole = false;
   turn_.emplace();
   const Status status = turn_->EnterOpen(file_, *claim, isNew, mayBeGone);
+  if (status && claim->isLooking) return TakeWantedFile(request);
   if (!status || !request.isTry) return status;
   if (isNew) {
     turn_->SetCreated();
@@ -98,6 +101,13 @@ Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool ma
   struct stat found;
   const bool isOwn = written && file_.GetStatus(&found) && written == UploadTurn::Look(found);
   return isOwn ? turn_->Empty(file_) : Status(EEXIST);
+}
+
+Status LocalFileHandle::TakeWantedFile(const OpenRequest& request) {
+  SSH2::SftpAttrib found(owner_->GetAttributeVersion());
+  if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
+  const Status wanted = request.mayReplace(found);
+  return wanted && IsEmptying(request.flags) ? turn_->Empty(file_) : wanted;
 }
 
 // ---- Data. ----
@@ -223,7 +233,10 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   Status status = Status::FromSystemResult(file_.Close());
-  if (status && turn_ && turn_->IsReplaced()) status = Status(msg::UploadReplaced);
+  // What has failed still has its turn while it is deleted.
+  const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
+  const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
+  if (status && isReplaced) status = Status(msg::UploadReplaced);
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
   if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });

@@ -33,6 +33,7 @@ class LocalFileHandle : public IFileHandle {
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
+  Status TakeWantedFile(const OpenRequest& request);
   void NoteWritten();
   void DeleteTry();
 

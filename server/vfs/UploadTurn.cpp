@@ -30,7 +30,7 @@ static pid_t thisProcess = 0;
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isCreated, isDeleting;
+  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
@@ -192,6 +192,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->isShared = claim.isShared;
     entry->kind = claim.kind;
     entry->isCreated = entry->isDeleting = false;
+    entry->isLooking = claim.isLooking;
     entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
@@ -236,7 +237,12 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 }
 
 void UploadTurn::Leave() {
-  entry_->isUsed = false;
+  if (entry_->begin != kNotBegun) {
+    for (Entry& other : table_->GetUsed()) {
+      if (other.isLooking && IsRival(other)) other.limit = 0;
+    }
+  }
+  entry_->isUsed = entry_->isLooking = false;
   entry_->LetGo();
   entry_ = nullptr;
   // Or many uploads at once would slow down all later ones.
@@ -259,10 +265,11 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   // all of it.
   const bool isWhole = from == 0 && entry_->begin == kNotBegun;
   entry_->begin = from;
+  entry_->isLooking = false;
   for (Entry& other : entries) {
     if (!IsRival(other) || other.kind == Kind::Logging) continue;
-    if (!isWhole && other.begin > from) continue;
-    other.limit = std::min<uint64_t>(other.limit, from);
+    if (!isWhole && other.begin > from && !other.isLooking) continue;
+    other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
   }
 }
 
@@ -319,11 +326,12 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
     const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
       return IsRival(other) && other.isCreated && other.user == entry_->user && other.limit == kEnd;
     });
-    if (found == entries.end()) return {};
+    if (found == entries.end() || entry_->limit == 0) return {};
     earlier = &*found;
+    Replace(entries, 0);
+    entry_->isCreated = true;
   }
-  if (!Take(0)) return {};
-  SetCreated();
+  if (!WaitForRivals()) return {};
   return earlier->written;
 }
 
@@ -378,6 +386,15 @@ Status UploadTurn::Empty(VFile& file) {
 
 bool UploadTurn::IsReplaced() const {
   return entry_ && entry_->reached > entry_->limit;
+}
+
+bool UploadTurn::IsReplacedAtEnd() {
+  if (!entry_) return false;
+  const Access table;
+  // Of a try that had nothing to write yet, the next one has the file all the same.
+  if (IsReplaced() || (entry_->isCreated && entry_->limit == 0)) return true;
+  if (table) Leave();
+  return false;
 }
 
 bool UploadTurn::BeginDeletion() {

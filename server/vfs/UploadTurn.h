@@ -44,7 +44,9 @@ class UploadTurn {
     bool isShared = false;       // writes side by side with others that share the file
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
-    bool isOpen = true;    // else it refuses others only from RefuseOthers on
+    // Looks at the file before it takes its turn, and has none once another has written meanwhile.
+    bool isLooking = false;
+    bool isOpen = true;  // else it refuses others only from RefuseOthers on
   };
   // None for a client that only reads, and keeps no writer out.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
@@ -104,6 +106,9 @@ class UploadTurn {
   Status Empty(VFile& file);
   // Whether another upload has what was written here.
   bool IsReplaced() const;
+  // The same as the last word: false ends the turn, and nobody can take the file for one that is
+  // still being written.
+  bool IsReplacedAtEnd();
 
   // Before this deletes what it has written. Whoever opens the file meanwhile waits for the end of
   // this turn, and finds it gone. False when the file is another upload's, or open for one.

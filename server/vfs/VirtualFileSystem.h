@@ -236,6 +236,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
+  Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;
   Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
   // no account.

@@ -126,11 +126,15 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   if (!claim) return {};
   const bool empties = std::exchange(claim->isWhole, false);
   claim->isOpen = false;  // perhaps the user can't write it
+  claim->isLooking = static_cast<bool>(request.mayReplace);
   const VirtualRoot::Remote& server = roots_[*at.root].remote;
   const VString place = VString(server.host) + VString(":" + std::to_string(server.port)) + at.path;
   turn = std::make_shared<UploadTurn>();
   request.turn = turn;
   if (Status entered = turn->Enter(UploadTurn::Identify(place), *claim); !entered) return entered;
+  if (request.mayReplace) {
+    if (Status wanted = AskMayReplace(at, request); !wanted) return wanted;
+  }
   if ((empties || request.isTry) && turn->HasRivals()) {
     // Nobody may break off an upload to a file that he can't write.
     UploadTurn::Written present;
@@ -145,6 +149,16 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
     }
   }
   return IsEmptying(request.flags) ? turn->BeginChange() : Status();
+}
+
+Status VirtualFileSystem::AskMayReplace(const RealPath& at, const OpenRequest& request) const {
+  SSH2::SftpAttrib found(attributeVersion_);
+  constexpr uint32_t kWanted =
+      SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kModifyTime;
+  const Status status =
+      WaitFor(found, [&](auto done) { GetBackEnd(at).Stat(at.path, kWanted, done); });
+  if (status) return request.mayReplace(found);
+  return status.GetId() == ENOENT ? Status() : status;
 }
 
 Status VirtualFileSystem::LookForWriting(const RealPath& at, UploadTurn::Written& present) const {

@@ -321,6 +321,20 @@ TEST_F(LocalFilesTest, ATryMakesWayForTheNextAndForNothingElse) {
   (void)second->Close(msg::UploadReplaced);
   EXPECT_EQ(ReadTestFile(name), "own");
 
+  // Nor is a file one that is there whole, while the log still hears of it.
+  struct : LogRecorder {
+    void LogEvent(const VLogEvent&) override {
+      std::exchange(work, [] {})();
+    }
+    std::function<void()> work;
+  } log;
+  fs::remove(name);
+  const auto whole = begin();
+  EXPECT_EQ(Write(*whole, "whole"), 0u);
+  log.work = [&] { EXPECT_FALSE(begin()); };
+  EXPECT_TRUE(whole->Close(0));
+  EXPECT_EQ(ReadTestFile(name), "whole");
+
   // Another file takes the name just as what is left of a try goes.
   fs::remove(name);
   const auto third = begin();

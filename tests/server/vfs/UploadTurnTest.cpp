@@ -62,6 +62,30 @@ TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
   }
 }
 
+TEST_F(UploadTurnTest, WhoLooksFirstHasNoTurnOnceAnotherHasWritten) {
+  const struct {
+    const char* name;
+    bool writesBefore, writesAfter, leaves;  // the look
+    bool hasTurn;
+  } kCases[] = {
+      {"has it open", false, false, false, true},     {"had it open", false, false, true, true},
+      {"is writing", true, false, false, true},       {"has finished", true, false, true, false},
+      {"has begun since", false, true, false, false}, {"came and went", false, true, true, false},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    UploadTurn looking;
+    std::optional<UploadTurn> other(std::in_place);
+    ASSERT_TRUE(other->Enter(file, {.user = "ann"}));
+    EXPECT_TRUE(!test.writesBefore || Write(*other, 10, 10));
+    ASSERT_TRUE(looking.Enter(file, {.user = "ann", .isLooking = true}));
+    EXPECT_TRUE(!test.writesAfter || Write(*other, 10, 10));
+    if (test.leaves) other.reset();
+    EXPECT_EQ(looking.ChangeWhole([] { return Status(); }).Succeeded(), test.hasTurn);
+    EXPECT_EQ(other && other->IsReplaced(), !test.leaves && test.writesBefore);
+  }
+}
+
 TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
   UploadTurn stalled, editor, other, next;
   const Claim sharing{.user = "ann", .isShared = true};
