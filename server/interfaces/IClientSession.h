@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Library/VUtils/net/IHostnameResolver.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/IUser.h"
 
@@ -52,6 +53,8 @@ class IClientSession : public IInsertSessionId {
 
   // For work that keeps the event loop from running: nobody will get its result.
   virtual bool IsEnding() const { return false; }
+  // When the client last sent something, by VGetMonotonicTime.
+  virtual VFileTime GetLastSign() const { return VGetMonotonicTime(); }
 
   // No program calls this yet.
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/session/SessionMessages.h"
 
@@ -31,6 +32,11 @@ void CommonClientSession::Shutdown() {
 
 bool CommonClientSession::IsEnding() const {
   return GetServer()->IsTerminating();
+}
+
+VFileTime CommonClientSession::GetLastSign() const {
+  const uint32_t silence = connection_ ? GetMsSinceData(*connection_) : 0;
+  return VGetMonotonicTime() - silence * uint64_t{kFileTimeMillisecond};
 }
 
 void CommonClientSession::SetSessionId(uint32_t number) {

@@ -39,6 +39,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Logs the user off, whoever still holds a reference to him or to the session.
   virtual void Shutdown();
   bool IsEnding() const override;
+  VFileTime GetLastSign() const override;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }
@@ -84,7 +85,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Keeps the addresses and applies their sub-configuration. If that can't be read,
   // CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
-  void SetSocket(ISocket* socket) { socket_ = socket; }
+  void SetSocket(ISocket* socket) { socket_ = connection_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
   void ReleaseSocket() { socket_.Release(); }  // without closing it: the protocol owns it now
   void CloseSocket();
@@ -171,6 +172,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   UserPointer user_;
   AddressPointer client_, local_;
   SocketPointer socket_;
+  SocketPointer connection_;  // the same, until the end, whoever owns it
 
   // Admission.
   uint32_t refusalReason_ = 0;

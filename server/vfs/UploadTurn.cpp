@@ -36,12 +36,14 @@ struct UploadTurn::Entry {
   const VirtualFileSystem* channel;
   File file, user;
   uint64_t begin;
+  VFileTime asked;
   Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
   // it looks at `underWay`. So one of them sees the other.
   std::atomic<uint64_t> limit, reached;
   std::atomic<uint32_t> underWay;
 
+  bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
   void Hold();
   void LetGo();
   bool IsAlive();
@@ -52,7 +54,13 @@ struct UploadTurn::Entry {
 
 // Sessions outlive an update of their daemon: when this changes, its file needs another name.
 struct UploadTurn::Table {
-  static constexpr size_t kLimit = 16384;
+  static constexpr size_t kLimit = 16384, kRemembered = 1024;
+
+  struct Ended {
+    File file;
+    VFileTime asked;
+  } ended[kRemembered];  // the latest uploads that had their file whole
+  size_t endedCount;
 
   size_t used;  // only these are looked at
   Entry entries[kLimit];
@@ -159,7 +167,8 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .refusesOthers = refusesOthers,
                .isShared = isShared,
                .kind = kind,
-               .isWhole = empties};
+               .isWhole = empties,
+               .asked = files.GetSession().GetLastSign()};
 }
 
 UploadTurn::~UploadTurn() {
@@ -198,6 +207,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->file = file;
     entry->user = user;
     entry->begin = kNotBegun;
+    entry->asked = claim.asked;
     entry->written = {};
     entry->limit = kEnd;
     entry->reached = 0;
@@ -208,6 +218,10 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     if (std::ranges::any_of(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
       Leave();
       return Status(msg::FileInUse);
+    }
+    if (claim.isWhole && IsLate(claim.asked)) {
+      Leave();
+      return Status(msg::UploadReplaced);
     }
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
     if (claim.isWhole) Replace(table.GetEntries(), 0);
@@ -236,7 +250,22 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
   return isKeptOut && IsRival(other) && other.user != entry_->user && other.IsAlive();
 }
 
+// Clocks count some milliseconds at a time.
+bool UploadTurn::IsLate(VFileTime asked) const {
+  const VFileTime latest = asked + 50 * kFileTimeMillisecond;
+  const auto isLater = [&](const auto& other) {
+    return other.asked > latest && other.file == entry_->file;
+  };
+  return std::ranges::any_of(table_->ended, isLater) ||
+         std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
+           return isLater(other) && IsRival(other) && other.HasWhole() && other.IsAlive();
+         });
+}
+
 void UploadTurn::Leave() {
+  if (entry_->HasWhole()) {
+    table_->ended[table_->endedCount++ % Table::kRemembered] = {entry_->file, entry_->asked};
+  }
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (other.isLooking && IsRival(other)) other.limit = 0;

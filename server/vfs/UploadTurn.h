@@ -8,6 +8,7 @@
 #include <span>
 #include <string_view>
 
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/vfs/Status.h"
 
 class VFile;
@@ -26,7 +27,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.2";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.3";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -47,6 +48,9 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool isOpen = true;  // else it refuses others only from RefuseOthers on
+    // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
+    // has come and gone.
+    VFileTime asked = VGetMonotonicTime();
   };
   // None for a client that only reads, and keeps no writer out.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
@@ -124,6 +128,7 @@ class UploadTurn {
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
+  bool IsLate(VFileTime asked) const;
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void Leave();

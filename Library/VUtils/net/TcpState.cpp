@@ -33,6 +33,11 @@ bool HasPeerSentData(ISocket& socket) {
   return info && info->tcpi_data_segs_in > 0;
 }
 
+uint32_t GetMsSinceData(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info ? info->tcpi_last_data_recv : 0;
+}
+
 uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;

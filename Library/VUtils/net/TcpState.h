@@ -10,4 +10,5 @@ bool HasPeerHungUp(ISocket& socket);  // he has ended his side at least
 // he is sent something. So this is true a few seconds after the last sign of him.
 bool HasPeerLeft(ISocket& socket);
 bool HasPeerSentData(ISocket& socket);             // ever
+uint32_t GetMsSinceData(ISocket& socket);          // that he has sent
 uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at the peer; an estimate

@@ -30,6 +30,22 @@ class UploadTurnTest : public testing::Test {
   const UploadTurn::File file = {1, 2};
 };
 
+// Its session was still busy with a log-in when a later one came, and perhaps was done.
+TEST_F(UploadTurnTest, AnUploadThatWasAskedForEarlierIsNotTheLaterOne) {
+  const VFileTime before = VGetMonotonicTime() - kFileTimeSecond;
+  std::optional<UploadTurn> later(std::in_place);
+  ASSERT_TRUE(later->Enter(file, {.user = "ann", .isWhole = true}));
+  const auto enter = [&](const UploadTurn::File& which) {
+    return UploadTurn().Enter(which, {.user = "ann", .isWhole = true, .asked = before}).GetId();
+  };
+  EXPECT_EQ(enter(file), msg::UploadReplaced);
+  EXPECT_TRUE(Write(*later, 0, 10));
+  later.reset();
+  EXPECT_EQ(enter(file), msg::UploadReplaced);
+  EXPECT_EQ(enter({1, 3}), 0u);
+  EXPECT_TRUE(UploadTurn().Enter(file, {.user = "ann", .isWhole = true}));
+}
+
 TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
   const struct {
     const char* name;
