@@ -53,7 +53,6 @@ class IClientSession : public IInsertSessionId {
   // For work that keeps the event loop from running: nobody will get its result.
   virtual bool IsEnding() const { return false; }
 
-  // No program calls this yet.
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end
 };
