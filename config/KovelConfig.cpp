@@ -14,17 +14,15 @@ KovelConfig::~KovelConfig() = default;
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   ForgetConfigWarnings();
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
-  const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error) : ReadFile(path, error);
+  const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
+                            : ReadFile(ConfigText::Read(path), error);
   if (!isRead) return false;
+  ReadSubconfigurations();
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   WarnOfMissingSwitches();
   if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
   return Complete(error);
-}
-
-bool KovelConfig::ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error) {
-  return ReadFile(path, error, FileOrder::Later) && Complete(error);
 }
 
 bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
@@ -47,13 +45,6 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
     item->LoadFromKey(key);
   }
   return ReadKey(key, error);
-}
-
-std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
-  std::set<VUnicodeString> paths;
-  for (const auto& entry : SubconfigurationNetworkMap.GetValue()) paths.insert(entry.path);
-  for (const auto& entry : SubconfigurationUserMap.GetValue()) paths.insert(entry.path);
-  return paths;
 }
 
 // Sets what follows from the options; again after each sub-configuration.
@@ -230,15 +221,19 @@ void KovelConfig::WarnOfQuotedPasswords() const {
   }
 }
 
-// Whoever joins programs as in a shell finds that only the first one runs.
+// Whoever joins programs as in a shell finds that only the first one runs, and single quotes are
+// handed over.
 void KovelConfig::WarnOfShellCommands() const {
-  static constexpr const wchar_t* kOperators[] = {L"|", L"||", L"&&", L"&",
-                                                  L";", L">",  L">>", L"<"};
+  static constexpr std::wstring_view kOperators[] = {L"|", L"||", L"&&", L"&",
+                                                     L";", L">",  L">>", L"<"};
   for (const auto& [event, command] : kCommands) {
     VArray<VUnicodeString> words;
     VSplitStringQuoted((this->*command)->c_str(), words, L' ');
-    for (const wchar_t* word : kOperators) {
-      if (std::ranges::find(words, word) == words.end()) continue;
+    for (const VUnicodeString& word : words) {
+      const std::wstring_view text = word;
+      if (!text.starts_with(L'\'') && std::ranges::find(kOperators, text) == std::end(kOperators)) {
+        continue;
+      }
       WarnOfConfig(msg::CommandWithoutShell, (this->*command).GetOptionName(), word);
     }
   }

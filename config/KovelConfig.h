@@ -1,7 +1,7 @@
 #pragma once
 
+#include <map>
 #include <memory>
-#include <set>
 
 #include "Library/VUtils/log/VLogEvent.h"
 #include "config/ConfigDefaults.h"
@@ -39,15 +39,20 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   KovelConfig(const KovelConfig&);  // shares only the list of denied users
   ~KovelConfig();
 
-  // Reads the key store when the program runs with one, else the file. False with the reason in
-  // `error`: the configuration is not to be used. Warnings are logged.
+  // Reads the key store when the program runs with one, else the file, and the files that the two
+  // maps name. False with the reason in `error`: the configuration is not to be used. Warnings are
+  // logged.
   bool Load(const wchar_t* path, IReportMessageParams& error);
-  // Reads another file over these values; the user database stays as it is. After a failure the
-  // object is partly changed and must be discarded.
-  bool ApplySubconfiguration(const wchar_t* path, IReportMessageParams& error);
 
-  // The files that the two maps name, each once.
-  std::set<VUnicodeString> GetSubconfigurations() const;
+  // What the maps' files held then, by their paths. It may be faulty.
+  const std::map<VUnicodeString, ConfigText>& GetSubconfigurations() const {
+    return *subconfigurations_;
+  }
+  // Lays one of them over these values; the user database stays as it is. After a failure the
+  // object is partly changed and must be discarded.
+  bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
+  // Tries each, and logs what is wrong with it. Returns 0, or the message of one that fails.
+  uint32_t TestSubconfigurations(bool withPaths) const;
 
   // Logs which files and folders aren't there that the daemon only looks for when a user needs
   // them. For tests: a file server that doesn't answer would hold up everybody.
@@ -350,6 +355,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
       CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
+  void ReadSubconfigurations();
   bool Complete(IReportMessageParams& error);
   void FillInFromOlderOptions();
   void CompleteAddresses();
@@ -361,6 +367,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfQuotedPasswords() const;
   void WarnOfShellCommands() const;
 
+  using Subconfigurations = std::map<VUnicodeString, ConfigText>;
+  std::shared_ptr<const Subconfigurations> subconfigurations_ =
+      std::make_shared<Subconfigurations>();
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;

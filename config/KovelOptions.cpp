@@ -409,7 +409,7 @@ bool KovelConfig::CheckHostKeyAlgorithms(VProfileData& option, IParser* parser,
              option, parser, report);
 }
 
-// An empty list is meant: nobody logs in over SSH.
+// An empty list can be meant.
 bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
                                IReportMessageParams& report) {
   static const VStringArray kMethods = {
@@ -419,7 +419,11 @@ bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
   for (const VUnicodeString& method : AuthenticationsAllowed.GetValue()) {
     (kMethods.Find(method.c_str()) != VStringArray::npos ? known : unknown).Add(method);
   }
-  if (unknown.IsEmpty()) return true;
+  if (unknown.IsEmpty()) {
+    if (known.IsEmpty() && parser)
+      parser->Fail(report, msg::NoMethodAllowed, option.GetOptionName());
+    return true;
+  }
   if (known.IsEmpty()) {
     return RefuseEntries(option, VJoinStrings(kMethods, L", "), parser, report);
   }

@@ -25,6 +25,7 @@ static Match MatchEntry(const ConnectionFilterListEntry& entry, const ResolvedHo
   const auto isNamed = [&](const VString& name) { return entry.MatchName(name, port); };
   if (std::any_of(host.aliases.begin(), host.aliases.end(), isNamed)) return Match::Yes;
   if (entry.NeedsName()) {
+    if (host.isNameless) return Match::No;
     if (host.name.IsEmpty()) return Match::NameNeeded;
     return isNamed(host.name) ? Match::Yes : Match::No;
   }

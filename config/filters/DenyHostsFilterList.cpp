@@ -1,6 +1,7 @@
 #include "config/filters/DenyHostsFilterList.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -41,9 +42,13 @@ void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t 
   temporaryBans_.Add(key, time);
 }
 
+void DenyHostsFilterList::LiftTemporaryBans() {
+  LiftBansUntil(std::numeric_limits<time_t>::max());
+}
+
 bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes,
                                         IReportMessageParams& report) {
-  ExpireTemporaryBans(unbanMinutes);
+  LiftBansUntil(VTime::Now().GetTime() - time_t{60} * unbanMinutes);
 
   const std::lock_guard lock(lock_);
   const auto isWhite = [&](const auto& address) { return whiteList_.Contains(address.Get()); };
@@ -70,10 +75,9 @@ bool DenyHostsFilterList::AddEntry(const VString& line) {
   return true;
 }
 
-void DenyHostsFilterList::ExpireTemporaryBans(uint32_t unbanMinutes) {
+void DenyHostsFilterList::LiftBansUntil(time_t time) {
   const VTime now = VTime::Now();
-  const time_t oldest = now.GetTime() - time_t{60} * unbanMinutes;
-  for (const VString& address : temporaryBans_.RemoveUntil(oldest)) {
+  for (const VString& address : temporaryBans_.RemoveUntil(time)) {
     Report(topic::kDebug, msg::TemporaryBanExpired, address, now.FormatGmt(L"%Y-%m-%d %H:%M:%S"));
   }
 }

@@ -20,6 +20,7 @@ class DenyHostsFilterList final : public DenyFilterListBase {
   // that nobody would read there, holds for a time; without a file there is none.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
   void AddTemporaryBan(const AddressPointer& address, time_t time);
+  void LiftTemporaryBans();
 
   // Lets temporary bans go that are `unbanMinutes` old. A refusal puts msg::HostInDenyFile or
   // msg::HostTemporarilyBanned into the report, whose inserts are the session's to add.
@@ -28,7 +29,7 @@ class DenyHostsFilterList final : public DenyFilterListBase {
  private:
   void Clear() override;
   bool AddEntry(const VString& line) override;
-  void ExpireTemporaryBans(uint32_t unbanMinutes);
+  void LiftBansUntil(time_t time);
 
   std::set<VString> hosts_;  // addresses in canonical form, without port
   DenyHostsWhiteList whiteList_;

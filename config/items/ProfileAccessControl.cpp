@@ -77,7 +77,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   VStringArray groups;
   if (!parser.ReadList(groups, text, report)) return false;
   out.Clear();
-  uint32_t named = 0, allowed = 0;
+  uint32_t named = 0, allowed = 0, denied = 0;
   for (const VUnicodeString& group : groups) {
     VUnicodeString word;
     VString block;
@@ -89,11 +89,13 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     if (!ReadNamesLists(lists, block, parser, report)) return false;
     for (const NamesList& list : lists) {
       if (!AddNames(out, list, right, parser, report)) return false;
-      if (list.isAllow) allowed |= right;
+      (list.isAllow ? allowed : denied) |= right;
     }
   }
   // To log in and do nothing is no use: whoever allows no more takes it that the rest is allowed.
-  const bool isUseful = (allowed & ~needed) != 0;
+  // So does he who names a single right, and denies it to some.
+  const bool isException = groups.GetCount() == 1 && denied != 0;
+  const bool isUseful = (allowed & ~needed) != 0 && !isException;
   WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser, report);
   return true;
 }

@@ -6,25 +6,17 @@
 #include <iterator>
 #include <string_view>
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/profile/ProfileMessages.h"
 
-bool ConfigFileParser::Open(const wchar_t* path, IReportMessageParams& report) {
-  path_ = path;
-  lineNumber_ = 0;
-  return file_.Open(path, kGenericRead, FileDisposition::OpenExisting) || FailToRead(report);
-}
-
-bool ConfigFileParser::FailToRead(IReportMessageParams& report) const {
-  const auto error = static_cast<uint32_t>(VGetLastError());
-  report.Reset(msg::ConfigFileNotOpened);
-  report.AddInsert(path_.c_str());
-  report.AddMessageInsert(error);
-  return false;
-}
-
 bool ConfigFileParser::ReadLine(VString& line) {
-  if (!file_.ReadLine(line)) return false;
+  const VString& text = file_.text;
+  if (position_ == text.length()) return false;
+  const size_t end = std::min(text.find('\n', position_), text.length());
+  line = text.Mid(position_, end - position_);
+  line.Remove('\r');
+  position_ = std::min(end + 1, text.length());
   ++lineNumber_;
   lines_.push_back(line);
   return true;
@@ -72,10 +64,7 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
   VString line;
   do {
     lines_.clear();
-    if (!ReadLine(line)) {
-      if (VGetLastError() != static_cast<int>(msg::EndOfFile)) FailToRead(report);
-      return false;
-    }
+    if (!ReadLine(line)) return false;
     line.TrimLeft();
   } while (line.IsEmpty() || line[0] == '#');
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Library/VUtils/system/VFile.h"
+#include "config/profile/ConfigText.h"
 #include "config/profile/IParser.h"
 
 // Reads a configuration file, statement by statement:
@@ -16,10 +16,10 @@
 // ReadConfigFile runs the whole file; items see the IParser side of this class.
 class ConfigFileParser final : public IParser {
  public:
-  bool Open(const wchar_t* path, IReportMessageParams& report);
+  explicit ConfigFileParser(const ConfigText& file) : file_(file) {}  // which outlives the parser
 
   // False at the end of the file, with the report untouched, and when the next statement is
-  // malformed or can't be read.
+  // malformed.
   bool ReadStatement(VString& option, VString& value, IReportMessageParams& report);
 
   bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) override;
@@ -32,17 +32,16 @@ class ConfigFileParser final : public IParser {
   // «90», «1h30m»: numbers with the units w, d, h, m and s, which the last one may lack.
   bool ParseDuration(int32_t& seconds, const VString& value, IReportMessageParams& report) override;
 
-  const VUnicodeString& GetFileName() const override { return path_; }
+  const VUnicodeString& GetFileName() const override { return file_.path; }
   int GetLineNumber() const override { return lineNumber_; }
   int FindLine(const VUnicodeString& word) const override;
 
  private:
   bool ReadLine(VString& line);
-  bool FailToRead(IReportMessageParams& report) const;
   bool CheckEncoding(const VString& text, IReportMessageParams& report) const;
 
-  VUnicodeString path_;
-  VFile file_;
+  const ConfigText& file_;
+  size_t position_ = 0;  // in its text
   int lineNumber_ = 0;
   std::vector<VString> lines_;  // of the statement that was read last
 };

@@ -4,12 +4,18 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "config/profile/ConfigFileParser.h"
+#include "config/profile/ProfileMessages.h"
 
-bool ReadConfigFile(const wchar_t* path, const TakeConfigStatement& take,
+bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
                     IReportMessageParams& report) {
   report.Reset(0);
-  ConfigFileParser parser;
-  if (!parser.Open(path, report)) return false;
+  if (file.error != 0) {
+    report.Reset(msg::ConfigFileNotOpened);
+    report.AddInsert(file.path.c_str());
+    report.AddMessageInsert(file.error);
+    return false;
+  }
+  ConfigFileParser parser(file);
   VString option, value;
   while (parser.ReadStatement(option, value, report)) {
     if (!take(VUnicodeString(option), value, parser, report)) return false;

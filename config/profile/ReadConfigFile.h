@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "config/profile/ConfigText.h"
 #include "config/profile/IParser.h"
 
 // Takes one statement: false, with the message in the report, for an unknown option or a refused
@@ -12,7 +13,7 @@ using TakeConfigStatement = std::function<bool(const VUnicodeString& option, con
 // Runs a configuration file from its start until the first statement that fails; what was read
 // before it stays. Options may come in any order, and the last of equal ones counts. Warnings are
 // logged, so after a success the report holds none.
-bool ReadConfigFile(const wchar_t* path, const TakeConfigStatement& take,
+bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
                     IReportMessageParams& report);
 
 // Logs what a successful step left in its report, and resets it. Each warning is logged once until

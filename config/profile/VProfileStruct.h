@@ -43,15 +43,15 @@ class VProfileStruct {
 
   // Lays the statements of a file over the present values; see ReadConfigFile.h.
   enum class FileOrder { First, Later };
-  bool ReadFile(const wchar_t* path, IReportMessageParams& report,
+  bool ReadFile(const ConfigText& file, IReportMessageParams& report,
                 FileOrder order = FileOrder::First) {
     OptionLines lines;
     const auto take = [&](const VUnicodeString& option, const VString& value, IParser& parser,
                           IReportMessageParams& report) {
       return TakeOption(option, value, order, lines, parser, report);
     };
-    if (!ReadConfigFile(path, take, report)) return false;
-    lines.WarnOfRepeated(path);
+    if (!ReadConfigFile(file, take, report)) return false;
+    lines.WarnOfRepeated(file.path.c_str());
     return true;
   }
 

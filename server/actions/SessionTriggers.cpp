@@ -14,6 +14,9 @@ void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& use
   substitutions.SetTimeNow();
   substitutions.SetSource(session.GetClientAddress().Get());
   substitutions.SetUser(user, *config);
+  VUnicodeString protocols = session.GetProtocolNames();
+  protocols.MakeLower();  // as events of files have them
+  substitutions.SetProtocol(protocols);
   if (files) substitutions.SetTransferredFiles(*files, *config);
 
   VLogEvent record(topic::kAuthentication);

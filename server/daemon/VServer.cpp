@@ -35,30 +35,39 @@ bool VServer::Initialize(VReportMessageParams& error) {
   isLibraryStarted_ = true;
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
   RegisterRemoteRoots(GetProductName());
-  LoadConfiguration(configError_);
+  if (const auto config = ReadConfiguration(configError_)) PutInForce(config);
   return true;
 }
 
 // ---- The configuration and what follows from it. ----
 
-bool VServer::LoadConfiguration(VReportMessageParams& error) {
-  const auto loaded = std::make_shared<KovelConfig>();
-  if (!loaded->Load(GetConfigPath().c_str(), error)) return false;
-  if (config_) loaded->TakeOverDenyUsersList(*config_);
-  config_ = loaded;
-  SetServerConfig(loaded);
-  KovelConfig::EnablePublicKeyAlgorithms();
-  return true;
+std::shared_ptr<KovelConfig> VServer::ReadConfiguration(VReportMessageParams& error) const {
+  const auto config = std::make_shared<KovelConfig>();
+  return config->Load(GetConfigPath().c_str(), error) ? config : nullptr;
 }
 
-uint32_t VServer::ReloadConfiguration() {
+void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
+  if (config_) config->TakeOverDenyUsersList(*config_);
+  config_ = config;
+  SetServerConfig(config);
+  KovelConfig::EnablePublicKeyAlgorithms();
+}
+
+uint32_t VServer::ReloadConfiguration(bool isStart) {
   VReportMessageParams error;
-  const bool isLoaded = LoadConfiguration(error);
-  if (!isLoaded) ReportMessage(topic::kConnection, error);
+  const auto config = ReadConfiguration(error);
+  if (!config) ReportMessage(topic::kConnection, error);
+  // What is wrong with sub-configurations is told here, and not at each log-in.
+  uint32_t failure =
+      config ? config->TestSubconfigurations(/*withPaths=*/false) : error.GetMessageId();
+  if (config && (failure == 0 || isStart)) {
+    PutInForce(config);
+    failure = 0;
+  } else {
+    config_->TestSubconfigurations(/*withPaths=*/false);
+  }
   ApplyConfiguration();
-  // What is wrong with them is told here, and not at each log-in.
-  TestSubconfigurations(/*withPaths=*/false);
-  return isLoaded ? 0 : error.GetMessageId();
+  return failure;
 }
 
 void VServer::ApplyConfiguration() {
@@ -122,26 +131,10 @@ uint32_t VServer::RefreshListenSockets() {
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
   config_->WarnOfMissingPaths();
-  const uint32_t errors[] = {TestSubconfigurations(/*withPaths=*/true),
+  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/true),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
   return error == std::end(errors) ? 0 : *error;
-}
-
-// Sessions read these files, and one that can't ends.
-uint32_t VServer::TestSubconfigurations(bool withPaths) const {
-  uint32_t failure = 0;
-  for (const VUnicodeString& path : config_->GetSubconfigurations()) {
-    VReportMessageParams error;
-    KovelConfig config(*config_);
-    if (config.ApplySubconfiguration(path.c_str(), error)) {
-      if (withPaths) config.WarnOfMissingPaths();
-      continue;
-    }
-    ReportMessage(topic::kError, error);
-    failure = error.GetMessageId();
-  }
-  return failure;
 }
 
 uint32_t VServer::TestListenAddresses() {

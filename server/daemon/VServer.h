@@ -24,8 +24,9 @@ class VServer : public VUnknown<Interface::VServer> {
   bool Initialize(VReportMessageParams& error);
   const VReportMessageParams& GetConfigError() const { return configError_; }
   // Returns 0, or the error message of an invalid configuration, which leaves the previous one in
-  // force. Either way logs and filters are set up again.
-  uint32_t ReloadConfiguration();
+  // force. Either way logs and filters are set up again. A sub-configuration that is faulty at the
+  // start only ends the sessions that need it.
+  uint32_t ReloadConfiguration(bool isStart = false);
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
   // Logs what a daemon would find wrong with the files that the configuration names, and with its
@@ -87,10 +88,10 @@ class VServer : public VUnknown<Interface::VServer> {
   };
 
   void OnLogFileCreated() override { OnSettingsApplied(); }
-  uint32_t TestSubconfigurations(bool withPaths) const;
   uint32_t TestListenAddresses();
   uint32_t FailWithoutAddress() const;
-  bool LoadConfiguration(VReportMessageParams& error);
+  std::shared_ptr<KovelConfig> ReadConfiguration(VReportMessageParams& error) const;
+  void PutInForce(const std::shared_ptr<KovelConfig>& config);
   void ApplyConfiguration();
   void SetUpRemoteSyslog();
   void RefreshUserDatabase();

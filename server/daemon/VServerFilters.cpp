@@ -9,6 +9,7 @@
 
 void VServer::RefreshFilters() {
   denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");
+  if (!config_->DenyHostAfterFailure) denyHosts_.LiftTemporaryBans();
   config_->ReloadDenyUsersList(config_->EnableDenyUsers ? config_->DenyUsersFile->c_str() : L"");
   RefreshUserDatabase();
 }

@@ -41,7 +41,7 @@ VServerUnix::~VServerUnix() {
 
 uint32_t VServerUnix::Start() {
   InitEventLoop();
-  if (const uint32_t error = ReloadConfiguration()) return error;
+  if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
   if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenFile(&error) ||
                  !RemoteOutage::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));

@@ -56,7 +56,6 @@ class IClientSession : public IInsertSessionId {
   // When the client last sent something, by VGetMonotonicTime.
   virtual VFileTime GetLastSign() const { return VGetMonotonicTime(); }
 
-  // No program calls this yet.
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end
 };

@@ -72,6 +72,7 @@ void CommonClientSession::LookUpClientName() {
   const auto confirm = [self, isStale](const IReportMessageParams& status,
                                        const HostnameResolution& client) {
     if (isStale()) return;
+    if (HasNoName(status)) return self->TakeClientName({{}, {}, {}, /*isNameless=*/true});
     if (status.GetMessageId() != 0) return self->RejectForLookup(status);
     const auto decide = [self, isStale, client](const IReportMessageParams& status,
                                                 const HostnameResolution& found, bool leadsBack) {
@@ -87,6 +88,7 @@ void CommonClientSession::LookUpClientName() {
 void CommonClientSession::TakeClientName(const HostnameResolution& client) {
   host_.name = client.name;
   host_.aliases = client.aliases;
+  host_.isNameless = client.isNameless;
   CheckConnectionAllowed();
 }
 

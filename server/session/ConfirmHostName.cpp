@@ -2,8 +2,13 @@
 
 #include <algorithm>
 
+#include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/session/ResolveHelper.h"
+
+bool HasNoName(const IReportMessageParams& status) {
+  return status.GetMessageId() == msg::HostNotFound;
+}
 
 void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done) {
   const auto compare = [address, done = std::move(done)](const IReportMessageParams& status,

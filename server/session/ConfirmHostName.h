@@ -4,6 +4,10 @@
 
 #include "Library/VUtils/net/IHostnameResolver.h"
 
+// Whether a reverse look-up has ended well and without a name. Who has none is nobody whom a rule
+// calls by name; when the name server doesn't answer, he might be.
+bool HasNoName(const IReportMessageParams& status);
+
 // The answer to ConfirmHostName: a failed look-up is told in `status`. `found` is what the name
 // leads to.
 using NameConfirmation = std::function<void(const IReportMessageParams& status,

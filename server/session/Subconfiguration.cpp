@@ -17,7 +17,8 @@ std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& p
                                                          const Subconfiguration* below,
                                                          IReportMessageParams& error) {
   auto config = std::make_shared<KovelConfig>(below ? *below->config_ : *GetServerConfig());
-  if (!config->ApplySubconfiguration(path.c_str(), error)) return nullptr;
+  const ConfigText& file = GetServerConfig()->GetSubconfigurations().at(path);
+  if (!config->ApplySubconfiguration(file, error)) return nullptr;
   std::unique_ptr<Subconfiguration> result(new Subconfiguration(std::move(config)));
   result->OpenLog(sessionId, below);
   return result;

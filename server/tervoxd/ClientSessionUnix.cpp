@@ -170,7 +170,7 @@ CommonClientSession::IdleLimit ClientSessionUnix::GetIdleLimit() const {
 // ---- Facts. ----
 
 VUnicodeString ClientSessionUnix::GetProtocolNames() const {
-  if (!transport_ || !transport_->GetPacketPump().GetService()) return {};
+  if (!transport_ || !transport_->GetPacketPump().GetService()) return L"SSH";
   VStringArray names;
   if (const SSH2::ConnectionService* const service = GetConnectionService()) {
     for (const SSH2::ChannelPointer& channel : service->GetChannels()) {

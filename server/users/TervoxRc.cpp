@@ -1,7 +1,5 @@
 #include "server/users/TervoxRc.h"
 
-#include <sys/mman.h>
-
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "config/ServerConfig.h"
@@ -28,17 +26,16 @@ std::span<const TervoxRc::Option> TervoxRc::GetOptions() {
   return kOptions;
 }
 
-// What stands in a user's file, in a place of our own: the parser wants a path. A file without an
-// end must not hold up the session, nor may what the user does to it meanwhile.
-static void CopyText(const VUnicodeString& path, VFile& copy) {
+// A user's file may have no end, which must not hold up the session.
+static ConfigText ReadUserText(const VUnicodeString& path) {
   VFile file;
   struct stat status;
   std::vector<char> text(kLongestText);
-  size_t length;
-  if (OpenUserFile(path, file, status) && S_ISREG(status.st_mode) &&
-      file.Read(text.data(), text.size(), &length)) {
-    copy.WriteAll(text.data(), length);
+  size_t length = 0;
+  if (OpenUserFile(path, file, status) && S_ISREG(status.st_mode)) {
+    file.Read(text.data(), text.size(), &length);
   }
+  return {path, VString(text.data(), length)};
 }
 
 void TervoxRc::Load(IUser& user) {
@@ -47,15 +44,13 @@ void TervoxRc::Load(IUser& user) {
   Lang.SetValue(VUnicodeString(language));
   Umask.SetValue(kNoUmask);
 
-  VFile copy;
-  copy.AttachDescriptor(memfd_create("tervoxrc", MFD_CLOEXEC));
   const VUnicodeString path = VCombinePath(user.GetHomeDirectory(/*create=*/false), L".tervoxrc");
-  {
+  const ConfigText text = [&] {
     const Impersonator identity(user);
-    CopyText(path, copy);
-  }
+    return ReadUserText(path);
+  }();
   VReportMessageParams ignored;
-  ReadFile((L"/proc/self/fd/" + std::to_wstring(copy.GetDescriptor())).c_str(), ignored);
+  ReadFile(text, ignored);
 
   // A path would load what the user wrote into a process of root.
   if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");

@@ -296,8 +296,9 @@ void ChannelProcessor::OnEof() {
 void ChannelProcessor::OnClose() {
   state_ = state_ == State::Open ? State::PeerClosed : State::Closed;
   Trace(kLevelDetails, L"RECV[%1!d!]: channel close.", local_.channel);
-  const auto sink = std::move(sink_);
+  const auto sink = sink_;
   isCloseDelayed_ = state_ == State::PeerClosed && sink && sink->DelaysClose();
+  if (!isCloseDelayed_) sink_.Release();
   if (sink) sink->OnClose(VReportMessageParams());
   if (isCloseDelayed_) return;
   SendClose(/*sendExitStatus=*/false);  // unless the sink did
@@ -430,11 +431,13 @@ void ChannelProcessor::SendClose(bool sendExitStatus) {
 void ChannelProcessor::Finish() {
   state_ = State::Finished;
   const auto sink = std::move(sink_);
+  if (sink && isCloseDelayed_) sink->OnPeerLeft();
   if (const auto service = std::move(service_)) service->RemoveChannel(local_.channel);
 }
 
 void ChannelProcessor::Abort(const IReportMessageParams& reason) {
   if (state_ == State::Finished) return;
+  if (isCloseDelayed_) return Finish();
   const State last = state_;
   const auto sink = std::move(sink_);
   Finish();

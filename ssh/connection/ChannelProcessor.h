@@ -44,7 +44,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
 
   void Close(bool detach, bool sendExitStatus) override;
   bool IsOpen() const override { return state_ == State::Open; }
-  bool IsClosing() const override { return state_ == State::CloseSent || state_ == State::Closed; }
+  bool IsClosing() const override { return state_ >= State::CloseSent; }
 
   uint64_t GetBytesSent() const override { return bytesSent_; }
   uint64_t GetBytesReceived() const override { return bytesReceived_; }

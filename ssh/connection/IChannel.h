@@ -55,7 +55,7 @@ class IChannel : public IUnknown {
   // at once and gets no more calls.
   virtual void Close(bool detach, bool sendExitStatus) = 0;
   virtual bool IsOpen() const = 0;
-  virtual bool IsClosing() const = 0;
+  virtual bool IsClosing() const = 0;  // or closed: the peer waits for nothing more
 
   // ---- Facts. ----
   virtual uint64_t GetBytesSent() const = 0;      // no program calls this yet

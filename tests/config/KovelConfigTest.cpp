@@ -54,7 +54,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config c) { return Join(c.AuthenticationsAllowed) == "publickey|"; },
        "1 The option AuthenticationsAllowed in file 'FILE' on line 1 has the following invalid "
        "entries: passwd\n"},
-      {"AuthenticationsAllowed {}", [](Config c) { return c.AuthenticationsAllowed->IsEmpty(); }},
+      {"AuthenticationsAllowed {}", [](Config c) { return c.AuthenticationsAllowed->IsEmpty(); },
+       "1 The option AuthenticationsAllowed on line 1 : 'FILE' lets nobody log in over SSH\n"},
       {"EnabledTLSVersions 1.3,1.2=0,", [](Config) { return true; },
        "1 The option EnabledTLSVersions in file 'FILE' on line 1 has the following invalid "
        "entries: 1.3, \"\"\n"},
@@ -105,9 +106,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option UserDatabaseLocalUserName has no effect without EnableUserDatabase\n"},
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
-      {"UploadCommand /bin/scan $Filepath || rm $Filepath\n"
+      {"UploadCommand /bin/scan $Filepath || rm\nLoginCommand /bin/note '$User'\n"
        "DownloadCommand /bin/sh -c \"cd / && ls\"",
        [](Config) { return true; },
+       "1 LoginCommand runs its program without a shell, which gets ''$User'' as an argument like "
+       "any other\n"
        "1 UploadCommand runs its program without a shell, which gets '||' as an argument like any "
        "other\n"},
       {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp=internal-sftp, a=b}\n"

@@ -40,7 +40,7 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   WriteTestFile(folder_ / "sub",
                 "IdentProduct B\nUploadCommand b\nIdleTimeout 60\nAccessControl {}");
   VReportMessageParams error;
-  EXPECT_TRUE(copy.ApplySubconfiguration(InFolder("sub").c_str(), error));
+  EXPECT_TRUE(copy.ApplySubconfiguration(ConfigText::Read(InFolder("sub")), error));
   EXPECT_EQ(copy.IdentProduct, L"B");
   EXPECT_EQ(copy.IdentVersion, L"1");
   EXPECT_EQ(copy.SSH2IdleTimeout, 60);
@@ -53,8 +53,22 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   EXPECT_TRUE(config.AccessControl->IsAccessAllowed(kRoot, access_type::kLogin));
 
   WriteTestFile(folder_ / "sub", "IdentProduct C\nDenyRoot maybe");
-  EXPECT_FALSE(copy.ApplySubconfiguration(InFolder("sub").c_str(), error));
+  EXPECT_FALSE(copy.ApplySubconfiguration(ConfigText::Read(InFolder("sub")), error));
   EXPECT_EQ(error.GetMessageId(), msg::BooleanNotValid);
+}
+
+TEST_F(KovelTest, MethodsAreOfferedBeforeUsersAreKnown) {
+  WriteTestFile(folder_ / "users",
+                "AuthenticationsAllowed {publickey, password, keyboard-interactive}");
+  WriteTestFile(folder_ / "network", "AuthenticationsAllowed {keyboard-interactive}");
+  const std::string users =
+      "SubconfigurationUserMap {{users{*} path\"" + folder_ / "users" + "\"}}\n";
+  const std::string clients =
+      "SubconfigurationNetworkMap {{IP 192.0.2.1, " + folder_ / "network}}\n";
+  KovelConfig config;
+  EXPECT_EQ(Load(config, users + clients + "AuthenticationsAllowed {publickey}"), "");
+  EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
+  EXPECT_NE(Join(log_->texts).find("aren't offered: password.  "), std::string::npos);
 }
 
 // An account of the internal database.

@@ -31,7 +31,12 @@ class BanTest(ftps.FtpsTest):
         self.assertTrue(self.is_served(daemon, "127.0.0.1"))
 
     def test_for_a_time(self):
-        self.check(self.start(OPTIONS + "DenyHostsTemporarily yes"))
+        daemon = self.start(options := OPTIONS + "DenyHostsTemporarily yes")
+        self.check(daemon)
+        daemon.reload("")  # which lifts them
+        self.assertTrue(self.is_served(daemon, "127.0.0.2"))
+        daemon.reload(options)
+        self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
     def check_connections_from_before(self, connect, guess):
         """`guess` answers whether a password is the right one."""

@@ -283,7 +283,7 @@ class ForwardingTest(tervox.DaemonTest):
             others = set(glob.glob(sockets))
             for _ in range(2):  # the last one counts
                 channel.request_forward_agent(programs.put)
-            channel.exec_command("echo $SSH_AUTH_SOCK $DISPLAY; read end")
+            channel.exec_command("echo $SSH_AUTH_SOCK $DISPLAY; read end; exec sleep 99")
             agent, display = channel.makefile().readline().split()
             self.assertEqual(set(glob.glob(sockets)) - others, {agent})
 
@@ -292,6 +292,9 @@ class ForwardingTest(tervox.DaemonTest):
                 program.sendall(b"hello")
                 self.assertEqual(programs.get(timeout=20).recv(5), b"hello")
                 self.assertFalse(is_open(address))
+            channel.close()
+            client.exec_command("true")[1].read()
+            self.assertTrue(os.path.exists(agent))  # for the program, which goes on
         wait_for(lambda: not os.path.exists(os.path.dirname(agent)), "the end of the folder")
 
     def test_agent(self):

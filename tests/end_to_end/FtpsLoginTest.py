@@ -92,7 +92,7 @@ class FtpsLoginTest(ftps.FtpsTest):
             FileExtensionsDenied {{ txt }}
             SFTPVirtualDirectories {{ Alias "own" {{ Directory "{self.user.home}" AllowUsers{{*}} }} }}""")
         self.serve(f"SubconfigurationUserMap {{ {own} }}\n" +
-                   self.note_triggers("Login", "Logout", variables="$User"))
+                   self.note_triggers("Login", "Logout", variables="$Protocol $User"))
         self.write("file")
         client = self.log_in()
         self.check_replies(client, ("CWD /own", "250"), ("EPSV", "229"), ("RNFR file", "350"))
@@ -102,7 +102,7 @@ class FtpsLoginTest(ftps.FtpsTest):
         client.put("STOR new.txt", b"")
         self.assertEqual(run(f"stat -c %U {second.home}/new.txt").strip(), second.name)
         client.quit()
-        self.assertEqual(self.notes(), sorted(f"{event} {user.name}" for user in (self.user, second)
+        self.assertEqual(self.notes(), sorted(f"{event} ftps {user.name}" for user in (self.user, second)
                                               for event in ("Login", "Logout")))
 
     def test_connections_per_user(self):

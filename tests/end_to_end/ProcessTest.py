@@ -35,6 +35,35 @@ class ProcessTest(tervox.DaemonTest):
         tervox.ssh(daemon, user.name, "-c", "aes128-ctr")
         daemon.wait_for_log("Client supports cipher algorithms: aes128-ctr")
 
+    def test_subconfigurations_hold_from_a_reload_on(self):
+        user = Account()
+        path = f"{tervox.FOLDER}/sub"
+
+        def save(alias):
+            with open(path, "w") as file:
+                file.write('SFTPVirtualDirectories { '
+                           f'Alias "{alias}" {{ Directory "/" AllowUsers{{*}} }} }}')
+
+        def list_top(daemon):
+            with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
+                client.connect(username=user.name, password=user.password)
+                return client.open_sftp_client().listdir("/")
+
+        for options in (f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{path}" }} }}',
+                        f"SubconfigurationNetworkMap {{ {{ IP 127.0.0.1, {path} }} }}"):
+            save("first")
+            daemon = self.start(options)
+            for spoil in "echo Nonsense 1 >", "echo AccessControl { >", "rm":
+                run(f"{spoil} {path}")
+                self.assertEqual(list_top(daemon), ["first"])
+                # Nothing of such a reload holds.
+                self.assertNotIn("been changed", daemon.reload(f"{options}\nAccessControl {{}}"))
+                self.assertEqual(list_top(daemon), ["first"])
+            save("second")
+            self.assertEqual(list_top(daemon), ["first"])
+            self.assertIn("been changed", daemon.reload(options))
+            self.assertEqual(list_top(daemon), ["second"])
+
     def test_host_key_that_cannot_be_used_is_kept(self):
         daemon = tervox.Daemon()
         daemon.stop()

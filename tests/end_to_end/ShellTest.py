@@ -133,18 +133,32 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(run("who"), "")
         self.assertRegex(run("last"), self.user.name)
 
-    def test_ten_channels_at_once(self):
-        self.log_in()
+    @contextlib.contextmanager
+    def shared_connection(self):
+        """Options and host for clients that share one."""
         control = f"{FOLDER}/control"
         shared = ["-S", control, "127.0.0.1"]
         with subprocess.Popen([*self.ssh, "-M", "-N", *shared]) as master:
-            wait_for(lambda: os.path.exists(control), "the connection")
-            data = [os.urandom(3_000_000) for _ in range(10)]
-            with concurrent.futures.ThreadPoolExecutor(10) as pool:
-                results = pool.map(lambda each: self.run_there(*shared, "cat", input=each), data)
-                self.assertEqual([result.stdout for result in results], data)
-            master.kill()  # it misses a SIGTERM that comes just before it waits
+            try:
+                wait_for(lambda: os.path.exists(control), "the connection")
+                yield shared
+            finally:
+                master.kill()  # it misses a SIGTERM that comes just before it waits
+
+    def test_ten_channels_at_once(self):
+        self.log_in()
+        data = [os.urandom(3_000_000) for _ in range(10)]
+        with self.shared_connection() as shared, concurrent.futures.ThreadPoolExecutor(10) as pool:
+            results = pool.map(lambda each: self.run_there(*shared, "cat", input=each), data)
+            self.assertEqual([result.stdout for result in results], data)
         self.assertEqual(len(re.findall("Session channel open request", self.daemon.log())), 10)
+
+    def test_programs_without_streams(self):
+        """A client that shares its connection closes the channel when these have ended."""
+        self.log_in()
+        command = "exec >&- 2>&-; sleep 0.3; exit 3"
+        with self.shared_connection() as shared:
+            self.check(*shared, command, stdin=subprocess.DEVNULL, status=3)
 
     def test_rights_and_forced_commands(self):
         self.log_in("AccessControl { Login { AllowUsers{*} } }")

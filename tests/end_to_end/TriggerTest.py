@@ -21,7 +21,7 @@ class TriggerTest(tervox.DaemonTest):
         user = Account()
         daemon = self.start(f"""
             LoginCommand {note} in "$User" $SourceIP $SourcePort
-            LogoutCommand {last} out "$User" $NumFilesUploaded
+            LogoutCommand {last} out "$User" $Protocol $NumFilesUploaded
             FailedAuthCommand {note} failed "$User"
             MaximumAuthenticationRetries 1""")
         with tervox.connect(daemon) as client:
@@ -38,7 +38,7 @@ class TriggerTest(tervox.DaemonTest):
             wait_for(lambda: not daemon.sessions(), "the end of the session")
         self.assertEqual(run(f"cat {notes}").splitlines(), [
             f"in {user.name} 127.0.0.1 {port}",
-            f"out {user.name} 0",
+            f"out {user.name} ssh 0",
             f"failed {user.name}",
             "failed _-file=/etc/shadow",  # no option of the command
         ])

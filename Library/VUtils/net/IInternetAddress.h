@@ -52,4 +52,5 @@ struct HostnameResolution {
   VString name;  // canonical name of a forward look-up, found name of a reverse one
   std::vector<AddressPointer> addresses;
   std::vector<VString> aliases;
+  bool isNameless = false;  // a reverse look-up has found that there is no name
 };

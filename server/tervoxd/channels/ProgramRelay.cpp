@@ -194,14 +194,15 @@ void ProgramRelay::EmptyTerminal() {
 
 // The client hears of the output's end at once: the program may go on for long without any.
 void ProgramRelay::FinishIfDone() {
-  if (!channel_ || streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
-  channel_->SendEof();
+  if (streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
+  if (channel_) channel_->SendEof();
   if (onFinished_) std::exchange(onFinished_, {})();
 }
 
 void ProgramRelay::Close() {
   if (!waiting_.empty() && channel_) closed_ = channel_;
   channel_.Release();
+  kept_.clear();
   onFinished_ = {};
   for (const int stream : {streams_.output, streams_.error}) {
     if (stream != -1) CloseStream(stream);

@@ -87,21 +87,27 @@ void SessionChannelUnix::OnPeerLeft() {
 }
 
 void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
-  channel_.Release();
   if (reason.GetMessageId() != 0) {
     Log(topic::kConnection, msg::SessionChannelFailed, reason.GetSingleLineTextTrimmed());
   } else {
     Log(topic::kConnection, msg::SessionChannelClosed,
         program_ == 0 ? "none" : std::to_string(program_));
   }
+  // A program that has closed its output may still need the client's display and agent.
+  if (isRunning_ && !channel_->IsClosing()) return CloseStreams();
+  channel_.Release();
   CloseChannel();
+}
+
+void SessionChannelUnix::CloseStreams() {
+  if (relay_) relay_->Close();
+  login_.reset();  // first: another session may get the terminal's name, and have its own record
+  terminal_.reset();
 }
 
 void SessionChannelUnix::CloseChannel() {
   subsystem_.Release();
-  if (relay_) relay_->Close();
-  login_.reset();  // first: another session may get the terminal's name, and have its own record
-  terminal_.reset();
+  CloseStreams();
   x11_.reset();
   agent_.reset();
   if (!channel_) return;

@@ -48,6 +48,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void OnOpenFailure(uint32_t message, const wchar_t* description, const char* language) override;
   void OnPeerLeft() override;
   void OnClose(const IReportMessageParams& reason) override;
+  bool DelaysClose() const override { return isRunning_; }  // the client waits for the exit status
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
   void OnRequestFailure() override {}
   void OnRequestSuccess() override {}
@@ -83,6 +84,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void OnChildExit(pid_t pid, int status) override;
   void SendExit(pid_t pid, int status);
 
+  void CloseStreams();
   void CloseChannel();
 
   template <class... Inserts>
@@ -100,6 +102,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   std::unique_ptr<AgentForwarding> agent_;
 
   pid_t program_ = 0;  // stays set after it has exited
+  bool isRunning_ = false;
   VUnknownPointer<ProgramRelay> relay_;
   std::optional<LoginRecord> login_;
   VUnknownPointer<IUnknown> subsystem_;

@@ -75,6 +75,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   streams.onReport = {};
   // Also for a program that couldn't be executed: the client is told the exit status of its child.
   program_ = streams.process;
+  isRunning_ = true;
   GetServer()->RegisterChild(program_, this);
   Log(topic::kDebug, msg::ProgramStarted, std::to_string(program_));
   reply.Succeed();
@@ -148,6 +149,7 @@ void SessionChannelUnix::GreetUser() {
 // ---- The end. ----
 
 void SessionChannelUnix::OnChildExit(pid_t pid, int status) {
+  isRunning_ = false;
   if (!channel_) return;
   SendExit(pid, status);
   relay_->OnProgramExit([this] { CloseChannel(); });

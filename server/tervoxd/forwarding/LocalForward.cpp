@@ -82,6 +82,7 @@ void LocalForward::LookUpName(const AddressPointer& address) {
   const auto self = VUnknownPointer<LocalForward>::Retain(this);
   const auto confirm = [self, address](const IReportMessageParams& status,
                                        const HostnameResolution& named) {
+    if (HasNoName(status)) return self->Check({{}, {address}, {}, /*isNameless=*/true});
     if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
     const auto check = [self, address, name = named.name](const IReportMessageParams& status,
                                                           const HostnameResolution&,
@@ -107,7 +108,8 @@ FilterDecision LocalForward::AskFilter(const HostnameResolution& host) const {
 void LocalForward::Check(const HostnameResolution& target) {
   for (const AddressPointer& each : target.addresses) {
     const AddressPointer address = GetRealAddress(each);
-    const FilterDecision decision = AskFilter({target.name, {address}, target.aliases});
+    const FilterDecision decision =
+        AskFilter({target.name, {address}, target.aliases, target.isNameless});
     if (decision.answer == FilterAnswer::NameNeeded) return LookUpName(address);
     if (decision.answer == FilterAnswer::Allowed) {
       addresses_.push_back({address, decision.position});

@@ -75,7 +75,7 @@ class ItemsTest : public ConfigTest {
   std::string Read(const std::string& text) {
     WriteTestFile(path_, text);
     VReportMessageParams report;
-    return options_.ReadFile(VUnicodeString(path_.c_str()).c_str(), report)
+    return options_.ReadFile(ConfigText::Read(VUnicodeString(path_.c_str())), report)
                ? ""
                : VWideToLocale(report.GetText());
   }

@@ -138,7 +138,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
        {"1 The access list on line 1 : 'FILE' gives nobody these rights: shell, sftp, scp, "
         "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
         "is refused\n"}},
-      {"SFTPCommandControl { remove{DenyUsers{*}} }",
+      {"SFTPCommandControl { remove{AllowUsers{*} DenyGroups{root}} }",
        {"1 The access list on line 1 : 'FILE' gives nobody these rights: setstat, fsetstat, rmdir, "
         "rename, link.  What isn't allowed is refused\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} DenyUsers{guest:perm={write}} } }",

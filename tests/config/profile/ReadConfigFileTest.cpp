@@ -9,7 +9,7 @@ class ReadConfigFileTest : public ConfigTest {
   }
   std::string ReadPath(const std::string& path) {
     VReportMessageParams report(EIO);
-    const bool isRead = options_.ReadFile(VUnicodeString(path.c_str()).c_str(), report);
+    const bool isRead = options_.ReadFile(ConfigText::Read(VUnicodeString(path.c_str())), report);
     EXPECT_EQ(isRead, report == 0);
     return isRead ? "" : VWideToLocale(report.GetText());
   }

@@ -185,8 +185,9 @@ TEST_F(TriggerTest, WaitsForTheActionsThatSaySo) {
 
 TEST_F(TriggerTest, SessionEventsRunWhatIsConfigured) {
   WriteTestFile(folder_ / "config",
-                "LoginCommand sh -c \"echo $User $SourceIP $NumFilesUploaded > " + output_ +
-                    "\"\nLogoutCommand sh -c \"echo $S $NumFilesUploaded >> " + output_ + "\"\n");
+                "LoginCommand sh -c \"echo $User $SourceIP $Protocol $NumFilesUploaded > " +
+                    output_ + "\"\nLogoutCommand sh -c \"echo $S $NumFilesUploaded >> " + output_ +
+                    "\"\n");
   VReportMessageParams error;
   ASSERT_TRUE(session_->config->Load(VUnicodeString((folder_ / "config").c_str()).c_str(), error));
   session_->transferredFiles.AddUploaded("/a", true);
@@ -200,5 +201,5 @@ TEST_F(TriggerTest, SessionEventsRunWhatIsConfigured) {
   FireSessionTriggers(TriggerEvent::Logout, *session_, *session_->user,
                       &session_->transferredFiles);
   FinishAll();
-  EXPECT_EQ(ReadTestFile(output_), "bob 192.0.2.7\n00007 1\n");
+  EXPECT_EQ(ReadTestFile(output_), "bob 192.0.2.7 ssh\n00007 1\n");
 }

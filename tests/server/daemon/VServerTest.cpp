@@ -200,7 +200,7 @@ TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
     log_->texts.clear();
     VReportMessageParams error;  // as at a log-in
     EXPECT_TRUE(KovelConfig(*GetServerConfig())
-                    .ApplySubconfiguration(VUnicodeString(sub.c_str()).c_str(), error));
+                    .ApplySubconfiguration(ConfigText::Read(VUnicodeString(sub.c_str())), error));
     EXPECT_TRUE(log_->texts.empty()) << log_->texts[0];
   }
 
@@ -217,6 +217,15 @@ TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
   EXPECT_FALSE(HasLogged("'/none/$USER'"));
 }
 
+// After a reboot nobody may be there to mend it.
+TEST_F(ServerTest, AFaultySubconfigurationStopsReloadsAndNoStart) {
+  const std::string map = "SubconfigurationUserMap { {users{*} path\"/none\"} }\n";
+  Start(map + "IdentProduct first");
+  Configure(map + "IdentProduct second");
+  EXPECT_EQ(server_->ReloadConfiguration(), msg::ConfigFileNotOpened);
+  EXPECT_EQ(GetServerConfig()->IdentProduct, L"first");
+}
+
 TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   const std::string path = folder_ / "users";
   WriteTestFile(path, ":Version 3\nbob:x:S-1-1:u:::\n");
@@ -230,7 +239,7 @@ TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   EXPECT_TRUE(HasLogged("limit all access to root."));
   KovelConfig session(*GetServerConfig());
   VReportMessageParams error;
-  EXPECT_TRUE(session.ApplySubconfiguration(GetConfigPath().c_str(), error));
+  EXPECT_TRUE(session.ApplySubconfiguration(ConfigText::Read(GetConfigPath()), error));
   EXPECT_FALSE(session.UserDatabaseFile.GetUserDatabase().UserExists(L"bob"));
   chmod(path.c_str(), 0600);
   EXPECT_TRUE(hasBob());

@@ -29,9 +29,10 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
       {"{domain *.example.test, access allow}", "192.0.2.9", "0 N: Connection closed",
        "100 N: Connection from 192.0.2.9 rejected due to filter error: Hostname lookup failed: "
        "host not found\n"},
-      {"{domain *.example.test, access allow}", "192.0.2.10", "0 N: Connection closed",
-       "100 N: Connection from 192.0.2.10 rejected due to filter error: Hostname lookup failed: "
-       "host not found\n"},
+      {"{domain *, access allow}", "192.0.2.10", "refused",
+       "100 N: Connection from 192.0.2.10 rejected by filter 0\n"},
+      {"{host pc.example.test, access deny} {netmask 0.0.0.0/0, access allow}", "192.0.2.10",
+       "started", "100 N: Connection accepted from 192.0.2.10:4321\n"},
   };
   for (const auto& c : cases) {
     const std::string filter = c.filter;
@@ -40,6 +41,10 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
     EXPECT_EQ(WithoutNumber(*session, session->Admit(c.client)), c.outcome) << c.filter << c.client;
     EXPECT_EQ(WithoutNumber(*session, log_->texts.back()), c.line);
   }
+  // Without an answer he could be anybody.
+  server_.resolver.failure = msg::HostNotFoundOrServerFailed;
+  const auto session = NewSession();
+  EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "0 N: Connection closed");
 }
 
 TEST_F(SessionTest, ANameThatTriggersAskedForIsStillToBeConfirmed) {

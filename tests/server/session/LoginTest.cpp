@@ -79,10 +79,10 @@ TEST_F(LoginTest, ARefusalLeavesNobodyLoggedOn) {
       {"AccessControl {sftp{AllowUsers{*}}}", LoginOutcome::LoginDenied},
       {"DenyRoot maybe", LoginOutcome::NotConfigured},
   };
-  Connect("");
-  const std::string before = GetState();
   for (const auto& [subconfiguration, outcome] : cases) {
     WriteTestFile(folder_ / "sub", subconfiguration);
+    Connect("");
+    const std::string before = GetState();
     EXPECT_EQ(LogIn(ann_, "one"), outcome);
     EXPECT_EQ(GetState(), before);
     EXPECT_EQ(session_->AdoptLogin(Name(ann_), 022, service_).outcome, outcome);

@@ -23,6 +23,7 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
   std::map<std::string, std::string> names, addresses;
   std::map<std::string, std::string> canonicalNames;  // where they differ
   bool isSlow = false;
+  uint32_t failure = msg::HostNotFound;
 
   void AnswerAtLast() { std::exchange(lateAnswer_, {})(); }
 
@@ -47,8 +48,8 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
 
  private:
   void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result) {
-    const auto answer = [=, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
-      const VReportMessageParams status(result.name.IsEmpty() ? msg::HostNotFound : 0);
+    const auto answer = [=, this, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
+      const VReportMessageParams status(result.name.IsEmpty() ? failure : 0);
       held->OnResolved(context, &status, &result);
     };
     if (isSlow) {

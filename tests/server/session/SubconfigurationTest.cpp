@@ -10,6 +10,14 @@ class SubconfigurationTest : public SessionTest {
   std::string NetworkMap() const {
     return "SubconfigurationNetworkMap {{Netmask 192.0.2.0/24, " + folder_ / "network" + "}}\n";
   }
+  // For whomever a test gives them to.
+  std::string UserMap() const {
+    std::string map = "SubconfigurationUserMap {";
+    for (const char* name : {"network", "user", "same"}) {
+      map += "{ users{nobody} path\"" + folder_ / name + "\" }";
+    }
+    return map + "}\n";
+  }
   void Write(const char* name, const std::string& text) { WriteTestFile(folder_ / name, text); }
 
   // The words that the log files of a folder hold, in their order.
@@ -28,7 +36,6 @@ class SubconfigurationTest : public SessionTest {
 };
 
 TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
-  Configure(NetworkMap() + "IdentProduct server\nIdentVersion server\nIdentComment server");
   Write("network",
         "IdentVersion network\nIdentComment network\nLogTopicDebug yes\nLogTopicDebugLevel 3\n"
         "ConnectionFilterTableV2 {{ip 192.0.2.7, access allow}}");
@@ -36,6 +43,8 @@ TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
         "IdentComment user\nLogTopicDebug no\n"
         "ConnectionFilterTableV2 {{ip 192.0.2.8, access allow}}\n"
         "PortForwardFilterTableV2 {{host a, access allow}{host b, access allow}}");
+  Configure(NetworkMap() + UserMap() +
+            "IdentProduct server\nIdentVersion server\nIdentComment server");
   const auto session = NewSession();
   const auto getState = [&] {
     const auto config = session->GetConfig();
@@ -79,28 +88,28 @@ TEST_F(SubconfigurationTest, AWarningHarmsNothingAndAnErrorEndsTheSession) {
       {filter + "DenyRoot maybe\n", "ended"},
   };
   for (const auto& c : cases) {
-    Configure(NetworkMap());
     Write("network", c.text);
+    Configure(NetworkMap());
     EXPECT_EQ(NewSession()->Admit(), c.outcome) << c.text;
 
-    Configure("");
+    Configure(UserMap());
     const auto session = NewSession();
     EXPECT_EQ(session->Admit(), "started");
     session->User().subconfig = InFolder("network");
     EXPECT_EQ(session->ApplyUserSubconfiguration(), c.outcome != std::string("ended")) << c.text;
   }
 
-  Configure(NetworkMap());
   std::filesystem::remove(folder_ / "network");
+  Configure(NetworkMap());
   EXPECT_EQ(NewSession()->Admit(), "ended");
 }
 
 TEST_F(SubconfigurationTest, LogFilesHoldTheirSessionOnly) {
   const std::string folder = "LogFolder " + folder_ / "logs/";
-  Configure(NetworkMap());
   Write("network", folder + "network\nLogTopicDebug yes");
   Write("user", folder + "user\nUseW3CLogging no");
   Write("same", folder + "network\nLogTopicDebug no");
+  Configure(NetworkMap() + UserMap());
 
   const auto session = NewSession(), other = NewSession();
   session->Connect();
@@ -127,8 +136,8 @@ TEST_F(SubconfigurationTest, LogFilesHoldTheirSessionOnly) {
 
 TEST_F(SubconfigurationTest, WithoutItsLogFolderTheSessionGoesOn) {
   Write("file", "");
-  Configure(NetworkMap());
   Write("network", "LogFolder " + folder_ / "file/logs");
+  Configure(NetworkMap());
   EXPECT_EQ(NewSession()->Admit(), "started");
   EXPECT_NE(Join(log_->texts)
                 .find("1 File based log information will not be available because "

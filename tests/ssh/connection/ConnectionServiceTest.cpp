@@ -32,6 +32,7 @@ class User final : public VUnknown<IChannelSink> {
     heard.push_back("refused");
     error = message;
   }
+  void OnPeerLeft() override { heard.push_back("left"); }
   void OnClose(const IReportMessageParams& reason) override {
     heard.push_back("closed");
     error = reason.GetMessageId();
@@ -293,7 +294,9 @@ TEST(ConnectionService, ClosesInEveryOrder) {
       {{openByPeer, ignoreClose, closeByPeer}, {"closed"}, 0},
       {{openByPeer, closeByUs, closeByUs, sendLate, closeByPeer}, {"data late", "closed"}, 0},
       {{openByPeer, closeByPeer, adjustLate}, {"closed"}, 0},
-      {{openByPeer, ignoreClose, delayClose, closeByPeer, adjustLate, closeByUs}, {"closed"}, 0},
+      {{openByPeer, ignoreClose, delayClose, closeByPeer, adjustLate, closeByUs},
+       {"closed", "left"},
+       0},
       {{openByPeer, leave, sendLate}, {}, 1},
       {{openByPeer, leave, sendLate, closeByPeer}, {}, 0},
       {{openByUs, closeByUs, confirmByPeer, closeByPeer}, {"confirmed", "closed"}, 0},
@@ -433,6 +436,10 @@ TEST(ConnectionService, EndsWithItsLastChannel) {
 
 TEST(ConnectionService, TellsEverybodyThatTheConnectionIsLost) {
   Session session;
+  const UserPointer closing = session.OpenFromPeer();
+  closing->onClose = [](IChannel&) {};
+  closing->delaysClose = true;
+  session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
   const UserPointer open = session.OpenFromPeer();
   const UserPointer opening = session.OpenToPeer();
   session.onOpen = [](IChannel&) {};
@@ -440,6 +447,7 @@ TEST(ConnectionService, TellsEverybodyThatTheConnectionIsLost) {
   const ChannelPointer late = CreateChannelProcessor(session.connection);
   session.connection.TakeSent();
   session.connection.service->OnTransportClosed(VReportMessageParams(msg::MacMismatch));
+  EXPECT_EQ(closing->heard, (Lines{"closed", "left"}));
   EXPECT_EQ(open->heard, (Lines{"closed"}));
   EXPECT_EQ(open->error, msg::ChannelsLost);
   EXPECT_EQ(opening->heard, (Lines{"refused"}));

@@ -185,7 +185,7 @@ TEST_F(PublicKeyAuthenticatorTest, HoldsUsersToTheirOwnAlgorithms) {
     client.session->userConfig = std::make_shared<KovelConfig>(*config);
     VReportMessageParams error;
     ASSERT_TRUE(client.session->userConfig->ApplySubconfiguration(
-        VUnicodeString((folder / "sub").c_str()).c_str(), error));
+        ConfigText::Read(VUnicodeString((folder / "sub").c_str())), error));
     EXPECT_EQ(Prove(client, c.announced, *key, {.algorithm = c.used}), c.proof);
   }
 }

@@ -153,8 +153,8 @@ TEST_F(SessionChannel, HoldsTheProgramWhileTheLineIsSlow) {
   connection.isStuck = true;
   Request("exec", "yes; echo done");
   for (int turn = 0; turn < 50; ++turn) loop.selector->RunOnce(nullptr, 10);
-  connection.isStuck = false;
   connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);  // which ends the program
+  connection.Unstick();
   EXPECT_GT(connection.data.size(), 100'000u);
   EXPECT_LT(connection.data.size(), 500'000u);
 }
@@ -214,14 +214,24 @@ TEST_F(SessionChannel, EmptiesATerminalThatOthersHaveOpen) {
   OpenGate();
 }
 
-TEST_F(SessionChannel, TellsTheEndOfTheOutputAtOnce) {
-  Open();
-  Request("exec", "echo last; exec >&- 2>&-; read x < " + gate + "; exit 3");
-  const Lines first = RunUntil("eof 7");
-  EXPECT_EQ(connection.data, "last\n");
-  EXPECT_EQ(std::ranges::count(first, "close 7"), 0);
-  OpenGate();
-  RunUntil("close 7");
+// Many clients close the channel when their input and the program's output have ended, and still
+// wait for the exit status.
+TEST_F(SessionChannel, TellsTheEndOfTheOutputAtOnceAndTheExitInAnyCase) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"exit 3", "request 7 exit-status no"},
+      {"kill -TERM $$", "request 7 exit-signal no"},
+  };
+  for (const auto& [end, told] : cases) {
+    Open();
+    Request("exec", "echo last; exec >&- 2>&-; read x < " + gate + "; " + end);
+    const Lines first = RunUntil("eof 7");
+    EXPECT_EQ(std::exchange(connection.data, {}), "last\n");
+    EXPECT_EQ(std::ranges::count(first, "close 7"), 0);
+    connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+    EXPECT_EQ(connection.TakeSent(), Lines());
+    OpenGate();
+    EXPECT_EQ(RunUntil("close 7"), (Lines{told, "close 7"}));
+  }
 }
 
 TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
@@ -238,6 +248,7 @@ TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
     Request("exec", command);
     EXPECT_EQ(connection.TakeSent()[0], answer) << command;
     connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+    RunUntil("close 7");
   }
 }
 

@@ -84,6 +84,8 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
   EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
   EXPECT_EQ(Open("open.example"), kNotConnected);  // the first match decides
   EXPECT_EQ(Open("free.example"), kNotConnected);
+  EXPECT_EQ(Open("127.0.0.4"), kNotConnected);  // which has no name
+  EXPECT_EQ(Open("127.0.0.1"), kFiltered);      // nor this one, but the denied host leads there
 }
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {

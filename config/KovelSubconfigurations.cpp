@@ -1,0 +1,56 @@
+#include <set>
+
+#include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "config/ConfigMessages.h"
+#include "config/KovelConfig.h"
+
+// The files that are laid over the configuration for some clients and users.
+
+void KovelConfig::ReadSubconfigurations() {
+  const auto files = std::make_shared<Subconfigurations>();
+  const auto read = [&files](const auto& map) {
+    for (const auto& entry : map) files->emplace(entry.path, ConfigText::Read(entry.path));
+  };
+  read(SubconfigurationNetworkMap.GetValue());
+  read(SubconfigurationUserMap.GetValue());
+  subconfigurations_ = files;
+}
+
+bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
+  return ReadFile(file, error, FileOrder::Later) && Complete(error);
+}
+
+uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
+  uint32_t failure = 0;
+  std::set<VUnicodeString> tested;
+  const auto test = [&](const auto& map, const auto& check) {
+    for (const auto& entry : map) {
+      if (!tested.insert(entry.path).second) continue;
+      VReportMessageParams error;
+      KovelConfig config(*this);
+      if (config.ApplySubconfiguration(subconfigurations_->at(entry.path), error)) {
+        if (withPaths) config.WarnOfMissingPaths();
+        check(config, entry.path);
+      } else {
+        ReportMessage(topic::kError, error);
+        failure = error.GetMessageId();
+      }
+    }
+  };
+  // What clients are offered before it is known who they are.
+  VStringArray offered = AuthenticationsAllowed;
+  test(SubconfigurationNetworkMap.GetValue(), [&](const KovelConfig& config, const auto&) {
+    for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {
+      offered.Add(method);
+    }
+  });
+  test(SubconfigurationUserMap.GetValue(), [&](const KovelConfig& config, const auto& path) {
+    VArray<VUnicodeString> late;
+    for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {
+      if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
+    }
+    if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
+  });
+  return failure;
+}
