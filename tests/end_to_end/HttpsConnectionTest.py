@@ -240,7 +240,10 @@ class HttpsConnectionTest(https.HttpsTest):
         self.assertNotEqual(test.returncode, 0, test.stderr)
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
-    def test_client_whose_name_the_filters_need_and_nobody_knows_gets_503(self):
+    def test_client_whose_name_the_filters_need_and_nobody_tells_gets_503(self):
+        run("echo nameserver 127.0.0.1 >/etc/resolv.conf")  # where none answers
+        run("sed -i 's/^hosts:.*/hosts: files dns/' /etc/nsswitch.conf")
+        self.addCleanup(run, "sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf")
         daemon = self.start("ConnectionFilterTableV2 { {host pc.example.test, access allow} }")
         for tls in True, False:
             with Client(daemon, basic(self.user), source="127.0.0.9", tls=tls) as client:
