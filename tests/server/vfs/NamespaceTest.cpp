@@ -6,6 +6,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/vfs/FolderWait.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/server/vfs/RenameCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 #include "tests/support/TestClock.h"
 
@@ -263,7 +264,7 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-// A tree from another file system can't take the place: what was there comes back.
+// A tree on another file system is copied. Where a part of it can't be, all stays as it was.
 TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const TemporaryFolder elsewhere("/dev/shm");
   std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
@@ -271,12 +272,23 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   AddRoot("docs");
   Begin(Protocol::Http);
   std::filesystem::create_directory(elsewhere / "tree");
+  std::filesystem::create_symlink("file", elsewhere / "tree/link");
   std::filesystem::create_directory(folder / "docs/tree");
   WriteTestFile(folder / "docs/tree/file", "kept");
   const std::string before = Describe("docs");
   EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
             static_cast<uint32_t>(EXDEV));
   EXPECT_EQ(Describe("docs"), before);
+  EXPECT_TRUE(std::filesystem::is_symlink(elsewhere / "tree/link"));
+
+  // Somebody saves a file while the others are copied.
+  std::filesystem::remove(elsewhere / "tree/link");
+  WriteTestFile(elsewhere / "tree/file", "first");
+  rename_calls::atNextCall = [&] {
+    rename_calls::atNextCall = [&] { WriteTestFile(elsewhere / "tree/file", "second"); };
+  };
+  EXPECT_EQ(Rename("/far/tree", "/docs/new", 0), msg::FileInUse);
+  EXPECT_EQ(ReadTestFile(elsewhere / "tree/file"), "second");
 }
 
 // Its loop runs on meanwhile.
