@@ -159,20 +159,22 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
 
   AddRoot("docs");
   session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a", L"0xe9"}));
+  constexpr uint32_t kCharacter = msg::RestrictedCharacter;
   const struct {
     const char* path;
     VStringArray denied, allowed;
-    uint32_t error;        // of a file
-    uint32_t othersError;  // of directories and links to them
+    uint32_t error;  // of a file
+    uint32_t folderLinkError;
+    uint32_t directoryError;
   } cases[] = {
-      {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
-      {"/docs/caf\xED\xB3\xA9", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
-      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
-      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
-      {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
-      {"/docs/plain", {}, {L"txt"}, EACCES, 0},
+      {"/docs/a:b", {}, {}, kCharacter, kCharacter, kCharacter},
+      {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter, kCharacter},
+      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, EACCES, 0},  // a file may replace the folder
+      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0, 0},
+      {"/docs/run.TXT", {}, {L"txt"}, 0, 0, 0},
+      {"/docs/plain", {}, {L"txt"}, EACCES, 0, 0},
   };
-  for (const auto& [path, denied, allowed, error, othersError] : cases) {
+  for (const auto& [path, denied, allowed, error, folderLinkError, directoryError] : cases) {
     session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
     session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
     const std::function<uint32_t(const char*)> operations[] = {
@@ -183,7 +185,8 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
       WriteTestFile(folder / "docs/file.txt", "text");
       Begin();
       const auto number = &operation - operations;
-      EXPECT_EQ(operation(path), number < 5 ? error : othersError) << path << number;
+      const uint32_t others = number == 5 ? folderLinkError : directoryError;
+      EXPECT_EQ(operation(path), number < 5 ? error : others) << path << number;
     }
   }
 }
