@@ -158,13 +158,15 @@ bool HttpProcessor::ReadHeaders() {
 // when the page asks for "?data".
 bool HttpProcessor::HasOwnLogin() const {
   if (!isBrowser_) return false;
+  if (request_.target.query == "data") return true;
   const auto has = [this](const char* name, std::string_view value) {
     const std::string* const field = headers_.Find(name);
     return field && *field == value;
   };
+  // Thunderbird looks for calendars in the name of the site itself, but not as a page's scripts do.
+  if (has("Sec-Fetch-Mode", "no-cors") && has("Sec-Fetch-Dest", "empty")) return false;
   return has("Sec-Fetch-Mode", "navigate") || has("Sec-Fetch-Site", "same-origin") ||
-         headers_.Find("Upgrade-Insecure-Requests") || headers_.Find("Origin") ||
-         request_.target.query == "data";
+         headers_.Find("Upgrade-Insecure-Requests") || headers_.Find("Origin");
 }
 
 bool HttpProcessor::ContinueResponse() {

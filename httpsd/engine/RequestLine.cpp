@@ -33,6 +33,11 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
   return false;
 }
 
+// Any other could change what has the name before the "#".
+static bool IsReading(std::string_view method) {
+  return method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "PROPFIND";
+}
+
 std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingSink& sink) {
   const bool isOneLine = !HasStrayControl(line);
   const std::string_view method = TakeToken(line);
@@ -44,5 +49,11 @@ std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingS
     return {};
   }
   if (!CheckVersion(version, sink)) return {};
-  return RequestLine{std::string(method), SplitRequestTarget(target)};
+  auto parts = SplitRequestTarget(target);
+  if (!parts || (parts->endsAtHash && !IsReading(method))) {
+    sink.LogSendErrorResponse(MakeMessage(msg::AddressNotEncoded), kMalformedTitle,
+                              AfterError::Close);
+    return {};
+  }
+  return RequestLine{std::string(method), std::move(*parts)};
 }

@@ -17,7 +17,12 @@ bool CopyMoveProcessor::ReadHeaders() {
                                "No Destination", AfterError::Close);
     return false;
   }
-  destination_ = SplitRequestTarget(*destination).path;
+  const auto target = SplitRequestTarget(*destination);
+  destination_ = target ? target->path : *destination;
+  if (!target || target->endsAtHash) {
+    Fail(MakeMessage(msg::AddressNotEncoded), GetFailureTitle());
+    return false;
+  }
 
   const std::string* const overwrite = headers.Find("Overwrite");
   overwrite_ = !overwrite || *overwrite == "T";
@@ -32,6 +37,7 @@ bool CopyMoveProcessor::CheckPaths() {
     return false;
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
+  const bool mustBeDirectory = path_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
   if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
@@ -42,7 +48,9 @@ bool CopyMoveProcessor::CheckPaths() {
     RefuseExistingDestination();
     return false;
   }
-  if (const Status found = file_calls::Stat(GetFiles(), path_, source); !found) {
+  Status found = file_calls::Stat(GetFiles(), path_, source);
+  if (found && mustBeDirectory && !IsDirectory(source)) found = Status(ENOENT);
+  if (!found) {
     LogFailure(found.GetReport(), path_, destination_);
     sink_.SendError(found.GetReport(), GetFailureTitle());
     return false;

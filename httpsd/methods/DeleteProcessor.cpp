@@ -1,6 +1,7 @@
 #include "httpsd/methods/DeleteProcessor.h"
 
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/Deletion.h"
 #include "server/vfs/FileCalls.h"
 
@@ -19,7 +20,16 @@ void DeleteProcessor::ProcessData(HttpData&) {
     const VReportMessageParams cause(msg::DeleteOfRoot);
     return Fail(MakeMessage(msg::HttpDeleteFailed, path_, cause), cause, "Unsupported DELETE");
   }
-  const Deletion deletion = Deletion::Run(GetFiles(), path_);
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  VirtualFileSystem::VersionCheck check;
+  if (HasConditions(headers)) {
+    check = [&headers](const struct stat& status) {
+      SSH2::SftpAttrib found(6);
+      found.FromStat(status);
+      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
+    };
+  }
+  const Deletion deletion = Deletion::Run(GetFiles(), path_, check);
   if (!deletion.status) {
     return Fail(DescribeFailure(deletion, path_), deletion.status.GetReport(),
                 "Unable to delete resource.");

@@ -48,9 +48,17 @@ static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path) {
   return {status, path + std::string(failed)};
 }
 
-Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
+Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path,
+                       const VirtualFileSystem::VersionCheck& check) {
   const std::string name(StripTrailingSlashes(path));
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
-  return IsDirectory(attributes) ? DeleteTree(files, name) : DeleteFile(files, name);
+  if (IsDirectory(attributes)) return DeleteTree(files, name);
+  // A client may name a link to a directory like one.
+  const bool isDirectory = file_calls::Stat(files, name, attributes) && IsDirectory(attributes);
+  if (path.ends_with('/') && !isDirectory) return {Status(ENOENT)};
+  if (!check || isDirectory || file_calls::IsOnOtherServer(files, name)) {
+    return DeleteFile(files, name);
+  }
+  return {files.DeleteVersion(VString(name), check)};
 }

@@ -7,7 +7,9 @@
 // Deletes a name in the user's file system, and of a directory first all that it holds. No link is
 // followed. It stops at the first failure.
 struct Deletion {
-  static Deletion Run(VirtualFileSystem& files, std::string_view path);
+  // With `check`, a file here only if that succeeds for what has the name by then.
+  static Deletion Run(VirtualFileSystem& files, std::string_view path,
+                      const VirtualFileSystem::VersionCheck& check = {});
 
   Status status;
   std::string member = {};   // where it failed, within a directory or at the directory itself

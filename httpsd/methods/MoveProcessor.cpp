@@ -1,5 +1,7 @@
 #include "httpsd/methods/MoveProcessor.h"
 
+#include <cerrno>
+
 #include "httpsd/message/HttpMessages.h"
 #include "server/vfs/FileCalls.h"
 
@@ -29,7 +31,8 @@ void MoveProcessor::ProcessData(HttpData&) {
   }
 
   const uint32_t flags = overwrite_ ? +rename_flag::kOverwrite : 0;
-  Conclude(file_calls::Rename(files, path_, destination_, flags), GetFailureTitle());
+  const Status moved = file_calls::Rename(files, path_, destination_, flags);
+  Conclude(moved.GetId() == EXDEV ? Status(msg::MoveNeedsCopy) : moved, GetFailureTitle());
 }
 
 void MoveProcessor::RefuseExistingDestination() {

@@ -1,5 +1,6 @@
 #include "httpsd/text/UrlText.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "Library/VUtils/system/Paths.h"
@@ -56,9 +57,23 @@ static std::string_view RemoveOrigin(std::string_view path) {
   return path;
 }
 
-RequestTarget SplitRequestTarget(std::string_view target) {
-  const auto [path, query] = Str::Cut(Str::Cut(target, '#').before, '?');
-  return {PercentDecode(RemoveOrigin(path)), PercentDecode(query.value_or(""))};
+static bool IsEncoded(std::string_view path) {
+  for (size_t i = path.find('%'); i != path.npos; i = path.find('%', i + 3)) {
+    const std::string_view digits = path.substr(i + 1, 2);
+    if (digits.size() < 2 ||
+        !std::ranges::all_of(digits, [](char c) { return GetDigitValue(c) < 16; })) {
+      return false;
+    }
+  }
+  return true;
+}
+
+std::optional<RequestTarget> SplitRequestTarget(std::string_view target) {
+  const auto [address, fragment] = Str::Cut(target, '#');
+  const auto [path, query] = Str::Cut(address, '?');
+  if (!IsEncoded(path)) return {};
+  return RequestTarget{PercentDecode(RemoveOrigin(path)), PercentDecode(query.value_or("")),
+                       fragment && !query};
 }
 
 std::string JoinPath(std::string_view base, std::string_view name) {

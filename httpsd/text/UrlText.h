@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -13,8 +14,10 @@ std::string PercentEncode(std::string_view text);
 // begins with: behind a proxy the client knows another name, port and scheme than this server.
 struct RequestTarget {
   std::string path, query;
+  bool endsAtHash = false;  // the path, perhaps in the midst of a name that nobody has encoded
 };
-RequestTarget SplitRequestTarget(std::string_view target);
+// None where the path has a "%" without two hexadecimal digits: it would name another file.
+std::optional<RequestTarget> SplitRequestTarget(std::string_view target);
 
 // With one "/" between them.
 std::string JoinPath(std::string_view base, std::string_view name);

@@ -62,7 +62,10 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
   return server.Run([&] {
     if (mode == RunMode::Debug) return;
     log.RemoveConsole();
-    detachment.Finish();
+    if (detachment.Finish()) return;
+    // The next start would find the addresses taken.
+    Report(topic::kWarning, msg::StartGivenUp);
+    server.RequestStop(0);
   });
 }
 
@@ -121,6 +124,8 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
 }
 
 int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
+  // What the caller has open may be a lock, or a pipe whose end somebody waits for.
+  close_range(STDERR_FILENO + 1, ~0U, 0);
   CarrySharedMessages();
   UseProgramLocale();
   InitializeProtectedStrings();

@@ -51,7 +51,9 @@ int Detachment::Await(pid_t daemon) {
   return hasEnded && WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
 }
 
-void Detachment::Finish() {
+bool Detachment::Finish() {
   LeadNowhere(STDERR_FILENO);
-  if (ends_[1] != -1 && write(ends_[1], "", 1) == 1) CloseEnd(ends_[1]);
+  const bool isTold = write(ends_[1], "", 1) == 1;
+  CloseEnd(ends_[1]);
+  return isTold;
 }

@@ -13,7 +13,8 @@ class Detachment {
 
   pid_t Fork();             // as fork(2); the daemon leaves the terminal's session
   int Await(pid_t daemon);  // in the process that was started: its exit status
-  void Finish();            // in the daemon, once it serves
+  // In the daemon, once it serves. False: the process that was started has been ended meanwhile.
+  bool Finish();
 
  private:
   int ends_[2] = {-1, -1};

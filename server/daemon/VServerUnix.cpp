@@ -340,7 +340,8 @@ bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
-    MakeRoomForStranger(client);
+    // The others have no place that one could take.
+    if (kind == ChildKind::Session) MakeRoomForStranger(client);
     return true;
   }
   if (pid == -1) {

@@ -166,6 +166,8 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
                                    const wchar_t* service, bool accountChecked,
                                    IReportMessageParams& report) {
   report.Reset(0);
+  // While this password was checked others may have failed. The answer is that of a wrong one.
+  if (session.IsClientBanned()) return LogonOutcome::AccessDenied;
   const VUnicodeString name = GetDisplayName();
   if (partial) {
     const auto accepted = MakeSessionMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
@@ -179,8 +181,6 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return LogonOutcome::UnknownError;
   };
   const LoginWatch watch(*this);
-  // While this password was checked others may have failed. The answer is that of a wrong one.
-  if (session.IsClientBanned()) return LogonOutcome::AccessDenied;
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
     return failUnknown();

@@ -38,7 +38,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
-  transfer_.mayCreate = IsCreating(request.flags);
+  transfer_.mayCreate = IsCreating(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
   appends_ = (access & (kWriteData | kAppendData)) == kAppendData;
 

@@ -6,6 +6,9 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/Paths.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -17,8 +20,10 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
-      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
+      keepsTimes_(options.copied || !files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
+      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {
+  if (options.copied) SuppressTriggers();
+}
 
 // ---- Directories. ----
 
@@ -35,7 +40,8 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
-  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
+  if (status)
+    status = Status::FromSystemResult(mkdirat(folder, name, options_.copied ? 0700 : 0777) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, target_);
   if (!status) return status;
 
@@ -51,6 +57,27 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
   return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
 }
 
+void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
+  if (!made_) {
+    Unlink(folder, name);
+  } else if (*made_ && EmptyDirectory(made_->GetDescriptor())) {
+    unlinkat(folder, name, AT_REMOVEDIR);
+  }
+}
+
+Status VirtualFileSystem::TreeCopy::Run(int folder, const char* name, int target,
+                                        const char* copy) {
+  struct stat opened;
+  OpenFolder source = Open(folder, name, opened);
+  if (!source) {
+    return VGetLastError() == ENOTDIR ? CopyFile(folder, name, target, copy)
+                                      : Status::FromSystemResult(false);
+  }
+  Status status = Make(target, copy);
+  if (status) status = Fill(source);
+  return status ? firstFailure_ : status;
+}
+
 // ---- What they hold. ----
 
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) {
@@ -58,19 +85,31 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
   const bool mayCopyFiles =
       files_.HasRights(GetPlace(), root_right::kReadFile) &&
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
-  return ForEach(source, [&](const char* name, mode_t type) {
+  const Status copied = ForEach(source, [&](const char* name, mode_t type) {
     Status status;
     if (type == S_IFDIR) {
       status = CopySubdirectory(folder, name, target);
     } else if (type == S_IFREG) {
-      status = mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
+      status = mayCopyFiles ? CopyFile(folder, name, target, name) : Status(EACCES);
     } else {
       status = LeaveOut();
     }
     if (status || status.GetId() == ECANCELED) return status;
+    if (firstFailure_) firstFailure_ = status;
     RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
     return Status();
   });
+  return copied && options_.copied ? KeepStatus(source, target) : copied;
+}
+
+Status VirtualFileSystem::TreeCopy::KeepStatus(OpenFolder& source, int target) const {
+  struct stat kept, made;
+  if (fstat(source.GetDescriptor(), &kept) != 0 || fstat(target, &made) != 0) {
+    return Status::FromSystemResult(false);
+  }
+  const mode_t mode = (kept.st_mode & ACCESSPERMS) | (made.st_mode & S_ISGID);
+  const timespec times[] = {kept.st_atim, kept.st_mtim};
+  return Status::FromSystemResult(fchmod(target, mode) == 0 && futimens(target, times) == 0);
 }
 
 Status VirtualFileSystem::TreeCopy::LeaveOut() const {
@@ -89,7 +128,8 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   return status ? CopyMembers(source, made->GetDescriptor()) : status;
 }
 
-Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
+Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target,
+                                             const char* copyName) {
   if (hasNameRules_) {
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
     if (!allowed) return allowed;
@@ -101,16 +141,20 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
-      openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+      openat(target, copyName, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
   UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
   if (!entered) return entered;
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  return Status::FromSystemResult(
-      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, files_.session_) &&
+  const Status status = Status::FromSystemResult(
+      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, &files_.session_) &&
       fchmod(copy.GetDescriptor(), mode) == 0 &&
       (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) && copy.Close());
+  if (status && options_.copied) {
+    options_.copied->emplace(UploadTurn::Identify(opened), UploadTurn::Look(opened));
+  }
+  return status;
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.
@@ -144,6 +188,19 @@ Status VirtualFileSystem::CheckNewDirectory(const RealPath& at) const {
   return CheckCharacters(at.path, msg::CreateDirectory);
 }
 
+// `original` is what was copied: somebody may have moved it into the old tree.
+Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
+                                     const struct stat& original) const {
+  const auto put = [&] {
+    struct stat found;
+    const HeldFile still(from.GetTarget(), GetLinkRule(*this));
+    const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
+    return isThere && IsSameFile(found, original) ? RenameLocally(copy, to.GetTarget())
+                                                  : Status(EACCES);
+  };
+  return ReplaceTree(to.GetTarget(), put, &original);
+}
+
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
                                         const CopyOptions& options) {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
@@ -158,29 +215,25 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   const HeldName name(to.GetTarget(), GetLinkRule(*this));
   if (!name) return Status::FromSystemResult(false);
 
-  session_.SettleUmask();
-  TreeCopy copy(*this, from, to, options);
-  const auto make = [&] { return copy.Make(name.GetFolder(), name.GetBareName().c_str()); };
-  Status status;
   if (options.replaces) {
     // The old tree goes only where all of it may go, and all of the new one may come.
     constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
     if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
-    status = ReplaceTree(
-        to.GetTarget(),
-        [&] {
-          // Somebody may have moved the source into the old tree.
-          struct stat found;
-          const HeldFile still(from.GetTarget(), GetLinkRule(*this));
-          const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-          return isThere && IsSameFile(found, opened) ? make() : Status(EACCES);
-        },
-        &opened);
-  } else {
-    status = make();
   }
+
+  session_.SettleUmask();
+  TreeCopy copy(*this, from, to, options);
+  // What has the name keeps it until the new tree is whole.
+  const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
+  Status status = copy.Make(name.GetFolder(), made.c_str());
   if (status && options.isDeep) status = copy.Fill(source);
+  if (options.replaces) {
+    if (status) status = copy.GetFirstFailure();
+    if (status)
+      status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to, opened);
+    if (!status) copy.Discard(name.GetFolder(), made.c_str());
+  }
   if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;
 }

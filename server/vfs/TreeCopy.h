@@ -14,15 +14,21 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
 
   // Makes its top, as `name` in the folder where `to` leads.
   Status Make(int folder, const char* name);
-  // Then copies what the source holds.
+  // Then copies what the source holds. Its members fail one by one.
   Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
+  const Status& GetFirstFailure() const { return firstFailure_; }
+  // Both at once, of a directory or a file. Any member that fails is a failure.
+  Status Run(int folder, const char* name, int target, const char* copy);
+  // Deletes what Make and Fill have made.
+  void Discard(int folder, const char* name);
 
  private:
   Status MakeDirectory(int folder, const char* name, std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
   Status CopyMembers(OpenFolder& source, int target);
   Status CopySubdirectory(int folder, const char* name, int target);
-  Status CopyFile(int folder, const char* name, int target);
+  Status CopyFile(int folder, const char* name, int target, const char* copy);
+  Status KeepStatus(OpenFolder& source, int target) const;
   Status ExplainUnopened() const;
   Status LeaveOut() const;
 
@@ -34,4 +40,5 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
+  Status firstFailure_;             // of a member
 };

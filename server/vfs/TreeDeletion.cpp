@@ -5,15 +5,38 @@
 
 #include <cerrno>
 
-#include "Library/VUtils/system/Retry.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
+// Whoever opens the file to upload meanwhile waits, and makes a new one if it is gone.
+Status VirtualFileSystem::TreeDeletion::UnlinkVersion(int folder, const char* name) const {
+  struct stat found;
+  const auto look = [&] {
+    if (fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) != 0) {
+      return Status::FromSystemResult(false);
+    }
+    return S_ISDIR(found.st_mode) ? Status(EISDIR) : check_(found);
+  };
+  if (Status wanted = look(); !wanted) return wanted;
+  UploadTurn turn;
+  const Status entered = turn.Enter(UploadTurn::Identify(found),
+                                    {.user = VString(files_.session_.GetUser()->GetUserName())});
+  if (!entered) return entered;
+  if (!turn.BeginDeletion()) return Status(msg::FileInUse);
+  const Status wanted = look();
+  return wanted ? Status::FromSystemResult(Unlink(folder, name) == 0) : wanted;
+}
+
+Status VirtualFileSystem::TreeDeletion::RunOnFile(int folder, const char* name) {
+  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
+}
+
 Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name, bool isAllowed) {
-  const Status status =
-      isAllowed ? Status::FromSystemResult(Retry([&] { return unlinkat(folder, name, 0); }) == 0)
-                : Status(EACCES);
+  const Status status = !isAllowed ? Status(EACCES)
+                        : check_   ? UnlinkVersion(folder, name)
+                                   : Status::FromSystemResult(Unlink(folder, name) == 0);
   if (status.GetId() == ENOENT) return {};
   if (status.GetId() != EISDIR) FireTrigger(TriggerEvent::FileDelete, status, top_);
   return status;
@@ -36,7 +59,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteSuccessor(int folder, const char* 
                                                         const Status& failure) {
   if (failure.GetId() == ENOENT) return {};
   if (failure.GetId() != ENOTDIR) return failure;
-  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
+  return RunOnFile(folder, name);
 }
 
 Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* name) {
@@ -52,6 +75,20 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
   if (isReplaced) return DeleteSuccessor(folder, name, status);
   FireTrigger(TriggerEvent::FolderDelete, status, top_);
+  return status;
+}
+
+Status VirtualFileSystem::DeleteVersion(const VString& path, const VersionCheck& check) {
+  Status status;
+  WorkOn(path, Place::NameItself, root_right::kDeleteFile,
+         [&](const Status& found, const RealPath& at) {
+           if (!found) return void(status = found);
+           if (!IsLocal(at)) return void(status = Status(msg::CallNotImplemented));
+           const HeldName name(at.GetTarget(), GetLinkRule(*this));
+           if (!name) return void(status = Status::FromSystemResult(false));
+           status = TreeDeletion(*this, at, check).RunOnFile(name.GetFolder(), name.GetName());
+           if (status) RunAsSelf([&] { LogChange(msg::FileDeleted, at); });
+         });
   return status;
 }
 

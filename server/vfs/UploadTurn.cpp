@@ -352,8 +352,10 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
     const Access table;
     if (!entry_ || !table) return {};
     const auto entries = table.GetEntries();
+    // One that is only taking the file itself can't be told from somebody else's work yet.
     const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
-      return IsRival(other) && other.isCreated && other.user == entry_->user && other.limit == kEnd;
+      return IsRival(other) && other.isCreated && other.user == entry_->user &&
+             other.limit == kEnd && other.written != Written();
     });
     if (found == entries.end() || entry_->limit == 0) return {};
     earlier = &*found;

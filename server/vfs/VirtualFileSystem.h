@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "Library/VUtils/system/VVolumeIterator.h"
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
@@ -145,12 +147,19 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Deletes a directory with all that it holds. The first failure ends it; `failed` is where that
   // was: «/a/b» below the path, or nothing at the directory itself.
   Status DeleteTree(const VString& path, VString& failed);
+  // Deletes one file, if `check` succeeds for what has the name then. Fails with msg::FileInUse
+  // while somebody has it open to write.
+  using VersionCheck = std::function<Status(const struct stat&)>;
+  Status DeleteVersion(const VString& path, const VersionCheck& check);
+  using FileVersions = std::map<UploadTurn::File, UploadTurn::Written>;
   struct CopyOptions {
     bool isDeep = true;     // else the copy holds nothing
     bool replaces = false;  // the directory, or a link to one, that has the name
     // What didn't come along, by its place below the path: the rest is copied all the same.
     std::function<void(const VString& member, const Status&)> failed = {};
     std::function<void(const VString& member)> leftOut = {};  // neither a file nor a directory
+    // For a copy that takes the place of its source, and keeps all times and modes.
+    FileVersions* copied = nullptr;
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
@@ -273,6 +282,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   class TreeDeletion;
   class TreeCopy;
   Status CopyFoundTree(const RealPath& from, const RealPath& to, const CopyOptions& options);
+  Status PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
+                    const struct stat& original) const;
   Status CheckNewDirectory(const RealPath& at) const;
 
   struct Move;
@@ -281,9 +292,11 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsAllowed(Move move, const NamePlaces& found) const;
   bool MayReplace(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
+  bool IsWebDav() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
   bool IsTreeReplaced(const Move& move) const;
-  void FinishMove(const Move& move, const StatusCompletion& done) const;
-  Status RenameLocally(const VString& from, const VString& to) const;
+  void FinishMove(const Move& move, const StatusCompletion& done);
+  Status MoveByCopy(const Move& move);
+  Status RenameLocally(const VString& from, const VString& to, uint32_t flags = 0) const;
   // `spared` is a directory that must not go with the old tree, wherever it lies by then.
   Status ReplaceTree(const VString& destination, const std::function<Status()>& make,
                      const struct stat* spared = nullptr) const;

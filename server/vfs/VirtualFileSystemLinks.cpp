@@ -11,11 +11,18 @@
 
 // ---- Making them. ----
 
+static bool HasExtension(const VString& path) {
+  VString name;
+  VSplitPath(path, name);
+  return name.find('.') != VString::npos;
+}
+
 void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
                                    StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   const auto create = [&](const RealPath& name, const RealPath& file) {
-    // A second name is a file like any other. So is a symbolic link, unless it leads to a folder.
+    // A second name is a file like any other. So is a symbolic link, but one to a folder needs no
+    // extension. It may have none that files can't have: a file can take the folder's place.
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
     if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
     // Another server would create the file that it names, were it made just ahead of an open.
@@ -30,8 +37,8 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
       };
       if (!HasNameRules()) return FindLinkText(name, file, target, make);
       const auto check = [=, this](const Status& known, const auto& attributes) {
-        const bool isFolder = known && IsDirectory(*attributes);
-        const Status named = isFolder ? Status() : CheckExtension(name.path, msg::CreateLink);
+        const bool isFree = known && IsDirectory(*attributes) && !HasExtension(name.path);
+        const Status named = isFree ? Status() : CheckExtension(name.path, msg::CreateLink);
         named ? FindLinkText(name, file, target, make) : done(named);
       };
       return GetBackEnd(file).Stat(file.GetTarget(), 0, check);

@@ -12,6 +12,8 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/TreeCopy.h"
+#include "server/vfs/TreeDeletion.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -200,11 +202,10 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
 
 // Over HTTP a directory that moves replaces whatever has the name, with all that it holds.
 bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
-  return (protocol_ == Protocol::Http || protocol_ == Protocol::Https) && move.isDirectory &&
-         (move.flags & rename_flag::kOverwrite);
+  return IsWebDav() && move.isDirectory && (move.flags & rename_flag::kOverwrite);
 }
 
-void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
+void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) {
   const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
   const bool replacesTree = IsTreeReplaced(move);
   if (replacesTree && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
@@ -218,7 +219,8 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     const auto rename = [&] {
       return localFiles_->Rename(move.GetSource(), to, replacesTree ? 0 : move.flags, isAllowed);
     };
-    return done(replacesTree ? ReplaceTree(to, rename) : rename());
+    const Status status = replacesTree ? ReplaceTree(to, rename) : rename();
+    return done(status.GetId() == EXDEV && IsWebDav() ? MoveByCopy(move) : status);
   }
 
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
@@ -230,9 +232,10 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   });
 }
 
-Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) const {
+Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to,
+                                        uint32_t flags) const {
   Status status;
-  localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
+  localFiles_->Rename(from, to, flags, [&status](const Status& renamed) { status = renamed; });
   return status;
 }
 
@@ -254,6 +257,52 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
                   PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
   }
   return made;
+}
+
+// ---- To another disk. ----
+
+// WebDAV's clients know no other way, and servers of that kind do it for them. The original goes
+// once all of it is there, and what somebody has changed since stays.
+Status VirtualFileSystem::MoveByCopy(const Move& move) {
+  const RealPath &from = move.from, &to = move.to;
+  const HeldName oldName(from.GetTarget(), GetLinkRule(*this));
+  const HeldName newName(to.GetTarget(), GetLinkRule(*this));
+  struct stat original, present;
+  const bool mayDelete = oldName && newName && StatName(oldName, original) == 0 &&
+                         faccessat(oldName.GetFolder(), ".", W_OK | X_OK, AT_EACCESS) == 0;
+  if (!mayDelete) return Status::FromSystemResult(false);
+  if (!(move.flags & kReplacing) && StatName(newName, present) == 0) return Status(EEXIST);
+
+  session_.SettleUmask();
+  FileVersions copied;
+  bool isWhole = true;
+  const CopyOptions options{.failed = [](const VString&, const Status&) {},
+                            .leftOut = [&](const VString&) { isWhole = false; },
+                            .copied = &copied};
+  TreeCopy copy(*this, from, to, options);
+  const std::string made = MakeFreeName("moving");
+  Status status = copy.Run(oldName.GetFolder(), oldName.GetBareName().c_str(), newName.GetFolder(),
+                           made.c_str());
+  if (status && !isWhole) status = Status(EXDEV);
+  const VString place = VCombinePath(VGetDirectoryPart(to.GetTarget()), made);
+  if (status) {
+    status = IsTreeReplaced(move) ? PutInPlace(place, from, to, original)
+                                  : RenameLocally(place, to.GetTarget(), move.flags);
+  }
+  if (!status) {
+    copy.Discard(newName.GetFolder(), made.c_str());
+    return status;
+  }
+
+  TreeDeletion deletion(*this, from, [&copied](const struct stat& found) {
+    const auto known = copied.find(UploadTurn::Identify(found));
+    const bool isCopied = known != copied.end() && known->second == UploadTurn::Look(found);
+    return Status(isCopied ? 0 : msg::FileInUse);
+  });
+  deletion.SuppressTriggers();
+  const std::string name = oldName.GetBareName();
+  return S_ISDIR(original.st_mode) ? deletion.Run(oldName.GetFolder(), name.c_str())
+                                   : deletion.RunOnFile(oldName.GetFolder(), name.c_str());
 }
 
 // ---- Copies. ----

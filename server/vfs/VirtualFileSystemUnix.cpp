@@ -249,12 +249,12 @@ static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t
 
 // A small file is finished even when the session ends meanwhile.
 bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
-              const IClientSession& session) {
+              const IClientSession* session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
-  for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
+  for (uint64_t copied = 0; copied <= kSmallFile || !session || !session->IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
     if (count > 0 && !WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
@@ -288,13 +288,13 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   UploadTurn turn;
   const UploadTurn::Claim claim{.user = VString(files_.GetSession().GetUser()->GetUserName()),
                                 .isWhole = true};
+  bool isNew = false;
   const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
-    bool isNew;
     const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, source, isNew);
     return status ? turn.EnterOpen(target, claim, isNew, mayBeGone) : status;
   });
   if (!opened) return done(opened);
   done(Status::FromSystemResult(CopyData(source, static_cast<uint64_t>(original.st_size), target,
-                                         turn, files_.GetSession()) &&
+                                         turn, isNew ? &files_.GetSession() : nullptr) &&
                                 attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
 }

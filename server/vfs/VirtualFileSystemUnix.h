@@ -9,9 +9,10 @@ class VirtualFileSystem;
 Links GetLinkRule(const VirtualFileSystem& files);
 
 // All of the source, which had that size when it was opened. The target is empty and has its turn.
-// False with the last error, ECANCELED when the session ends.
+// False with the last error, ECANCELED when the session ends. Without a session it goes on: what
+// has replaced something is finished.
 bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
-              const IClientSession& session);
+              const IClientSession* session);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.

@@ -177,12 +177,17 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_only_browsers_are_not_asked_for_basic_credentials(self):
         """They would put a dialog of their own before the page. Some file managers pretend to be
-        one, and Thunderbird does when it fetches a calendar."""
+        one, and Thunderbird does when it looks for a calendar and when it fetches one."""
         self.start()
+        program = {"Sec-Fetch-Dest": "empty", "Sec-Fetch-Mode": "no-cors"}
+        search = program | {"Sec-Fetch-Site": "same-origin"}
         for method, path, headers, scheme in (
                 ("GET", "/name", {}, "Basic"),
                 ("PROPFIND", "/name", {}, "Basic"),
-                ("GET", "/name", {"Sec-Fetch-Mode": "no-cors", "Sec-Fetch-Site": "none"}, "Basic"),
+                ("GET", "/name", program | {"Sec-Fetch-Site": "none"}, "Basic"),
+                ("HEAD", "/name", search, "Basic"),
+                ("PROPFIND", "/name", search | {"Origin": "https://localhost"}, "Basic"),
+                ("GET", "/name?data", search, "Marvoss-Software-Tervox"),  # the page's downloads
                 ("GET", "/name", {"Sec-Fetch-Mode": "navigate"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name", {"Sec-Fetch-Mode": "cors", "Sec-Fetch-Site": "same-origin"},
                  "Marvoss-Software-Tervox"),

@@ -180,11 +180,11 @@ class ProcessTest(tervox.DaemonTest):
         daemon = self.start("MaximumTotalConnections 1\nSendDisconnectErrorsToClient yes",
                             kind=ftps.Ftpsd)
 
-        def connect(port):
-            return socket.create_connection(("127.0.0.1", port), 20)
+        def connect(port, source=""):
+            return socket.create_connection(("127.0.0.1", port), 20, (source, 0))
 
-        def is_served():
-            with connect(daemon.port) as client:
+        def is_served(source=""):
+            with connect(daemon.port, source) as client:
                 return client.recv(3) == b"220"
 
         with contextlib.ExitStack() as silent:
@@ -195,7 +195,8 @@ class ProcessTest(tervox.DaemonTest):
             wait_for(lambda: daemon.log().count("Total connection limit exceeded") >= 30,
                      "the refusal of all")
             self.assertLess(len(daemon.sessions()), 15)
-            # They take nobody's place, and don't stay.
+            # They take nobody's place, have none to give way with, and don't stay.
+            self.assertFalse(is_served("127.0.0.2"))
             served.close()
             wait_for(is_served, "the next session")
             wait_for(lambda: not daemon.sessions(), "the end of the refused ones")

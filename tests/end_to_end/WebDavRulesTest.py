@@ -208,6 +208,41 @@ class RulesTest(webdav.WebDavTest):
             self.daemon.wait_for_log("due to '/a/b' failing: Operation canceled")
         self.assertCountEqual(os.listdir(f"{self.home}/a/b"), "cfg")
 
+    def test_copy_that_breaks_off_replaces_nothing(self):
+        self.serve()
+        self.shell("mkdir a b; touch a/new a/closed; chmod 0 a/closed; echo old > b/f")
+        self.expect(403, "COPY", "/a", Destination="/b")
+        with self.failing("openat2", "error=EINTR:delay_enter=3500000:when=1", "a"):
+            self.client.send(self.client.format("COPY", "/a", None, {"Destination": "/b"}))
+            self.client.close()
+            self.daemon.wait_for_log("to '/b': Operation canceled")
+        self.assertEqual(self.shell("ls -A . b; cat b/f"), ".:\na\nb\n\nb:\nf\nold\n")
+
+    def test_moves_to_another_disk(self):
+        self.serve()
+        run(f"""cd {self.home}; mkdir disk; mount -t tmpfs -o size=1M none disk
+            chown {self.user.name} disk""")
+        self.shell("""mkdir -p tree/private disk/tree; echo new | tee f > tree/private/f
+            chmod 700 tree/private; chmod 604 f tree/private/f
+            touch -d 2001-02-03 f tree/private/f tree/private tree
+            echo old | tee disk/f > disk/tree/old""")
+        look = "find f tree -printf '%p %m %Ts %s\n' | sort"
+        before = self.shell(look)
+        self.expect(412, "MOVE", "/f", Destination="/disk/f", Overwrite="F")
+        self.expect(204, "MOVE", "/f", Destination="/disk/f")
+        self.expect(204, "MOVE", "/tree", Destination="/disk/tree")
+        self.assertEqual(self.shell(f"ls -A; cd disk; {look}"), f"disk\n{before}")
+
+        # Where a part can't come along, all stays.
+        self.shell("""mkdir links large closed; touch links/f closed/f; ln -s f links/link
+            truncate -s 2M large/f; chmod 500 closed""")
+        before = self.shell("ls -AR")
+        for status, source, target in ((502, "/links", "/disk/new"), (507, "/large", "/disk/tree"),
+                                       (507, "/large/f", "/disk/f"), (403, "/closed/f", "/disk/f")):
+            self.expect(status, "MOVE", source, Destination=target)
+        self.assertEqual(self.shell("ls -AR"), before)
+        self.assertEqual(self.read("disk/f"), b"new\n")
+
     def test_destination_that_appears_after_the_check(self):
         self.serve()
         self.shell("echo new > a; echo old > b")

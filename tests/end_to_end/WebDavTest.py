@@ -285,7 +285,8 @@ class TreesTest(webdav.WebDavTest):
                     (412, "COPY", "/g", "/a/b/f", "F"), (412, "MOVE", "/missing", "/g", "F"),
                     (404, "MOVE", "/missing", "/g", "T"), (409, "COPY", "/g", "/missing/g", "T"),
                     (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "t"),
-                    (400, "COPY", "/g", "/a/b/f%00x", "T")]:
+                    (400, "COPY", "/g", "/a/b/f%00x", "T"), (400, "COPY", "/g", "/a/b/f#2", "T"),
+                    (400, "MOVE", "/g", "/100%", "T"), (404, "MOVE", "/g/", "/h", "T")]:
                 self.expect(status, method, top + source, Destination=top + destination,
                             Overwrite=overwrite)
             for status, destination in [(403, "https://host"), (403, "http://host?/x"),
@@ -293,7 +294,7 @@ class TreesTest(webdav.WebDavTest):
                 for method in ("COPY", "MOVE"):
                     self.expect(status, method, top + "/a", Destination=destination)
             for status, path in [(403, "/"), (403, "//"), (403, "/a/../.."), (400, "g"), (400, "*"),
-                                 (400, top + "/g%00x"), (404, top + "/a/..%5Cg")]:
+                                 (400, top + "/g%00x"), (404, top + "/a/..%5Cg"), (404, top + "/g/")]:
                 self.client = self.connect_user()
                 self.expect(status, "DELETE", path)
             self.assertEqual(run("ls -lR", cwd=self.home), before)

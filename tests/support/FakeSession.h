@@ -20,6 +20,7 @@ class FakeSession : public VUnknown<IClientSession> {
   TriggerFileTransferredList transferredFiles;
   ConnectionFilterList connectionFilters, portForwardFilters;
   int authenticationFailures = 0;
+  bool isBanned = false;
 
   uint32_t GetSessionId() const override { return user->GetSessionId(); }
   void SetLogEventInfo(VLogEvent& event) const override {
@@ -41,7 +42,7 @@ class FakeSession : public VUnknown<IClientSession> {
     return portForwardFilters;
   }
 
-  bool IsClientBanned() const override { return false; }
+  bool IsClientBanned() const override { return isBanned; }
   bool OnAuthenticationFailure() override {
     ++authenticationFailures;
     return false;

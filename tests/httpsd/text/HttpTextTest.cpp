@@ -12,15 +12,20 @@ TEST(UrlText, TargetsAreSplitBeforeTheyAreDecoded) {
   } cases[] = {
       {"/a%20b+c?x=%26#y?z", "/a b+c", "x=&"},
       {"/a%3Fb%23c", "/a?b#c", ""},
-      {"/%%41%4", "/%41%4", ""},
-      {"/%zz%z1%1z", "/\xFF\xF1\xFF", ""},
+      {"/a?%%41%4", "/a", "%41%4"},
       {"HTTP://host:1/a%2F?x", "/a/", "x"},
       {"https://host?x/y", "/", "x/y"},
       {"/http://host/a", "/http://host/a", ""},
   };
   for (const auto& [target, path, query] : cases) {
-    EXPECT_EQ(SplitRequestTarget(target).path, path);
-    EXPECT_EQ(SplitRequestTarget(target).query, query);
+    const auto parts = SplitRequestTarget(target);
+    ASSERT_TRUE(parts) << target;
+    EXPECT_EQ(parts->path, path);
+    EXPECT_EQ(parts->query, query);
+  }
+  for (const char* target :
+       {"/10%-new", "/100%", "/%4", "/%%41", "/%1z", "/%-1", "https://host/%+1"}) {
+    EXPECT_FALSE(SplitRequestTarget(target)) << target;
   }
   EXPECT_EQ(PercentEncode("/a b*'~%\xC3\xA9"), "/a%20b%2A'~%25%C3%A9");
 }

@@ -51,9 +51,14 @@ TEST_F(DaemonTest, TestsShowWarnings) {
   }
 }
 
-TEST_F(DaemonTest, LeavesTheTerminal) {
+TEST_F(DaemonTest, KeepsNothingOfItsCaller) {
+  const int inheritable = open("/etc", O_RDONLY);
   Start();
+  close(inheritable);
   const std::string process = "/proc/" + std::to_string(master_);
+  for (const auto& descriptor : std::filesystem::directory_iterator(process + "/fd")) {
+    EXPECT_NE(std::filesystem::read_symlink(descriptor), "/etc");
+  }
   EXPECT_EQ(getsid(master_), master_);
   EXPECT_EQ(std::filesystem::read_symlink(process + "/cwd"), "/");
   for (const char* descriptor : {"/fd/0", "/fd/1", "/fd/2"}) {
@@ -90,6 +95,18 @@ TEST_F(DaemonTest, TellsThatItCantServe) {
   std::filesystem::remove_all(folder_ / "log");
   WriteTestFile(folder_ / "log", "no folder");
   EXPECT_TRUE(Run({"-f", "config"}).starts_with("23 Open Log File: "));
+}
+
+// By Ctrl-C, or by systemd when it takes too long.
+TEST_F(DaemonTest, EndsWithAStartThatIsGivenUp) {
+  WriteTestFile(folder_ / "unanswered", "");
+  const Program starter = Spawn({"-f", "config"});
+  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "log"); }));
+  kill(starter.pid, SIGTERM);
+  WaitForEnd(starter.pid);
+  close(starter.output);
+  std::filesystem::remove(folder_ / "unanswered");
+  EXPECT_TRUE(WaitForLog("The 'Greeter' service has stopped"));
 }
 
 TEST_F(DaemonTest, DebuggingServesOneConnection) {

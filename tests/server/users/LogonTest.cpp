@@ -203,6 +203,13 @@ TEST_F(Logon, RefusalsSayWhy) {
             LogonOutcome::FurtherAuthenticationNeeded);
   EXPECT_STREQ(report.GetText(),
                L"00007: password for user root accepted, further authentication needed\n");
+  // But whoever is banned by now doesn't hear that he has guessed it.
+  session->isBanned = true;
+  for (const bool partial : {true, false}) {
+    EXPECT_EQ(MakeUser(account.GetName())
+                  ->CheckLogon(*session, partial, "password", GetService(), false, report),
+              LogonOutcome::AccessDenied);
+  }
 }
 
 TEST_F(Logon, InternalUsersNeedTheirAccount) {

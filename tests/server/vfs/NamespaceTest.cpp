@@ -6,6 +6,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/vfs/FolderWait.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/server/vfs/RenameCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 #include "tests/support/TestClock.h"
 
@@ -158,20 +159,22 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
 
   AddRoot("docs");
   session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a", L"0xe9"}));
+  constexpr uint32_t kCharacter = msg::RestrictedCharacter;
   const struct {
     const char* path;
     VStringArray denied, allowed;
-    uint32_t error;        // of a file
-    uint32_t othersError;  // of directories and links to them
+    uint32_t error;  // of a file
+    uint32_t folderLinkError;
+    uint32_t directoryError;
   } cases[] = {
-      {"/docs/a:b", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
-      {"/docs/caf\xED\xB3\xA9", {}, {}, msg::RestrictedCharacter, msg::RestrictedCharacter},
-      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
-      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
-      {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
-      {"/docs/plain", {}, {L"txt"}, EACCES, 0},
+      {"/docs/a:b", {}, {}, kCharacter, kCharacter, kCharacter},
+      {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter, kCharacter},
+      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, EACCES, 0},  // a file may replace the folder
+      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0, 0},
+      {"/docs/run.TXT", {}, {L"txt"}, 0, 0, 0},
+      {"/docs/plain", {}, {L"txt"}, EACCES, 0, 0},
   };
-  for (const auto& [path, denied, allowed, error, othersError] : cases) {
+  for (const auto& [path, denied, allowed, error, folderLinkError, directoryError] : cases) {
     session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
     session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
     const std::function<uint32_t(const char*)> operations[] = {
@@ -182,7 +185,8 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
       WriteTestFile(folder / "docs/file.txt", "text");
       Begin();
       const auto number = &operation - operations;
-      EXPECT_EQ(operation(path), number < 5 ? error : othersError) << path << number;
+      const uint32_t others = number == 5 ? folderLinkError : directoryError;
+      EXPECT_EQ(operation(path), number < 5 ? error : others) << path << number;
     }
   }
 }
@@ -263,7 +267,7 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-// A tree from another file system can't take the place: what was there comes back.
+// A tree on another file system is copied. Where a part of it can't be, all stays as it was.
 TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const TemporaryFolder elsewhere("/dev/shm");
   std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
@@ -271,12 +275,23 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   AddRoot("docs");
   Begin(Protocol::Http);
   std::filesystem::create_directory(elsewhere / "tree");
+  std::filesystem::create_symlink("file", elsewhere / "tree/link");
   std::filesystem::create_directory(folder / "docs/tree");
   WriteTestFile(folder / "docs/tree/file", "kept");
   const std::string before = Describe("docs");
   EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
             static_cast<uint32_t>(EXDEV));
   EXPECT_EQ(Describe("docs"), before);
+  EXPECT_TRUE(std::filesystem::is_symlink(elsewhere / "tree/link"));
+
+  // Somebody saves a file while the others are copied.
+  std::filesystem::remove(elsewhere / "tree/link");
+  WriteTestFile(elsewhere / "tree/file", "first");
+  rename_calls::atNextCall = [&] {
+    rename_calls::atNextCall = [&] { WriteTestFile(elsewhere / "tree/file", "second"); };
+  };
+  EXPECT_EQ(Rename("/far/tree", "/docs/new", 0), msg::FileInUse);
+  EXPECT_EQ(ReadTestFile(elsewhere / "tree/file"), "second");
 }
 
 // Its loop runs on meanwhile.

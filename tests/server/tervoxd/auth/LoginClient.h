@@ -65,7 +65,6 @@ class LoginSession final : public FakeSession, public SSH2::ITransportSink {
   LoginSession() : FakeSession(MakeObject<LoginUser>()) { DropUserSubconfiguration(); }
 
   std::shared_ptr<KovelConfig> userConfig;
-  bool isBanned = false;
 
   LoginUser& User() const { return static_cast<LoginUser&>(*user); }
 
@@ -84,7 +83,6 @@ class LoginSession final : public FakeSession, public SSH2::ITransportSink {
     config = std::const_pointer_cast<KovelConfig>(GetServerConfig());
   }
   bool OnAuthenticationFailure() override { return isBanned; }
-  bool IsClientBanned() const override { return isBanned; }
 
   void OnConnected() override {}
   void OnClosed(const IReportMessageParams&, SSH2::CloseInitiator, uint32_t,
