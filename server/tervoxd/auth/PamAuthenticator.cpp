@@ -105,8 +105,9 @@ int PamAuthenticator::Converse(int count, const pam_message** list, pam_response
 // ---- On the session's thread. ----
 
 void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
-  // PAM knows nothing of internal users, only of the account that they share.
-  if (user.IsInternalUser()) return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  // PAM knows nothing of internal users, only of the account that they share. Clients try this
+  // method first, unasked, and nobody has guessed anything yet.
+  if (user.IsInternalUser()) return service_.AuthenticationFailed(*this, /*countFailure=*/false);
 
   VReportMessageParams error;
   PamSession* const pam = user.StartPam(kPamService, error);

@@ -147,7 +147,10 @@ void GssapiAuthenticator::Finish() {
   const VString& mechanism = context_->GetMechanism();
   if (!HasPostProcessor(mechanism)) return Refuse();
   const auto processor = FindPostProcessor(mechanism)(service_.GetClientSession());
-  if (!processor->Process(*user_, *context_)) return Refuse();
+  // Clients offer whatever ticket their user has, also for another one's account.
+  if (!processor->Process(*user_, *context_)) {
+    return service_.AuthenticationFailed(*this, /*countFailure=*/false);
+  }
   service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
 }
 
