@@ -30,7 +30,7 @@ static pid_t thisProcess = 0;
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking;
+  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking, isTaking;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
@@ -193,6 +193,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->kind = claim.kind;
     entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
+    entry->isTaking = false;
     entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
@@ -239,7 +240,9 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 void UploadTurn::Leave() {
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
-      if (other.isLooking && IsRival(other)) other.limit = 0;
+      if (!IsRival(other)) continue;
+      if (other.isLooking) other.limit = 0;
+      if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
   entry_->isUsed = entry_->isLooking = false;
@@ -323,18 +326,28 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
     const Access table;
     if (!entry_ || !table) return {};
     const auto entries = table.GetEntries();
-    // One that is only taking the file itself can't be told from somebody else's work yet.
+    // One that is about to begin with the file itself hasn't told yet how it leaves it.
     const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
       return IsRival(other) && other.isCreated && other.user == entry_->user &&
              other.limit == kEnd && other.written != Written();
     });
     if (found == entries.end() || entry_->limit == 0) return {};
     earlier = &*found;
+    // Those that it has ended itself tell nothing any more when they leave.
+    for (Entry& other : entries) {
+      if (IsRival(other) && &other != earlier) other.written = {};
+    }
     Replace(entries, 0);
-    entry_->isCreated = true;
+    entry_->isTaking = true;
   }
-  if (!WaitForRivals()) return {};
-  return earlier->written;
+  const Status alone = WaitForRivals();
+  const Access table;
+  entry_->isTaking = false;
+  if (!alone || !table) return {};
+  entry_->isCreated = true;
+  // The other may have left meanwhile, and somebody else have his entry.
+  const Written left = std::exchange(entry_->written, {});
+  return left == Written() ? earlier->written : left;
 }
 
 // ---- Writing. ----

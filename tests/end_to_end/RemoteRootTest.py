@@ -150,6 +150,13 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)
         self.assertTrue(self.get_far("a") == b"b" * 20_000_000)
 
+        run(f"touch -d 2001-02-03 {self.far}/a")
+        known = {"If-Match": late.request("HEAD", "/far/a").headers["ETag"]}
+        for status, body in (204, b"first"), (412, b"second"):
+            self.assertEqual(late.request("PUT", "/far/a", body, known).status, status)
+        self.assertEqual(late.request("PUT", "/far/b", b"c", {"If-Match": "*"}).status, 412)
+        self.assertEqual(self.get_far("a"), b"first")
+
         # Some failures show only at the end. What is left of a new file would refuse the next try.
         run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
         self.addCleanup(run, f"umount {self.far}/small")

@@ -163,6 +163,38 @@ TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
   EXPECT_EQ(result, 0);
 }
 
+TEST_F(UploadTurnTest, ATryThatWasTakenTellsHowItLeftTheFile) {
+  const UploadTurn::Written written{.size = 10, .seconds = 1};
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t first = fork();
+  if (first == 0) {
+    std::optional<UploadTurn> turn(std::in_place);
+    bool isDone = turn->Enter(file, {.user = "ann"}).Succeeded();
+    turn->SetCreated();
+    turn->SetWritten({.seconds = 1});
+    isDone &= turn->BeginWrite(0, 10) && write(ends[1], "", 1) == 1;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    turn->SetWritten(written);
+    turn->EndWrite();
+    turn.reset();
+    UploadTurn next;
+    isDone &= next.Enter({3, 4}, {.user = "bob"}).Succeeded();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    _exit(isDone ? 0 : 1);
+  }
+  char end;
+  EXPECT_EQ(read(ends[0], &end, 1), 1);
+  close(ends[0]);
+  close(ends[1]);
+  UploadTurn second;
+  ASSERT_TRUE(second.Enter(file, {.user = "ann"}));
+  EXPECT_TRUE(second.TakeOwnTry() == written);
+  int result;
+  EXPECT_EQ(waitpid(first, &result, 0), first);
+  EXPECT_EQ(result, 0);
+}
+
 TEST_F(UploadTurnTest, NobodyFillsTheTableAlone) {
   UploadTurn rival;
   ASSERT_TRUE(rival.Enter(file, {.user = "bob"}));
