@@ -42,7 +42,7 @@ VServerUnix::~VServerUnix() {
 uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
-  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenFile(&error) ||
+  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
                  !RemoteOutage::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);

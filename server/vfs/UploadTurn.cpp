@@ -35,6 +35,7 @@ struct UploadTurn::Entry {
   pid_t process;
   const VirtualFileSystem* channel;
   File file, user;
+  Place place;  // all 0 on this machine
   uint64_t begin;
   Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
@@ -136,10 +137,57 @@ bool UploadTurn::OpenTable(int* error, const char* path) {
   return true;
 }
 
-UploadTurn::File UploadTurn::Identify(std::string_view placeOnAnotherServer) {
+UploadTurn::File UploadTurn::Identify(std::string_view text) {
   File file;
-  std::memcpy(&file, ComputeSha256(placeOnAnotherServer).data(), sizeof file);
+  std::memcpy(&file, ComputeSha256(text).data(), sizeof file);
   return file;
+}
+
+// ---- On another server. ----
+
+UploadTurn::Place UploadTurn::Locate(std::string_view path) {
+  Place place = {};
+  size_t depth = 0;
+  while (!path.empty() && depth < place.size()) {
+    const bool isLast = depth + 1 == place.size();
+    const std::string_view name = isLast ? path : path.substr(0, path.find('/'));
+    if (!name.empty()) place[depth++] = Identify(name)[0];
+    path.remove_prefix(std::min(name.size() + 1, path.size()));
+  }
+  return place;
+}
+
+UploadTurn::File UploadTurn::Identify(const Place& place) {
+  return Identify(std::string_view(reinterpret_cast<const char*>(place.data()), sizeof place));
+}
+
+void UploadTurn::OnRenamed(const Place& from, const Place& to) {
+  const auto findEnd = [](const Place& place) { return std::ranges::find(place, 0u); };
+  const std::span source(from.begin(), findEnd(from)), target(to.begin(), findEnd(to));
+  const auto isWithin = [](const Place& place, std::span<const uint64_t> folder) {
+    return std::ranges::equal(std::span(place).first(folder.size()), folder);
+  };
+  const Access table;
+  if (!table || source.empty() || target.empty()) return;
+  for (Entry& entry : table.GetEntries()) {
+    if (!entry.isUsed) continue;
+    if (isWithin(entry.place, source)) {
+      Place moved = {};
+      const auto end = std::ranges::copy(target, moved.begin()).out;
+      const auto rest = std::span(entry.place).subspan(source.size());
+      std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
+      entry.place = moved;
+      entry.file = Identify(moved);
+    } else if (isWithin(entry.place, target)) {
+      // The file was replaced, and nobody else can reach it.
+      entry.place = {};
+      entry.file = {0, static_cast<uint64_t>(&entry - table.GetEntries().data())};
+    }
+  }
+}
+
+Status UploadTurn::EnterOnServer(const Place& place, const Claim& claim) {
+  return Enter(Identify(place), place, claim);
 }
 
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
@@ -180,7 +228,7 @@ bool UploadTurn::IsRival(const Entry& other) const {
   return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
 }
 
-Status UploadTurn::Enter(const File& file, const Claim& claim) {
+Status UploadTurn::Enter(const File& file, const Place& place, const Claim& claim) {
   const File user = Identify(claim.user);
   {
     const Access table;
@@ -197,6 +245,7 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
+    entry->place = place;
     entry->user = user;
     entry->begin = kNotBegun;
     entry->written = {};

@@ -181,6 +181,26 @@ class BehindSshdTest(remote.RemoteTest):
                 upload.send(b"a" * 200_000)
                 self.assertEqual(upload.receive().status, 409)
 
+    def test_file_that_is_renamed_meanwhile(self):
+        self.front(https.Daemon)
+        os.mkdir(f"{self.far}/a")
+        os.chmod(f"{self.far}/a", 0o777)
+        moves = (("/far/draft", "/far/report", ""), ("/far/a", "/far/b", "/file"))
+        uploads = [(self.open_https(), self.open_https(), *move) for move in moves]
+        for early, _, old, _, name in uploads:
+            early.send(early.format("PUT", old + name, None, {"Content-Length": 400_000})
+                       + b"a" * 200_000)
+            wait_for(lambda: os.path.exists(self.far + (old + name)[4:]), "the file")
+        self.front()
+        client = self.open_sftp()
+        for early, late, old, new, name in uploads:
+            with self.subTest(old):
+                client.rename(old, new)
+                self.assertEqual(late.request("PUT", new + name, b"b" * 300_000).status, 204)
+                early.send(b"a" * 200_000)
+                self.assertEqual(early.receive().status, 409)
+                self.assertTrue(self.get_far((new + name)[5:]) == b"b" * 300_000)
+
     def test_unopened_files_keep_nobody_out(self):
         """Whoever asks for one may not be allowed to write it."""
         self.put_far("file", b"old")
@@ -350,6 +370,20 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.readlink(f"{self.far}/a/relative"), "../file")
         self.assertEqual(os.readlink(f"{self.far}/absolute"), f"{self.far}/file")
         self.assertRaises(OSError, client.readlink, "/far/out")
+
+    def test_way_up_from_a_link(self):
+        run(f"""su {self.owner.name} -c 'set -e; mkdir -p app releases/7
+            ln -s ../releases/7 app/current; echo app > app/conf'""", cwd=self.far)
+        self.front()
+        client = self.open_sftp()
+        with client.open("/far/app/current/../conf", "w") as file:
+            file.write("new")
+        self.assertEqual(self.get_far("releases/conf"), b"new")
+        self.assertEqual(client.normalize("/far/app/current/.."), "/far/releases")
+        self.assertEqual(client.listdir("/far/app/current/../../app/../releases/7/../../.."),
+                         client.listdir("/"))
+        for path in "/far/app/missing/../conf", "/far/app/conf/../conf":
+            self.assertRaises(OSError, client.stat, path)
 
     def test_no_link_leads_out(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file

@@ -195,6 +195,31 @@ TEST_F(UploadTurnTest, ATryThatWasTakenTellsHowItLeftTheFile) {
   EXPECT_EQ(result, 0);
 }
 
+// There, a file is known by its path alone.
+TEST_F(UploadTurnTest, RenamesOnAnotherServerTakeUploadsAlong) {
+  const auto begin = [](UploadTurn& turn, const char* path) {
+    return turn.EnterOnServer(UploadTurn::Locate(path), {.user = "ann"}) && Write(turn, 0, 10);
+  };
+  const struct {
+    const char *upload, *from, *to, *later;
+  } kCases[] = {
+      {"host:22/a/draft", "host:22/a/draft", "host:22/report", "host:22/report"},
+      {"host:22/a/b/file", "host:22/a/", "host:22/b/c/d", "host:22/b/c/d/b/file"},
+      {"host:22/ab", "host:22/a", "host:22/b", "host:22/ab"},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.upload);
+    UploadTurn earlier, later, replaced, next;
+    ASSERT_TRUE(begin(replaced, test.to) && begin(earlier, test.upload));
+    UploadTurn::OnRenamed(UploadTurn::Locate(test.from), UploadTurn::Locate(test.to));
+    ASSERT_TRUE(begin(next, test.from));
+    EXPECT_TRUE(Write(earlier, 10, 10));
+    ASSERT_TRUE(begin(later, test.later));
+    EXPECT_FALSE(Write(earlier, 20, 10));
+    EXPECT_TRUE(Write(replaced, 10, 10) && Write(next, 10, 10));
+  }
+}
+
 TEST_F(UploadTurnTest, NobodyFillsTheTableAlone) {
   UploadTurn rival;
   ASSERT_TRUE(rival.Enter(file, {.user = "bob"}));
