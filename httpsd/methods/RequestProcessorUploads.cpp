@@ -16,7 +16,8 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags,
+                                        bool keepsContent) {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   // Whether there is a file already shows when it is opened.
   const bool isForNewFile = openFlags == open_flag::kCreateTruncate && IsForNewFile(headers);
@@ -27,7 +28,8 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
       file_calls::CreateFile(GetFiles(), path,
                              {.flags = isForNewFile ? +open_flag::kCreateNew : openFlags,
                               .access = file_access::kWriteData,
-                              .isTry = isForNewFile},
+                              .isTry = isForNewFile,
+                              .keepsContent = keepsContent},
                              handle_);
   if (isForNewFile && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
   if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);

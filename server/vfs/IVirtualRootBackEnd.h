@@ -15,6 +15,9 @@ struct OpenRequest {
   // first try, and then goes on with that file. What isn't closed as a success is deleted, unless
   // somebody else has written to it.
   bool isTry = false;
+  // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
+  // close cuts off the rest. For clients that may be copying a file onto itself.
+  bool keepsContent = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
   // Called with a local file as soon as it is open, in its opener's identity. What is done there

@@ -44,7 +44,8 @@ class UploadTurn {
     bool isShared = false;       // writes side by side with others that share the file
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
-    bool isOpen = true;    // else it refuses others only from RefuseOthers on
+    bool keepsContent = false;
+    bool isOpen = true;  // else it refuses others only from RefuseOthers on
   };
   // None for a client that only reads, and keeps no writer out.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
