@@ -207,7 +207,8 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .refusesOthers = refusesOthers,
                .isShared = isShared,
                .kind = kind,
-               .isWhole = empties};
+               .isWhole = empties,
+               .keepsContent = request.keepsContent};
 }
 
 UploadTurn::~UploadTurn() {
@@ -277,7 +278,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;
   if (mayBeGone && file.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
-  return claim.isWhole ? Empty(file) : status;
+  return claim.isWhole && !claim.keepsContent ? Empty(file) : status;
 }
 
 bool UploadTurn::IsRefusedFor(Entry& other) const {

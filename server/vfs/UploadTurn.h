@@ -50,6 +50,7 @@ class UploadTurn {
     bool isWhole = false;  // has its turn at once
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
+    bool keepsContent = false;
     bool isOpen = true;  // else it refuses others only from RefuseOthers on
   };
   // None for a client that only reads, and keeps no writer out.

@@ -216,9 +216,9 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     if (move.from.root || move.to.root) {
       isAllowed = [&](const auto& found) { return IsAllowed(move, found); };
     }
-    const Status status =
-        replacesTree ? MoveOntoTree(move, isAllowed)
-                     : localFiles_->Rename(move.GetSource(), to, move.flags, isAllowed);
+    const Status status = replacesTree
+                              ? MoveOntoTree(move, isAllowed)
+                              : localFiles_->Rename(move.GetSource(), to, move.flags, isAllowed);
     return done(status.GetId() == EXDEV && IsWebDav() ? MoveByCopy(move) : status);
   }
 
