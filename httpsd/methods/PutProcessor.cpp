@@ -12,6 +12,7 @@ void PutProcessor::ProcessData(HttpData& data) {
 
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
+  if (status) status = static_cast<IFileHandle&>(*handle_).CutOffRest();
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
@@ -42,7 +43,7 @@ bool PutProcessor::Open() {
     return false;
   }
 
-  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate);
+  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true);
   if (status) return true;
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);

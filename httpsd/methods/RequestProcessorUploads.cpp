@@ -18,8 +18,9 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
 }
 
 // Others write the file meanwhile: only the one that is open shows whether it is as it should be.
-static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags) {
-  OpenRequest request{.flags = flags, .access = file_access::kWriteData};
+static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, bool keepsContent) {
+  OpenRequest request{
+      .flags = flags, .access = file_access::kWriteData, .keepsContent = keepsContent};
   if (flags == open_flag::kCreateTruncate && IsForNewFile(headers)) {
     request.flags = open_flag::kCreateNew;
     request.isTry = true;
@@ -41,8 +42,9 @@ static bool IsConditionUnmet(const OpenRequest& request, uint32_t error) {
   return request.mayReplace && (isMissing || error == msg::UploadReplaced);
 }
 
-Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags) {
-  const OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags);
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags,
+                                        bool keepsContent) {
+  const OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags, keepsContent);
   const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
   if (IsConditionUnmet(request, status.GetId())) return Status(msg::ConditionNotMet);
   if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);

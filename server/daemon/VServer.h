@@ -68,8 +68,8 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  // By the server's own filters and denied hosts, as far as they need no name of his.
-  bool IsClientAllowed(const AddressPointer& client);
+  // By the server's own filters and denied hosts. His name isn't looked up.
+  FilterAnswer JudgeClient(IInternetAddress& client);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 
   // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.

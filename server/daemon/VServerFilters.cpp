@@ -48,11 +48,11 @@ bool VServer::ResolveAccessLists() {
   return isResolved;
 }
 
-bool VServer::IsClientAllowed(const AddressPointer& client) {
-  const ResolvedHost host{{}, {client}, {}};
+FilterAnswer VServer::JudgeClient(IInternetAddress& client) {
+  const ResolvedHost host{{}, {AddressPointer::Retain(&client)}, {}};
   VReportMessageParams ignored;
-  return connectionFilters_.Check(host, 0).answer == FilterAnswer::Allowed &&
-         denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, ignored);
+  const bool isBanned = !denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, ignored);
+  return isBanned ? FilterAnswer::Denied : connectionFilters_.Check(host, 0).answer;
 }
 
 bool VServer::IsConnectionLimitReached(size_t connections) const {

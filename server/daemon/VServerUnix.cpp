@@ -42,7 +42,7 @@ VServerUnix::~VServerUnix() {
 uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
-  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenFile(&error) ||
+  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
                  !RemoteOutage::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
@@ -291,13 +291,14 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
   VReportMessageParams message(msg::ClientLeftEarly);
   LogConnection(message.With(client.ToString(/*withPort=*/true)), local, &client);
   VServer::RefreshFilters();
-  const bool isAllowed = IsClientAllowed(AddressPointer::Retain(&client));
+  const bool isAllowed = JudgeClient(client) == FilterAnswer::Allowed;
   DismissClient(socket, isAllowed ? GetGreeting(entry) : VString());
 }
 
 // With a refusal the session only tells the client of it.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
+  VServer::RefreshFilters();
   if (IsConnectionLimitReached(CountChildren(ChildKind::Session)) &&
       !TakePlaceOfStranger(*client)) {
     refusal.Reset(msg::ConnectionLimitExceeded);
@@ -305,12 +306,12 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
     if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
     if (CountChildren(ChildKind::Refusal) >= kMostRefusalsAtOnce) return false;
   }
-  VServer::RefreshFilters();
   return true;
 }
 
 // Only users, and as many strangers as there are of him, keep a client out.
 bool VServerUnix::TakePlaceOfStranger(IInternetAddress& client) {
+  if (JudgeClient(client) == FilterAnswer::Denied) return false;
   const pid_t ended = GetGlobalData().TakeStrangerFor(client);
   if (ended != 0) EndStranger(ended, client);
   return ended != 0;

@@ -80,6 +80,9 @@ class IFileHandle : public FileSystemHandle {
   // Completes once what was written is there, with the first failure that nobody was told of. A
   // local file has told with each write.
   virtual void Confirm(StatusCompletion done) { done({}); }
+  // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
+  // its times are set or told, which this changes.
+  virtual Status CutOffRest() { return {}; }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
   // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.
   virtual void Hash(const char* algorithm, uint64_t offset, uint64_t length,

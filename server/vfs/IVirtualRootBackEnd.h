@@ -18,6 +18,9 @@ struct OpenRequest {
   // Asked about a file that is there already, once it is open and before it changes. If another
   // upload comes between the answer and the change, the opening fails with msg::UploadReplaced.
   std::function<Status(const SSH2::SftpAttrib&)> mayReplace = {};
+  // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
+  // close cuts off the rest. For clients that may be copying a file onto itself.
+  bool keepsContent = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
   // Called with a local file as soon as it is open, in its opener's identity. What is done there

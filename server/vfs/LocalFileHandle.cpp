@@ -41,6 +41,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   transfer_.mayCreate = IsCreating(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
   appends_ = (access & (kWriteData | kAppendData)) == kAppendData;
+  if (request.keepsContent) end_ = 0;
 
   file_.SetOpener(GetOpener(links));
 
@@ -107,7 +108,8 @@ Status LocalFileHandle::TakeWantedFile(const OpenRequest& request) {
   SSH2::SftpAttrib found(owner_->GetAttributeVersion());
   if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
   const Status wanted = request.mayReplace(found);
-  return wanted && IsEmptying(request.flags) ? turn_->Empty(file_) : wanted;
+  if (!wanted || !IsEmptying(request.flags)) return wanted;
+  return request.keepsContent ? turn_->Take(0) : turn_->Empty(file_);
 }
 
 // ---- Data. ----
@@ -159,11 +161,28 @@ void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t off
     }
   };
   RunWithOpenersUid(std::ref(write));
+  if (end_) end_ = std::max(*end_, offset);
   if (try_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
   transfer_.KeepLoss(status.GetId());
   done(status);
+}
+
+Status LocalFileHandle::CutOffRest() {
+  const auto end = std::exchange(end_, {});
+  if (!end || file_.GetSize() <= *end) return {};
+  SSH2::SftpAttrib attributes(6);
+  attributes.SetSize(*end);
+  const auto cut = [&] {
+    Status status;
+    RunWithOpenersUid(
+        [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
+    return status;
+  };
+  const Status status = turn_ ? turn_->ChangeWhole(cut) : cut();
+  transfer_.KeepLoss(status.GetId());
+  return status;
 }
 
 Status LocalFileHandle::CheckStillWanted() const {
@@ -232,7 +251,9 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
+  const Status cut = CutOffRest();
   Status status = Status::FromSystemResult(file_.Close());
+  if (status) status = cut;
   // What has failed still has its turn while it is deleted.
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());

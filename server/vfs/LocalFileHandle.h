@@ -16,6 +16,7 @@ class LocalFileHandle : public IFileHandle {
             Completion<size_t> done) override;
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
              StatusCompletion done) override;
+  Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
@@ -40,6 +41,7 @@ class LocalFileHandle : public IFileHandle {
   VFile file_;
   bool appends_ = false;  // wherever the client writes
   FileTransfer transfer_;
+  std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
   struct Try {
     VString path;

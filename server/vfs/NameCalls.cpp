@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <ctime>
 
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/OpenFolder.h"
@@ -75,11 +76,25 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
+int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside) {
+  const int folder = from.GetFolder();
+  const std::string name = from.GetBareName();
+  if (renameat2(folder, from.GetName(), to.GetFolder(), to.GetName(), RENAME_EXCHANGE) != 0) {
+    return -1;
+  }
+  if (renameat2(folder, name.c_str(), folder, aside.c_str(), 0) == 0) return 0;
+  const int error = errno;
+  renameat2(folder, name.c_str(), to.GetFolder(), to.GetBareName().c_str(), RENAME_EXCHANGE);
+  errno = error;
+  return -1;
+}
+
 // ---- Setting aside. ----
 
 std::string MakeFreeName(const char* reason) {
   static int count = 0;
-  return std::string(".") + reason + "-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+  return std::string(".") + reason + "-" + std::to_string(time(nullptr)) + "-" +
+         std::to_string(getpid()) + "-" + std::to_string(++count);
 }
 
 static bool IsUnchanged(int folder, const char* name, const struct stat& written) {

@@ -14,11 +14,15 @@ int RenameReplacing(const HeldName& from, const HeldName& to);
 // EEXIST for a name that is taken. Where the file system can't do that itself, the file gets its
 // new name as a link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
+// What had the new name gets `aside` in the old folder. Where any of that is refused, nothing
+// changes. EINVAL for a file system that can't do it.
+int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside);
 
 // Of the name itself, be it a link.
 int StatName(const HeldName& name, struct stat& status);
 
-// For what loses its name and may have to stay. Other processes and later calls make others.
+// For what loses its name and may have to stay. Other processes and later calls make others: the
+// number of a process comes again.
 std::string MakeFreeName(const char* reason);
 
 // Deletes the file if it is still as `written`, and nothing else that has its name by then.

@@ -29,6 +29,21 @@ VString NormalizePath(std::string_view path) {
   return VString(normal);
 }
 
+bool SplitAtParent(std::string_view path, std::string_view& folder, std::string_view& rest) {
+  if (path.find("/..") == path.npos) return false;
+  size_t folderEnd = 0;
+  for (size_t at = 0, end; at < path.size(); at = end + 1) {
+    end = std::min(path.find('/', at), path.size());
+    const std::string_view part = path.substr(at, end - at);
+    if (part != ".." && part != "." && !part.empty()) folderEnd = end;
+    if (part != ".." || folderEnd == 0) continue;
+    folder = path.substr(0, folderEnd);
+    rest = path.substr(end);
+    return true;
+  }
+  return false;
+}
+
 static std::string_view WithoutSlash(std::string_view directory) {
   if (directory.ends_with('/')) directory.remove_suffix(1);
   return directory;

@@ -11,6 +11,10 @@
 // stays.
 VString NormalizePath(std::string_view path);
 
+// Divides a path at its first ".." that follows a name: «a/link/../f» into «a/link» and «/f». False
+// for a path without one.
+bool SplitAtParent(std::string_view path, std::string_view& folder, std::string_view& rest);
+
 // The path is the directory, or lies below it.
 bool IsPathWithin(std::string_view path, std::string_view directory);
 

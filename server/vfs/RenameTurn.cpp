@@ -1,42 +1,52 @@
 #include "server/vfs/RenameTurn.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
 #include <cerrno>
+#include <iterator>
 
-#include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
 
-// A lock on one byte of it for each file system. The system takes it from a process that ends.
-static int file = -1;
+// File systems have one each, as a rule.
+struct Turns {
+  bool areReady;
+  pthread_mutex_t locks[4096];
+};
+static Turns* turns = nullptr;
 
-bool RenameTurn::OpenFile(int* error, const char* path) {
-  file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-  if (file == -1) file = memfd_create("renames", MFD_CLOEXEC);
-  *error = file == -1 ? errno : 0;
-  return file != -1;
+bool RenameTurn::OpenTable(int* error, const char* path) {
+  static auto& memory = *new VSharedMemoryCache;
+  void* data;
+  if (!memory.Open(path, sizeof(Turns), &data, error) &&
+      !memory.Create(sizeof(Turns), &data, error)) {
+    return false;
+  }
+  *error = memory.Lock();
+  if (*error) return false;
+  turns = static_cast<Turns*>(data);
+  if (!turns->areReady) {
+    for (pthread_mutex_t& lock : turns->locks) InitializeSharedMutex(&lock);
+    turns->areReady = true;
+  }
+  memory.Unlock();
+  return true;
 }
 
-RenameTurn::RenameTurn(int folder) {
+static pthread_mutex_t* FindLock(dev_t volume) {
+  if (!turns) return nullptr;
+  return &turns->locks[(major(volume) * 251 + minor(volume)) % std::size(turns->locks)];
+}
+
+RenameTurn::RenameTurn(int folder, int longestWait) {
   struct stat status;
   if (fstat(folder, &status) != 0) return;
-  place_ = static_cast<off_t>(major(status.st_dev)) << 32 | minor(status.st_dev);
-  if (!Lock(F_WRLCK)) place_ = -1;
+  lock_ = FindLock(status.st_dev);
+  const int error = lock_ ? LockSharedMutex(lock_, longestWait) : 0;
+  isMine_ = error == 0;
+  if (!isMine_) errno = error == ETIMEDOUT ? EBUSY : error;
 }
 
 RenameTurn::~RenameTurn() {
-  const int error = errno;
-  if (*this) Lock(F_UNLCK);
-  errno = error;
-}
-
-bool RenameTurn::Lock(short type) const {
-  struct flock range = {};
-  range.l_type = type;
-  range.l_whence = SEEK_SET;
-  range.l_start = place_;
-  range.l_len = 1;
-  return file == -1 || RetryInterrupted([&] { return fcntl(file, F_SETLKW, &range); }) == 0;
+  if (isMine_ && lock_) pthread_mutex_unlock(lock_);
 }

@@ -1,25 +1,26 @@
 #pragma once
 
-#include <sys/types.h>
+#include <pthread.h>
 
 // Renames on one file system wait for each other, whatever daemon they come from, as the system has
 // it for those between folders. So no folder moves between the last look at what the rules say of a
 // name and the change.
 class RenameTurn {
  public:
-  // For the master, before its first fork. Without the file there are no turns. False with an
-  // errno.
-  static bool OpenFile(int* error, const char* path = "/run/tervox-renames");
+  // For the master, before its first fork. The turns lie in a file that the daemons have in common;
+  // where there can be none, each daemon has its own. False with an errno: then there are no turns.
+  static bool OpenTable(int* error, const char* path = "/run/tervox-renames");
 
-  explicit RenameTurn(int folder);
+  // In seconds. Whoever has the turn may be stopped, or hang with his disk.
+  static constexpr int kLongestWait = 20;
+  explicit RenameTurn(int folder, int longestWait = kLongestWait);
   ~RenameTurn();
   RenameTurn(const RenameTurn&) = delete;
   RenameTurn& operator=(const RenameTurn&) = delete;
 
-  explicit operator bool() const { return place_ != -1; }  // false with the last error
+  explicit operator bool() const { return isMine_; }  // false with the last error
 
  private:
-  bool Lock(short type) const;
-
-  off_t place_ = -1;
+  pthread_mutex_t* lock_ = nullptr;
+  bool isMine_ = false;
 };

@@ -1,6 +1,7 @@
 #include "server/vfs/RootPath.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -34,7 +35,10 @@ static bool MayBePlanted(const IClientSession& session, const std::string& folde
   const bool isAdministrators = owner == 0 || owner == getuid();
   // All internal users are one account.
   if (!isAdministrators && (owner != user->GetUid() || user->IsInternalUser())) return true;
-  const bool isWritable = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+  // Whoever owns the folder may just have closed it.
+  struct stat status;
+  const bool isWritable = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0 ||
+                          (stat(folder.c_str(), &status) == 0 && status.st_uid == geteuid());
   const auto config = session.GetConfig();
   return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {
     const bool mayMove = isWritable && user->CheckAccess(root.accessList, root_right::kCreateFile);

@@ -11,3 +11,6 @@
 // It waits for the server's answers, and asks only when there is a backslash.
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path);
+
+// Replaces the path of a folder in the root's `directory` with the one that has no links.
+Status FindFolderOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path);

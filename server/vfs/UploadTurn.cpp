@@ -30,11 +30,12 @@ static pid_t thisProcess = 0;
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking;
+  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking, isTaking;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
   File file, user;
+  Place place;  // all 0 on this machine
   uint64_t begin;
   VFileTime asked;
   Written written;
@@ -144,10 +145,57 @@ bool UploadTurn::OpenTable(int* error, const char* path) {
   return true;
 }
 
-UploadTurn::File UploadTurn::Identify(std::string_view placeOnAnotherServer) {
+UploadTurn::File UploadTurn::Identify(std::string_view text) {
   File file;
-  std::memcpy(&file, ComputeSha256(placeOnAnotherServer).data(), sizeof file);
+  std::memcpy(&file, ComputeSha256(text).data(), sizeof file);
   return file;
+}
+
+// ---- On another server. ----
+
+UploadTurn::Place UploadTurn::Locate(std::string_view path) {
+  Place place = {};
+  size_t depth = 0;
+  while (!path.empty() && depth < place.size()) {
+    const bool isLast = depth + 1 == place.size();
+    const std::string_view name = isLast ? path : path.substr(0, path.find('/'));
+    if (!name.empty()) place[depth++] = Identify(name)[0];
+    path.remove_prefix(std::min(name.size() + 1, path.size()));
+  }
+  return place;
+}
+
+UploadTurn::File UploadTurn::Identify(const Place& place) {
+  return Identify(std::string_view(reinterpret_cast<const char*>(place.data()), sizeof place));
+}
+
+void UploadTurn::OnRenamed(const Place& from, const Place& to) {
+  const auto findEnd = [](const Place& place) { return std::ranges::find(place, 0u); };
+  const std::span source(from.begin(), findEnd(from)), target(to.begin(), findEnd(to));
+  const auto isWithin = [](const Place& place, std::span<const uint64_t> folder) {
+    return std::ranges::equal(std::span(place).first(folder.size()), folder);
+  };
+  const Access table;
+  if (!table || source.empty() || target.empty()) return;
+  for (Entry& entry : table.GetEntries()) {
+    if (!entry.isUsed) continue;
+    if (isWithin(entry.place, source)) {
+      Place moved = {};
+      const auto end = std::ranges::copy(target, moved.begin()).out;
+      const auto rest = std::span(entry.place).subspan(source.size());
+      std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
+      entry.place = moved;
+      entry.file = Identify(moved);
+    } else if (isWithin(entry.place, target)) {
+      // The file was replaced, and nobody else can reach it.
+      entry.place = {};
+      entry.file = {0, static_cast<uint64_t>(&entry - table.GetEntries().data())};
+    }
+  }
+}
+
+Status UploadTurn::EnterOnServer(const Place& place, const Claim& claim) {
+  return Enter(Identify(place), place, claim);
 }
 
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
@@ -168,6 +216,7 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .isShared = isShared,
                .kind = kind,
                .isWhole = empties,
+               .keepsContent = request.keepsContent,
                .asked = files.GetSession().GetLastSign()};
 }
 
@@ -189,7 +238,7 @@ bool UploadTurn::IsRival(const Entry& other) const {
   return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
 }
 
-Status UploadTurn::Enter(const File& file, const Claim& claim) {
+Status UploadTurn::Enter(const File& file, const Place& place, const Claim& claim) {
   const File user = Identify(claim.user);
   {
     const Access table;
@@ -202,9 +251,11 @@ Status UploadTurn::Enter(const File& file, const Claim& claim) {
     entry->kind = claim.kind;
     entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
+    entry->isTaking = false;
     entry->process = thisProcess;
     entry->channel = claim.channel;
     entry->file = file;
+    entry->place = place;
     entry->user = user;
     entry->begin = kNotBegun;
     entry->asked = claim.asked;
@@ -241,7 +292,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;
   if (mayBeGone && file.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
-  return claim.isWhole ? Empty(file) : status;
+  return claim.isWhole && !claim.keepsContent ? Empty(file) : status;
 }
 
 bool UploadTurn::IsRefusedFor(Entry& other) const {
@@ -268,7 +319,9 @@ void UploadTurn::Leave() {
   }
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
-      if (other.isLooking && IsRival(other)) other.limit = 0;
+      if (!IsRival(other)) continue;
+      if (other.isLooking) other.limit = 0;
+      if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
   entry_->isUsed = entry_->isLooking = false;
@@ -352,18 +405,28 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
     const Access table;
     if (!entry_ || !table) return {};
     const auto entries = table.GetEntries();
-    // One that is only taking the file itself can't be told from somebody else's work yet.
+    // One that is about to begin with the file itself hasn't told yet how it leaves it.
     const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
       return IsRival(other) && other.isCreated && other.user == entry_->user &&
              other.limit == kEnd && other.written != Written();
     });
     if (found == entries.end() || entry_->limit == 0) return {};
     earlier = &*found;
+    // Those that it has ended itself tell nothing any more when they leave.
+    for (Entry& other : entries) {
+      if (IsRival(other) && &other != earlier) other.written = {};
+    }
     Replace(entries, 0);
-    entry_->isCreated = true;
+    entry_->isTaking = true;
   }
-  if (!WaitForRivals()) return {};
-  return earlier->written;
+  const Status alone = WaitForRivals();
+  const Access table;
+  entry_->isTaking = false;
+  if (!alone || !table) return {};
+  entry_->isCreated = true;
+  // The other may have left meanwhile, and somebody else have his entry.
+  const Written left = std::exchange(entry_->written, {});
+  return left == Written() ? earlier->written : left;
 }
 
 // ---- Writing. ----

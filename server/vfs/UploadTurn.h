@@ -33,7 +33,11 @@ class UploadTurn {
   // What a file is known by, whatever its names.
   using File = std::array<uint64_t, 2>;
   static File Identify(const struct stat& status) { return {status.st_dev, status.st_ino}; }
-  static File Identify(std::string_view placeOnAnotherServer);
+  // On another server, the names that lead there. The last one stands for all of a deeper path.
+  using Place = std::array<uint64_t, 12>;
+  static Place Locate(std::string_view placeOnAnotherServer);
+  // Uploads go on when their file gets another name there, or a folder above it.
+  static void OnRenamed(const Place& from, const Place& to);
 
   // Only uploads are in the way of their like. Logging is to append what has an answer of its own
   // each time, and nobody ends it: a program may have its log open for days.
@@ -47,6 +51,7 @@ class UploadTurn {
     bool isWhole = false;  // has its turn at once
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
+    bool keepsContent = false;
     bool isOpen = true;  // else it refuses others only from RefuseOthers on
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
@@ -62,7 +67,8 @@ class UploadTurn {
 
   // Fails with msg::FileInUse. An upload that goes on with a file has its turn with its first
   // write. Waits while another gives up the file and deletes it.
-  Status Enter(const File& file, const Claim& claim);
+  Status Enter(const File& file, const Claim& claim) { return Enter(file, {}, claim); }
+  Status EnterOnServer(const Place& place, const Claim& claim);
   // The same for a local file that is open already, and empties it where the claim says so. ESTALE:
   // it was deleted before this had its turn. No file but a regular one has turns.
   Status EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone = true);
@@ -124,6 +130,10 @@ class UploadTurn {
   struct Entry;
   struct Table;
   class Access;
+
+  static File Identify(std::string_view text);
+  static File Identify(const Place& place);
+  Status Enter(const File& file, const Place& place, const Claim& claim);
 
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;

@@ -105,7 +105,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindCanonicalPath(RealPath& at) const;
   // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // These make a client path absolute and remove "." and "..". It need not exist.
+  // These make a client path absolute and remove "." and "..". It need not exist, but for what ".."
+  // leads out of.
   Status MakeAbsoluteClientPath(VString& path) const;
   Status ComposeClientPath(VString& path, const VString& base) const;
 
@@ -204,11 +205,15 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   enum class Place { Existing, Any, New, Target, NameItself, NewName };
 
   // ---- Paths. ----
-  Status MakeVirtualPath(VString& clientPath, const VString& base) const;
+  // Of the target of a symbolic link, any part may be missing.
+  Status MakeVirtualPath(VString& clientPath, const VString& base, Place place = Place::Any) const;
+  Status FindParents(VString& clientPath, const VString& base, Place place) const;
+  Status GoUp(VString& virtualPath) const;
+  Status FindFolder(RealPath& at, VString& virtualPath) const;
   VString ToClientPath(VString virtualPath) const;
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  Status MapToRoot(const VString& path, RealPath& out) const;
+  Status MapToRoot(const VString& path, RealPath& out, Place place = Place::Any) const;
   // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
   Status FollowLinks(RealPath& at, Place place) const;
   Status FindNewName(RealPath& at, Place place) const;
@@ -243,6 +248,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool TryToOpen(RealPath at, const OpenRequest& request,
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
+  UploadTurn::Place LocateOnServer(const VString& path, size_t root) const;
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
   Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;
@@ -296,6 +302,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done);
   Status MoveByCopy(const Move& move);
+  Status MoveOntoTree(const Move& move,
+                      const std::function<bool(const NamePlaces&)>& isAllowed) const;
+  void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
   Status RenameLocally(const VString& from, const VString& to, uint32_t flags = 0) const;
   // `spared` is a directory that must not go with the old tree, wherever it lies by then.
   Status ReplaceTree(const VString& destination, const std::function<Status()>& make,

@@ -118,6 +118,12 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
       });
 }
 
+UploadTurn::Place VirtualFileSystem::LocateOnServer(const VString& path, size_t root) const {
+  const VirtualRoot::Remote& server = roots_[root].remote;
+  return UploadTurn::Locate(VString(server.host) + VString(":" + std::to_string(server.port)) +
+                            path);
+}
+
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
 // change.
 Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,
@@ -127,11 +133,10 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   const bool empties = std::exchange(claim->isWhole, false);
   claim->isOpen = false;  // perhaps the user can't write it
   claim->isLooking = static_cast<bool>(request.mayReplace);
-  const VirtualRoot::Remote& server = roots_[*at.root].remote;
-  const VString place = VString(server.host) + VString(":" + std::to_string(server.port)) + at.path;
   turn = std::make_shared<UploadTurn>();
   request.turn = turn;
-  if (Status entered = turn->Enter(UploadTurn::Identify(place), *claim); !entered) return entered;
+  const UploadTurn::Place place = LocateOnServer(at.path, *at.root);
+  if (Status entered = turn->EnterOnServer(place, *claim); !entered) return entered;
   if (request.mayReplace) {
     if (Status wanted = AskMayReplace(at, request); !wanted) return wanted;
   }

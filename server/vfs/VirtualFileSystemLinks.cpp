@@ -1,6 +1,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"

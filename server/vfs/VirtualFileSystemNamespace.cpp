@@ -216,20 +216,49 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     if (move.from.root || move.to.root) {
       isAllowed = [&](const auto& found) { return IsAllowed(move, found); };
     }
-    const auto rename = [&] {
-      return localFiles_->Rename(move.GetSource(), to, replacesTree ? 0 : move.flags, isAllowed);
-    };
-    const Status status = replacesTree ? ReplaceTree(to, rename) : rename();
+    const Status status = replacesTree
+                              ? MoveOntoTree(move, isAllowed)
+                              : localFiles_->Rename(move.GetSource(), to, move.flags, isAllowed);
     return done(status.GetId() == EXDEV && IsWebDav() ? MoveByCopy(move) : status);
   }
 
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
-  if (!replacesTree) return files.Rename(move.GetSource(), to, move.flags, done);
+  const auto source = LocateOnServer(from, *move.from.root);
+  const auto target = LocateOnServer(to, *move.to.root);
+  const auto finish = [done, source, target](const Status& renamed) {
+    if (renamed) UploadTurn::OnRenamed(source, target);
+    done(renamed);
+  };
+  if (!replacesTree) return files.Rename(move.GetSource(), to, move.flags, finish);
   // Another server deletes only an empty directory.
-  files.DeleteDirectory(move.to.path, [&files, move, done](const Status& deleted) {
-    if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
-    files.Rename(move.GetSource(), move.to.path, move.flags, done);
+  files.DeleteDirectory(move.to.path, [&files, move, finish](const Status& deleted) {
+    if (!deleted && deleted.GetId() != ENOENT) return finish(deleted);
+    files.Rename(move.GetSource(), move.to.path, move.flags, finish);
   });
+}
+
+// The old tree never leaves its name before the new one has it: the move may be refused.
+Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
+  const VString source = move.GetSource(), &to = move.to.GetTarget();
+  const std::string name = MakeFreeName("replaced");
+  const Status swapped = localFiles_->RenameSwapping(source, to, name, isAllowed);
+  if (swapped) {
+    const VString aside = VCombinePath(VGetDirectoryPart(source), name);
+    const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
+    LogWhatIsLeft(to, aside, localFiles_->DeleteTree(aside, old));
+    return {};
+  }
+  const auto rename = [&] { return localFiles_->Rename(source, to, 0, isAllowed); };
+  if (swapped.GetId() == ENOENT) return rename();
+  const bool isUnknown = swapped.GetId() == EINVAL || swapped.GetId() == ENOSYS;
+  return isUnknown ? ReplaceTree(to, rename) : swapped;
+}
+
+void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString& aside,
+                                      const Status& cleared) const {
+  if (cleared) return;
+  LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
+                PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
 }
 
 Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to,
@@ -250,12 +279,9 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
 
   const Status made = make();
   if (!setAside) return made;
-  const Status cleared =
-      made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination);
-  if (!cleared) {
-    LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
-                  PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
-  }
+  LogWhatIsLeft(
+      destination, aside,
+      made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination));
   return made;
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cerrno>
+#include <climits>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
@@ -17,13 +18,71 @@
 
 // ---- Clients' paths. ----
 
-Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base) const {
-  VString path = clientPath;
-  if (const Status status = syntax_.MakeAbsolute(path, base); !status) return status;
+Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base,
+                                          Place place) const {
   // The system would see only the beginning, and another name than the one that was checked.
-  if (std::string_view(path).find('\0') != std::string_view::npos) return Status(EINVAL);
-  clientPath = path;
+  if (std::string_view(clientPath).find('\0') != std::string_view::npos) return Status(EINVAL);
+  VString path = clientPath;
+  Status status = FindParents(path, base, place);
+  if (status) status = syntax_.MakeAbsolute(path, base);
+  if (status) clientPath = path;
+  return status;
+}
+
+// «link/..» is the folder above the one that the link leads to, as everywhere. Only at the
+// beginning of a relative path, ".." shortens the base, which clients see as a path, too.
+Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
+  if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
+  std::string_view folder, rest;
+  while (SplitAtParent(path, folder, rest)) {
+    if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
+    VString parent(folder);
+    if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
+    const Status found = GoUp(parent);
+    const bool mayMiss = place == Place::Target && found.GetId() == ENOENT;
+    if (!found && !mayMiss) return found;
+    if (!found) parent = VGetDirectoryPart(parent);
+    path = parent + VString(rest);
+  }
   return {};
+}
+
+// From a folder to the one that holds it. Above the roots lies their list.
+Status VirtualFileSystem::GoUp(VString& path) const {
+  RealPath at;
+  Status status = MapToRoot(path + VString("/"), at);
+  if (!status) return status;
+  if (!IsRootItself(at)) status = FindFolder(at, path);
+  if (status) path = VGetDirectoryPart(path);
+  return status;
+}
+
+// The virtual path of a folder without the links that lead to it. Beyond the roots it looks
+// missing.
+Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
+  const VirtualDirectory* const root = GetRoot(at);
+  Status status;
+  const Status reached = RunAsAccountOf(at, [&] {
+    status = root ? FollowLinks(at, Place::Existing) : Canonicalize(at.path, at.target);
+    if (status && !IsLocal(at)) {
+      status = FindFolderOnServer(*root->backEnd, root->directory, at.path);
+    }
+  });
+  if (!reached || !status) return reached ? status : reached;
+  if (at.isNew) return Status(ENOENT);
+  if (!IsLocal(at)) {
+    path = MovePath(at.path, root->directory, root->virtualPath);
+    return {};
+  }
+
+  // Most paths hold no link.
+  if (at.target + VString("/") == at.path) return {};
+  path = at.target;
+  status = RealToVirtualPath(path, at.root);
+  // Another root may hide it there.
+  RealPath shown;
+  const bool isShown = status && MapToRoot(path, shown) && shown.path == at.target;
+  return Status(isShown ? 0 : ENOENT);
 }
 
 // What the client's syntax can't express stays as it is.
@@ -80,13 +139,15 @@ Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VS
   return status;
 }
 
-Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
+Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place place) const {
   VString absolute = path;
   // In any other syntax two separators are as good as one anyway.
   if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
     absolute.Replace("//", "/");
   }
-  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_); !status) return status;
+  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_, place); !status) {
+    return status;
+  }
 
   const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
     return IsPathWithin(absolute, candidate.virtualPath);

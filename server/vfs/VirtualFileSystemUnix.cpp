@@ -198,6 +198,15 @@ void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint3
   done(Rename(from, to, flags, PlaceRule()));
 }
 
+Status VirtualFileSystemUnix::RenameSwapping(const VString& from, const VString& to,
+                                             const std::string& aside,
+                                             const PlaceRule& isAllowed) const {
+  return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
+    return ChangeAsAllowed(oldName, newName, isAllowed,
+                           [&] { return ::RenameSwapping(oldName, newName, aside); });
+  });
+}
+
 Status VirtualFileSystemUnix::AddName(const VString& file, const VString& name,
                                       const PlaceRule& isAllowed) const {
   return OnNames(file, name, [&](const HeldName& oldName, const HeldName& newName) {

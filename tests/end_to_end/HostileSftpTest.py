@@ -196,6 +196,8 @@ class HostileSftpTest(tervox.DaemonTest):
         self.assertRaises(PermissionError, self.files.posix_rename, "/rw/admins", "/rw/inner")
         run("mv -T rw/admins rw/inner", cwd=self.home)
         self.assertEqual(get_roots(), ["ro", "rw"])
+        self.files.chmod("/rw", 0o555)
+        self.assertEqual(get_roots(), ["ro", "rw"])
         run("chown -h nobody own", cwd=self.home)
         self.assertEqual(get_roots(), ["rw"])
 

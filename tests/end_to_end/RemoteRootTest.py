@@ -150,6 +150,13 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)
         self.assertTrue(self.get_far("a") == b"b" * 20_000_000)
 
+        run(f"touch -d 2001-02-03 {self.far}/a")
+        known = {"If-Match": late.request("HEAD", "/far/a").headers["ETag"]}
+        for status, body in (204, b"first"), (412, b"second"):
+            self.assertEqual(late.request("PUT", "/far/a", body, known).status, status)
+        self.assertEqual(late.request("PUT", "/far/b", b"c", {"If-Match": "*"}).status, 412)
+        self.assertEqual(self.get_far("a"), b"first")
+
         # Some failures show only at the end. What is left of a new file would refuse the next try.
         run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
         self.addCleanup(run, f"umount {self.far}/small")
@@ -173,6 +180,26 @@ class BehindSshdTest(remote.RemoteTest):
             with self.subTest(name):
                 upload.send(b"a" * 200_000)
                 self.assertEqual(upload.receive().status, 409)
+
+    def test_file_that_is_renamed_meanwhile(self):
+        self.front(https.Daemon)
+        os.mkdir(f"{self.far}/a")
+        os.chmod(f"{self.far}/a", 0o777)
+        moves = (("/far/draft", "/far/report", ""), ("/far/a", "/far/b", "/file"))
+        uploads = [(self.open_https(), self.open_https(), *move) for move in moves]
+        for early, _, old, _, name in uploads:
+            early.send(early.format("PUT", old + name, None, {"Content-Length": 400_000})
+                       + b"a" * 200_000)
+            wait_for(lambda: os.path.exists(self.far + (old + name)[4:]), "the file")
+        self.front()
+        client = self.open_sftp()
+        for early, late, old, new, name in uploads:
+            with self.subTest(old):
+                client.rename(old, new)
+                self.assertEqual(late.request("PUT", new + name, b"b" * 300_000).status, 204)
+                early.send(b"a" * 200_000)
+                self.assertEqual(early.receive().status, 409)
+                self.assertTrue(self.get_far((new + name)[5:]) == b"b" * 300_000)
 
     def test_unopened_files_keep_nobody_out(self):
         """Whoever asks for one may not be allowed to write it."""
@@ -343,6 +370,20 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.readlink(f"{self.far}/a/relative"), "../file")
         self.assertEqual(os.readlink(f"{self.far}/absolute"), f"{self.far}/file")
         self.assertRaises(OSError, client.readlink, "/far/out")
+
+    def test_way_up_from_a_link(self):
+        run(f"""su {self.owner.name} -c 'set -e; mkdir -p app releases/7
+            ln -s ../releases/7 app/current; echo app > app/conf'""", cwd=self.far)
+        self.front()
+        client = self.open_sftp()
+        with client.open("/far/app/current/../conf", "w") as file:
+            file.write("new")
+        self.assertEqual(self.get_far("releases/conf"), b"new")
+        self.assertEqual(client.normalize("/far/app/current/.."), "/far/releases")
+        self.assertEqual(client.listdir("/far/app/current/../../app/../releases/7/../../.."),
+                         client.listdir("/"))
+        for path in "/far/app/missing/../conf", "/far/app/conf/../conf":
+            self.assertRaises(OSError, client.stat, path)
 
     def test_no_link_leads_out(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file

@@ -190,6 +190,18 @@ class SftpTest(tervox.DaemonTest):
                          "text\nread:\nfile\n\nwrite:\nout\n")
         self.sftp("get /read/file\nput new /write/new\n")
 
+    def test_way_up_from_a_link(self):
+        self.serve()
+        run(f"""su {self.user.name} -c 'mkdir -p app releases/7; ln -s ../releases/7 app/current
+            echo app > app/conf; echo release > releases/conf'""", cwd=self.home)
+        self.sftp("""get app/current/../conf
+            put conf app/current/../new
+            cd app/current/..
+            rm conf
+            """)
+        self.assertEqual(run(f"cat {self.here}/conf; ls app releases", cwd=self.home),
+                         "release\napp:\nconf\ncurrent\n\nreleases:\n7\nnew\n")
+
     def test_full_disk(self):
         with open(f"{FOLDER}/note", "w") as file:
             file.write(f"#!/bin/sh\necho $* > {FOLDER}/failed\n")

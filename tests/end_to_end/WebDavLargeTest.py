@@ -1,4 +1,4 @@
-"""A file beyond 4 GiB goes up and down with curl."""
+"""Large files go up and down with curl, one of them beyond 4 GiB."""
 
 import os
 
@@ -26,6 +26,8 @@ class LargeTest(webdav.WebDavTest):
 
         data = os.urandom(5_000_000)
         self.curl("-T", "-", url, input=data)  # in chunks
+        self.assertTrue(self.read("large") == data)
+        self.curl("-m", "60", "-T", f"{self.home}/large", url)  # onto itself
         self.assertTrue(self.read("large") == data)
 
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <ctime>
 #include <thread>
 
@@ -101,32 +102,28 @@ static int LockForASecond(pthread_mutex_t* mutex) {
   return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
-// The last holder may have died and the lock is ours; saying so keeps it usable for those who come
-// after.
-static int TakeOver(pthread_mutex_t* mutex, int result) {
-  return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
-}
-
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
 // would sleep beside a free lock. So each looks again from time to time.
-int VSharedMemoryCache::Lock() {
-  if (!base_) return EINVAL;
-  pthread_mutex_t* const mutex = AsMutex(base_);
-  int result;
-  do {
+int LockSharedMutex(pthread_mutex_t* mutex, int seconds) {
+  int result = pthread_mutex_trylock(mutex);
+  for (; seconds > 0 && (result == EBUSY || result == ETIMEDOUT); --seconds) {
     result = LockForASecond(mutex);
-  } while (result == ETIMEDOUT);
-  return TakeOver(mutex, result);
+  }
+  // The last holder may have died and the lock is ours; saying so keeps it usable for those who
+  // come after.
+  if (result == EOWNERDEAD) return pthread_mutex_consistent(mutex);
+  return result == EBUSY ? ETIMEDOUT : result;
+}
+
+int VSharedMemoryCache::Lock() {
+  return base_ ? LockSharedMutex(AsMutex(base_), INT_MAX) : EINVAL;
 }
 
 int VSharedMemoryCache::LockUnlessStuck() {
   if (!base_) return EINVAL;
-  pthread_mutex_t* const mutex = AsMutex(base_);
-  int result = pthread_mutex_trylock(mutex);
-  for (int tries = isStuck_ ? 0 : 2; tries > 0 && (result == EBUSY || result == ETIMEDOUT); --tries)
-    result = LockForASecond(mutex);
-  isStuck_ = result == EBUSY || result == ETIMEDOUT;
-  return TakeOver(mutex, result);
+  const int result = LockSharedMutex(AsMutex(base_), isStuck_ ? 0 : 2);
+  isStuck_ = result == ETIMEDOUT;
+  return result;
 }
 
 int VSharedMemoryCache::Unlock() {

@@ -42,6 +42,8 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
 // A lock in shared memory. Whoever takes it after a holder that was killed gets EOWNERDEAD, and
 // calls pthread_mutex_consistent. Returns 0 or an errno.
 int InitializeSharedMutex(pthread_mutex_t* mutex);
+// ETIMEDOUT after that many seconds. The lock of a holder that was killed is taken over.
+int LockSharedMutex(pthread_mutex_t* mutex, int seconds);
 
 // Processors of this machine, 2 when unknown.
 unsigned VGetProcessorCount();

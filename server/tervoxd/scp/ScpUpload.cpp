@@ -101,6 +101,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   // Some servers behind a remote root refuse whoever asks for more.
   OpenRequest request{open_flag::kCreateTruncate, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // from the start, as it may hold a secret
+  request.keepsContent = true;
   VUnknownPointer<IFileHandle> handle;
   const Status status = OpenFile(path, request, handle);
   if (!status) return client_.Warn(msg::ScpFileNotCreated, path, status);
@@ -120,7 +121,9 @@ void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
 // After the data the client sends its status, and the server answers with its own. A status that
 // tells of a failure has been answered by TakeAnswer.
 void ScpUpload::FinishFile(Answer answer) {
-  const File file = *std::exchange(file_, {});
+  File file = *std::exchange(file_, {});
+  const Status cut = file.handle->CutOffRest();
+  if (file.status) file.status = cut;
   SftpAttrib attributes(6);
   attributes.SetPermissions(command_.preserves ? file.mode : file.mode & ACCESSPERMS);
   PutTimes(attributes, file.times);

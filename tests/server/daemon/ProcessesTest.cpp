@@ -95,11 +95,16 @@ TEST_F(DaemonTest, CountsManyConnections) {
 }
 
 TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
-  Configure("MaximumTotalConnections 3\n");
+  Configure("MaximumTotalConnections 3\n"
+            "ConnectionFilterTableV2 { {ip 127.0.0.5} {netmask 0.0.0.0/0, access allow} }\n");
   Start();
   std::vector<Client> silent;
   for (int i = 0; i < 3; ++i) EXPECT_NE(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid, 0);
-  EXPECT_EQ(Client(port_, "127.0.0.2").ReadLine(), "");
+  // Neither one more of them nor whom the filters deny.
+  for (const char* source : {"127.0.0.2", "127.0.0.5"}) {
+    EXPECT_EQ(Client(port_, source).ReadLine(), "");
+  }
+  EXPECT_EQ(silent.front().ReadLine(), "still here");
   const Client newcomer(port_);
   EXPECT_NE(Greeting(newcomer).pid, 0);
   EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));

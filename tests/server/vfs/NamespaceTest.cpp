@@ -113,8 +113,8 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
       {"/docs/a/latin", "caf\xED\xB3\xA9", "caf\xE9", "caf\xED\xB3\xA9"},
       {"/docs/a/3", "/docs/file", top + "/docs/file", "/docs/file"},
       {"/docs/a/4", "/other/file", top + "/far/file", "/other/file"},
-      // From where the link really lies, these would lead elsewhere.
-      {"/docs/deep/5", "../file", top + "/docs/file", "/docs/file"},
+      {"/docs/deep/5", "../file", "../file", "../file"},  // that of «a», where the link really lies
+      // On the server's disk this would lead elsewhere.
       {"/docs/6", "../other/file", top + "/far/file", "/other/file"},
   };
   for (const auto& c : cases) {
@@ -208,10 +208,16 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   EXPECT_EQ(Rename("/docs/new", "/docs/old"), static_cast<uint32_t>(EEXIST));
   EXPECT_EQ(Describe("docs"), before);
 
-  EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
-  EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
-  EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
+  for (const bool isOld : {false, true}) {
+    rename_calls::isOld = isOld;
+    makeTree("docs/old");
+    makeTree("docs/new");
+    EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
+    EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
+    EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
+  }
+  rename_calls::isOld = false;
 }
 
 // By then the move is done; what is left of the old tree is for the administrator.
@@ -281,6 +287,7 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const std::string before = Describe("docs");
   EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
             static_cast<uint32_t>(EXDEV));
+  rename_calls::atNextCall = {};
   EXPECT_EQ(Describe("docs"), before);
   EXPECT_TRUE(std::filesystem::is_symlink(elsewhere / "tree/link"));
 

@@ -51,7 +51,7 @@ TEST_F(RootsTest, FindsTheRealPaths) {
     uint32_t error = 0;
   } cases[] = {
       {"/docs", "/docs"},
-      {"/docs/x/../new", "/docs/new"},
+      {"/docs/sub/../new", "/docs/new"},
       {"new", "/docs/new"},
       {"", "/docs"},
       {".", "/docs"},
@@ -76,6 +76,59 @@ TEST_F(RootsTest, FindsTheRealPaths) {
   EXPECT_EQ(Write("/docs/new/", open_flag::kOpenOrCreate), static_cast<uint32_t>(EISDIR));
 }
 
+// As for the shell, or a client would change another file than he means.
+TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
+  AddRoot("docs");
+  AddRoot("other");
+  std::filesystem::create_directories(folder / "docs/app/sub");
+  std::filesystem::create_directories(folder / "docs/releases/7");
+  std::filesystem::create_directories(folder / "other/deep/er");
+  std::filesystem::create_directories(folder / "outside/deep");
+  WriteTestFile(folder / "docs/app/file", "");
+  const std::pair<const char*, const char*> links[] = {
+      {"current", "../releases/7"}, {"twice", "current"},          {"over", "../../other/deep/er"},
+      {"root", "../../other"},      {"out", "../../outside/deep"}, {"dead", "nothing"}};
+  for (const auto& [name, target] : links) {
+    std::filesystem::create_symlink(target, folder / ("docs/app/" + std::string(name)));
+  }
+  const struct {
+    const char *path, *place;  // below docs/app; null where the way up ends
+    uint32_t error = 0;
+  } cases[] = {
+      {"sub/../new", "docs/app/new"},
+      {"current/../new", "docs/releases/new"},
+      {"./twice//.././new", "docs/releases/new"},
+      {"current/../../app/sub/../current/..", "docs/releases"},
+      {"over/../new", "other/deep/new"},
+      {"root/../docs/new", "docs/new"},  // above the roots, "/" lists them
+      {"root/../new", nullptr, ENOENT},
+      {"out/../new", nullptr, ENOENT},
+      {"dead/../new", nullptr, ENOENT},
+      {"missing/../new", nullptr, ENOENT},
+      {"file/../new", nullptr, ENOTDIR},
+  };
+  const auto check = [&](const std::string& start) {
+    for (const auto& [path, place, error] : cases) {
+      VirtualFileSystem::RealPath at;
+      const VString asked((start + path).c_str());
+      EXPECT_EQ(files->VirtualToRealPath(asked, at).GetId(), error) << asked.c_str();
+      EXPECT_EQ(at.path.c_str(), place ? folder / place : std::string()) << asked.c_str();
+    }
+  };
+  Begin();
+  check("/docs/app/");
+  check("../docs/app/");
+  EXPECT_EQ(Write("/docs/app/current/../conf", open_flag::kCreateNew), 0u);
+  EXPECT_EQ(Run([&](auto done) { files->DeleteFile("/docs/app/twice/../conf", done); }), 0u);
+  EXPECT_EQ(Write("/docs/app/missing/../conf", open_flag::kCreateNew),
+            static_cast<uint32_t>(ENOENT));
+  // The current folder is what the client has been told.
+  EXPECT_TRUE(files->SetDefaultDirectory("/docs/app/current", /*isVirtual=*/true));
+  VString path = "../new";
+  EXPECT_TRUE(files->MakeAbsoluteClientPath(path));
+  EXPECT_EQ(path, "/docs/app/new");
+}
+
 TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   AddRoot("docs");
   AddRoot("other");
@@ -85,8 +138,10 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
 
   const struct {
     const char *path, *canonical;
-  } cases[] = {
-      {"sub/", "/docs/sub"}, {"/docs/link/../link", "/other"}, {"..", "/"}, {"missing", nullptr}};
+  } cases[] = {{"sub/", "/docs/sub"},
+               {"/docs/link/../docs/link", "/other"},
+               {"..", "/"},
+               {"missing", nullptr}};
   for (const auto& test : cases) {
     files->Realpath(test.path, [&](const Status& status, auto answer) {
       EXPECT_EQ(status.GetId(), test.canonical ? 0 : ENOENT) << test.path;
@@ -123,6 +178,11 @@ TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
     EXPECT_TRUE(IsPathWithin(path, VString(volumes->at(0).directory)));
     EXPECT_GT(volumes->at(0).maxNameLength, 0u);
   });
+
+  std::filesystem::create_directories(folder / "b/c");
+  std::filesystem::create_directory_symlink("b/c", folder / "deep");
+  EXPECT_EQ(Write((folder / "deep/../new").c_str(), open_flag::kCreateNew), 0u);
+  EXPECT_EQ(ReadTestFile(folder / "b/new"), "new");
 
   std::filesystem::create_symlink(folder / "made", folder / "dangling");
   EXPECT_EQ(Write((folder / "dangling").c_str(), open_flag::kOpenOrCreate), 0u);

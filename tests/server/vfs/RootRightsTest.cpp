@@ -2,6 +2,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include "server/vfs/RenameTurn.h"
@@ -247,7 +248,8 @@ class OtherRename {
 
  private:
   static bool IsWaitedFor() {
-    return ReadTestFile("/proc/locks").find("-> POSIX") != std::string::npos;
+    const std::string call = ReadTestFile("/proc/" + std::to_string(getppid()) + "/syscall");
+    return call.starts_with(std::to_string(SYS_futex) + " ");
   }
 
   pid_t process_;
@@ -256,7 +258,7 @@ class OtherRename {
 // Folders are moved after the checks, and hold other files then.
 TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   int error;
-  ASSERT_TRUE(RenameTurn::OpenFile(&error, (folder / "turns").c_str()));
+  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
   std::filesystem::create_directories(folder / "outer");
   AddRoot("outer/inner");
   AddRoot("outer", kDeleteFile | kCreateFile | kDeleteDirectory | kCreateDirectory | kCreateLink);
@@ -283,6 +285,11 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
         std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/away");
         std::filesystem::rename(folder / "outer/secret", folder / "outer/away/file");
       });
+      // Nobody waits for ever: the other one may be stopped.
+      const int held = open((folder / "outer").c_str(), O_PATH);
+      EXPECT_FALSE(RenameTurn(held, /*longestWait=*/0));
+      EXPECT_EQ(errno, EBUSY);
+      close(held);
       EXPECT_EQ(operation(), static_cast<uint32_t>(EACCES));
     }
     EXPECT_TRUE(std::filesystem::is_empty(folder / "outer/inner"));

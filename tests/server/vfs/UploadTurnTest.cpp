@@ -179,6 +179,63 @@ TEST_F(UploadTurnTest, NothingIsDeletedThatAnotherHasOpen) {
   EXPECT_EQ(result, 0);
 }
 
+TEST_F(UploadTurnTest, ATryThatWasTakenTellsHowItLeftTheFile) {
+  const UploadTurn::Written written{.size = 10, .seconds = 1};
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t first = fork();
+  if (first == 0) {
+    std::optional<UploadTurn> turn(std::in_place);
+    bool isDone = turn->Enter(file, {.user = "ann"}).Succeeded();
+    turn->SetCreated();
+    turn->SetWritten({.seconds = 1});
+    isDone &= turn->BeginWrite(0, 10) && write(ends[1], "", 1) == 1;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    turn->SetWritten(written);
+    turn->EndWrite();
+    turn.reset();
+    UploadTurn next;
+    isDone &= next.Enter({3, 4}, {.user = "bob"}).Succeeded();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    _exit(isDone ? 0 : 1);
+  }
+  char end;
+  EXPECT_EQ(read(ends[0], &end, 1), 1);
+  close(ends[0]);
+  close(ends[1]);
+  UploadTurn second;
+  ASSERT_TRUE(second.Enter(file, {.user = "ann"}));
+  EXPECT_TRUE(second.TakeOwnTry() == written);
+  int result;
+  EXPECT_EQ(waitpid(first, &result, 0), first);
+  EXPECT_EQ(result, 0);
+}
+
+// There, a file is known by its path alone.
+TEST_F(UploadTurnTest, RenamesOnAnotherServerTakeUploadsAlong) {
+  const auto begin = [](UploadTurn& turn, const char* path) {
+    return turn.EnterOnServer(UploadTurn::Locate(path), {.user = "ann"}) && Write(turn, 0, 10);
+  };
+  const struct {
+    const char *upload, *from, *to, *later;
+  } kCases[] = {
+      {"host:22/a/draft", "host:22/a/draft", "host:22/report", "host:22/report"},
+      {"host:22/a/b/file", "host:22/a/", "host:22/b/c/d", "host:22/b/c/d/b/file"},
+      {"host:22/ab", "host:22/a", "host:22/b", "host:22/ab"},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.upload);
+    UploadTurn earlier, later, replaced, next;
+    ASSERT_TRUE(begin(replaced, test.to) && begin(earlier, test.upload));
+    UploadTurn::OnRenamed(UploadTurn::Locate(test.from), UploadTurn::Locate(test.to));
+    ASSERT_TRUE(begin(next, test.from));
+    EXPECT_TRUE(Write(earlier, 10, 10));
+    ASSERT_TRUE(begin(later, test.later));
+    EXPECT_FALSE(Write(earlier, 20, 10));
+    EXPECT_TRUE(Write(replaced, 10, 10) && Write(next, 10, 10));
+  }
+}
+
 TEST_F(UploadTurnTest, NobodyFillsTheTableAlone) {
   UploadTurn rival;
   ASSERT_TRUE(rival.Enter(file, {.user = "bob"}));

@@ -171,6 +171,26 @@ TEST_F(ScpConversationTest, EveryStepOfAnUploadHasOneAnswer) {
   EXPECT_TRUE(IsClosed());
 }
 
+// The client may be reading it, when he copies a file onto itself. Of an upload that breaks off, no
+// mixture is left.
+TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
+  const std::string path = folder / "a", old = "old content";
+  for (const std::string size : {"3", "5"}) {
+    WriteTestFile(path, old);
+    Run("scp -p -t a");
+    Say("T1000000000 0 1000000001 0\nC0644 " + size + " a\n");
+    EXPECT_EQ(ReadTestFile(path), old);
+    Say("new");
+    EXPECT_EQ(ReadTestFile(path), "new content");
+    if (size == "3") Say(kOk);
+    connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+    EXPECT_EQ(ReadTestFile(path), "new");
+    struct stat status;
+    stat(path.c_str(), &status);
+    EXPECT_EQ(status.st_mtime == 1000000000, size == "3");
+  }
+}
+
 // Whoever asks and asks without reading the answers doesn't fill the memory.
 TEST_F(ScpConversationTest, AnswersThatNobodyTakesEndTheTransfer) {
   Run("scp -t missing/a", 100);
