@@ -8,6 +8,7 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
+#include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 
 // A browser keeps connections that it may never use again; its log-in outlives them.
@@ -76,6 +77,8 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
     const bool isFinal =
         result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
     if (isFinal) return done(Verdict::RefusedForGood);
+    // During a maintenance, scripts go on trying with the right password.
+    if (result.report == msg::LoginsDisabled) return done(Verdict::Refused);
     return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);
   }
   SetSessionId(tokens_.NextSessionNumber());

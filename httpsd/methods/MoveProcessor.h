@@ -2,7 +2,7 @@
 
 #include "httpsd/methods/CopyMoveProcessor.h"
 
-// MOVE: one rename, which the file system turns into a copy where it leads to another disk.
+// MOVE: one rename.
 class MoveProcessor final : public CopyMoveProcessor {
  public:
   explicit MoveProcessor(IRequestProcessorSink& sink);

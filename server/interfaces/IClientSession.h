@@ -1,7 +1,8 @@
 #pragma once
 
+#include <chrono>
+
 #include "Library/VUtils/net/IHostnameResolver.h"
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/IUser.h"
 
@@ -53,8 +54,9 @@ class IClientSession : public IInsertSessionId {
 
   // For work that keeps the event loop from running: nobody will get its result.
   virtual bool IsEnding() const { return false; }
-  // When the client last sent something, by VGetMonotonicTime.
-  virtual VFileTime GetLastSign() const { return VGetMonotonicTime(); }
+  // When the client last sent something, by the clock that all daemons have in common.
+  using Moment = std::chrono::steady_clock::time_point;
+  virtual Moment GetLastSign() const { return std::chrono::steady_clock::now(); }
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end

@@ -71,7 +71,6 @@ class IUser : public IInsertSessionId {
   virtual LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                                   const wchar_t* service, bool accountChecked,
                                   IReportMessageParams& report) = 0;
-  virtual bool AreLoginsDisabled() const = 0;  // for a time, for all but root
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
   // earlier log-in, else that of his login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;

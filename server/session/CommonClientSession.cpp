@@ -34,9 +34,9 @@ bool CommonClientSession::IsEnding() const {
   return GetServer()->IsTerminating();
 }
 
-VFileTime CommonClientSession::GetLastSign() const {
+CommonClientSession::Moment CommonClientSession::GetLastSign() const {
   const uint32_t silence = connection_ ? GetMsSinceData(*connection_) : 0;
-  return VGetMonotonicTime() - silence * uint64_t{kFileTimeMillisecond};
+  return std::chrono::steady_clock::now() - std::chrono::milliseconds(silence);
 }
 
 void CommonClientSession::SetSessionId(uint32_t number) {

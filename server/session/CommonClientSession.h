@@ -39,7 +39,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Logs the user off, whoever still holds a reference to him or to the session.
   virtual void Shutdown();
   bool IsEnding() const override;
-  VFileTime GetLastSign() const override;
+  Moment GetLastSign() const override;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }

@@ -21,8 +21,6 @@ bool CommonClientSession::OnAuthenticationFailure() {
   if (!config->DenyHostAfterFailure) return false;
   if (GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0)) return false;
   if (IsClientBanned()) return true;
-  // Scripts go on trying, with the right password. Which one it was must not show.
-  if (user_->AreLoginsDisabled()) return false;
 
   ITervox& server = *GetServer();
   const VString address = GetClientAddressText();

@@ -47,7 +47,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                           const wchar_t* service, bool accountChecked,
                           IReportMessageParams& report) override;
-  bool AreLoginsDisabled() const override;
   void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
   void LogOff() override;
   void LogAuthenticationRejected(IClientSession& session, const char* method) override;

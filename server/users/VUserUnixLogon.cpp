@@ -25,8 +25,8 @@ void SetNologinFileForTests(const char* path) {
 }
 
 // The administrator makes the first, and systemd the second while the machine starts or ends.
-bool VUserUnix::AreLoginsDisabled() const {
-  return !IsRoot() && (access(nologinFile, F_OK) == 0 || access("/run/nologin", F_OK) == 0);
+static bool AreLoginsDisabled() {
+  return access(nologinFile, F_OK) == 0 || access("/run/nologin", F_OK) == 0;
 }
 
 void VUserUnix::SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) {
@@ -187,7 +187,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
   if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
-  if (AreLoginsDisabled()) {
+  if (!IsRoot() && AreLoginsDisabled()) {
     report.Reset(msg::LoginsDisabled);
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
     LogMissingAudit();

@@ -77,14 +77,15 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
 }
 
 int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside) {
-  const int folder = from.GetFolder();
-  const std::string name = from.GetBareName();
-  if (renameat2(folder, from.GetName(), to.GetFolder(), to.GetName(), RENAME_EXCHANGE) != 0) {
+  const int folder = to.GetFolder();
+  struct stat replaced;
+  if (StatName(to, replaced) != 0 ||
+      renameat2(from.GetFolder(), from.GetName(), folder, aside.c_str(), RENAME_NOREPLACE) != 0) {
     return -1;
   }
-  if (renameat2(folder, name.c_str(), folder, aside.c_str(), 0) == 0) return 0;
+  if (renameat2(folder, aside.c_str(), folder, to.GetName(), RENAME_EXCHANGE) == 0) return 0;
   const int error = errno;
-  renameat2(folder, name.c_str(), to.GetFolder(), to.GetBareName().c_str(), RENAME_EXCHANGE);
+  renameat2(folder, aside.c_str(), from.GetFolder(), from.GetBareName().c_str(), RENAME_NOREPLACE);
   errno = error;
   return -1;
 }

@@ -14,8 +14,8 @@ int RenameReplacing(const HeldName& from, const HeldName& to);
 // EEXIST for a name that is taken. Where the file system can't do that itself, the file gets its
 // new name as a link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
-// What had the new name gets `aside` in the old folder. Where any of that is refused, nothing
-// changes. EINVAL for a file system that can't do it.
+// What had the new name gets `aside` in its own folder, where other rules may hold than in the old
+// one. Where any of that is refused, nothing changes. EINVAL for a file system that can't do it.
 int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside);
 
 // Of the name itself, be it a link.

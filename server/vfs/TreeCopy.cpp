@@ -20,10 +20,8 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
-      keepsTimes_(options.copied || !files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {
-  if (options.copied) SuppressTriggers();
-}
+      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
+      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
 
 // ---- Directories. ----
 
@@ -40,8 +38,7 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
-  if (status)
-    status = Status::FromSystemResult(mkdirat(folder, name, options_.copied ? 0700 : 0777) == 0);
+  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, target_);
   if (!status) return status;
 
@@ -58,24 +55,9 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
 }
 
 void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
-  if (!made_) {
-    Unlink(folder, name);
-  } else if (*made_ && EmptyDirectory(made_->GetDescriptor())) {
+  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor())) {
     unlinkat(folder, name, AT_REMOVEDIR);
   }
-}
-
-Status VirtualFileSystem::TreeCopy::Run(int folder, const char* name, int target,
-                                        const char* copy) {
-  struct stat opened;
-  OpenFolder source = Open(folder, name, opened);
-  if (!source) {
-    return VGetLastError() == ENOTDIR ? CopyFile(folder, name, target, copy)
-                                      : Status::FromSystemResult(false);
-  }
-  Status status = Make(target, copy);
-  if (status) status = Fill(source);
-  return status ? firstFailure_ : status;
 }
 
 // ---- What they hold. ----
@@ -85,12 +67,12 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
   const bool mayCopyFiles =
       files_.HasRights(GetPlace(), root_right::kReadFile) &&
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
-  const Status copied = ForEach(source, [&](const char* name, mode_t type) {
+  return ForEach(source, [&](const char* name, mode_t type) {
     Status status;
     if (type == S_IFDIR) {
       status = CopySubdirectory(folder, name, target);
     } else if (type == S_IFREG) {
-      status = mayCopyFiles ? CopyFile(folder, name, target, name) : Status(EACCES);
+      status = mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
     } else {
       status = LeaveOut();
     }
@@ -99,17 +81,6 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
     RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
     return Status();
   });
-  return copied && options_.copied ? KeepStatus(source, target) : copied;
-}
-
-Status VirtualFileSystem::TreeCopy::KeepStatus(OpenFolder& source, int target) const {
-  struct stat kept, made;
-  if (fstat(source.GetDescriptor(), &kept) != 0 || fstat(target, &made) != 0) {
-    return Status::FromSystemResult(false);
-  }
-  const mode_t mode = (kept.st_mode & ACCESSPERMS) | (made.st_mode & S_ISGID);
-  const timespec times[] = {kept.st_atim, kept.st_mtim};
-  return Status::FromSystemResult(fchmod(target, mode) == 0 && futimens(target, times) == 0);
 }
 
 Status VirtualFileSystem::TreeCopy::LeaveOut() const {
@@ -128,8 +99,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   return status ? CopyMembers(source, made->GetDescriptor()) : status;
 }
 
-Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target,
-                                             const char* copyName) {
+Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
   if (hasNameRules_) {
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
     if (!allowed) return allowed;
@@ -141,20 +111,16 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
-      openat(target, copyName, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+      openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
   UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
   if (!entered) return entered;
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  const Status status = Status::FromSystemResult(
+  return Status::FromSystemResult(
       CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, &files_.session_) &&
       fchmod(copy.GetDescriptor(), mode) == 0 &&
       (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) && copy.Close());
-  if (status && options_.copied) {
-    options_.copied->emplace(UploadTurn::Identify(opened), UploadTurn::Look(opened));
-  }
-  return status;
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.

@@ -17,8 +17,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   // Then copies what the source holds. Its members fail one by one.
   Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
   const Status& GetFirstFailure() const { return firstFailure_; }
-  // Both at once, of a directory or a file. Any member that fails is a failure.
-  Status Run(int folder, const char* name, int target, const char* copy);
   // Deletes what Make and Fill have made.
   void Discard(int folder, const char* name);
 
@@ -27,8 +25,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
   Status CopyMembers(OpenFolder& source, int target);
   Status CopySubdirectory(int folder, const char* name, int target);
-  Status CopyFile(int folder, const char* name, int target, const char* copy);
-  Status KeepStatus(OpenFolder& source, int target) const;
+  Status CopyFile(int folder, const char* name, int target);
   Status ExplainUnopened() const;
   Status LeaveOut() const;
 

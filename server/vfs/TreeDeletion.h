@@ -14,7 +14,6 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
   Status Run(int folder, const char* name) { return DeleteDirectory(folder, name); }
   Status RunOnFile(int folder, const char* name);
   using TreeWalk::GetPosition;
-  using TreeWalk::SuppressTriggers;
 
  private:
   Status DeleteDirectory(int folder, const char* name);

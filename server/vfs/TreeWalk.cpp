@@ -37,6 +37,6 @@ VirtualFileSystem::RealPath VirtualFileSystem::TreeWalk::GetPlaceIn(const RealPa
 
 void VirtualFileSystem::TreeWalk::FireTrigger(TriggerEvent event, const Status& status,
                                               const RealPath& top) const {
-  if (!firesTriggers_ || files_.session_.GetConfig()->GetTriggers(event).empty()) return;
+  if (files_.session_.GetConfig()->GetTriggers(event).empty()) return;
   RunAsSelf([&] { files_.FireNamespaceTrigger(event, status, GetPlaceIn(top)); });
 }

@@ -22,7 +22,6 @@ class VirtualFileSystem::TreeWalk {
   RealPath GetPlace() const { return GetPlaceIn(top_); }
   RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree
   void FireTrigger(TriggerEvent event, const Status& status, const RealPath& top) const;
-  void SuppressTriggers() { firesTriggers_ = false; }  // of a part of something larger
 
   VirtualFileSystem& files_;
   const RealPath top_;
@@ -34,5 +33,4 @@ class VirtualFileSystem::TreeWalk {
   std::string position_;  // in the system's encoding
   int depth_ = 0;
   unsigned members_ = 0;
-  bool firesTriggers_ = true;
 };

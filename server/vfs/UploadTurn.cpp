@@ -37,7 +37,7 @@ struct UploadTurn::Entry {
   File file, user;
   Place place;  // all 0 on this machine
   uint64_t begin;
-  VFileTime asked;
+  Moment asked;
   Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
   // it looks at `underWay`. So one of them sees the other.
@@ -59,7 +59,7 @@ struct UploadTurn::Table {
 
   struct Ended {
     File file;
-    VFileTime asked;
+    Moment asked;
   } ended[kRemembered];  // the latest uploads that had their file whole
   size_t endedCount;
 
@@ -270,7 +270,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::FileInUse);
     }
-    if (claim.isWhole && IsLate(claim.asked)) {
+    if (claim.isWhole && !claim.isNew && IsLate(claim.asked)) {
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -287,6 +287,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   if (!S_ISREG(found.st_mode)) return {};
   Claim whole = claim;
   whole.isWhole |= isNew;
+  whole.isNew = isNew;
   const Status status = Enter(Identify(found), whole);
   if (!status) return status;
   // Somebody may have found a new file first, and written to it.
@@ -302,8 +303,8 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 }
 
 // Clocks count some milliseconds at a time.
-bool UploadTurn::IsLate(VFileTime asked) const {
-  const VFileTime latest = asked + 50 * kFileTimeMillisecond;
+bool UploadTurn::IsLate(Moment asked) const {
+  const Moment latest = asked + 50ms;
   const auto isLater = [&](const auto& other) {
     return other.asked > latest && other.file == entry_->file;
   };

@@ -4,11 +4,11 @@
 
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <optional>
 #include <span>
 #include <string_view>
 
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/vfs/Status.h"
 
 class VFile;
@@ -42,6 +42,7 @@ class UploadTurn {
   // Only uploads are in the way of their like. Logging is to append what has an answer of its own
   // each time, and nobody ends it: a program may have its log open for days.
   enum class Kind { Upload, Appending, Reading, Logging };
+  using Moment = std::chrono::steady_clock::time_point;  // all daemons have this clock in common
   struct Claim {
     VString user;
     const VirtualFileSystem* channel = nullptr;  // none: shares with nobody
@@ -49,13 +50,14 @@ class UploadTurn {
     bool isShared = false;       // writes side by side with others that share the file
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
+    bool isNew = false;    // has just made the file, which may look like one that is gone
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
     bool isOpen = true;  // else it refuses others only from RefuseOthers on
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
-    VFileTime asked = VGetMonotonicTime();
+    Moment asked = std::chrono::steady_clock::now();
   };
   // None for a client that only reads, and keeps no writer out.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
@@ -138,7 +140,7 @@ class UploadTurn {
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
-  bool IsLate(VFileTime asked) const;
+  bool IsLate(Moment asked) const;
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void Leave();

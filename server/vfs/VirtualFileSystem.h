@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "Library/VUtils/system/VVolumeIterator.h"
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
@@ -152,15 +150,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // while somebody has it open to write.
   using VersionCheck = std::function<Status(const struct stat&)>;
   Status DeleteVersion(const VString& path, const VersionCheck& check);
-  using FileVersions = std::map<UploadTurn::File, UploadTurn::Written>;
   struct CopyOptions {
     bool isDeep = true;     // else the copy holds nothing
     bool replaces = false;  // the directory, or a link to one, that has the name
     // What didn't come along, by its place below the path: the rest is copied all the same.
     std::function<void(const VString& member, const Status&)> failed = {};
     std::function<void(const VString& member)> leftOut = {};  // neither a file nor a directory
-    // For a copy that takes the place of its source, and keeps all times and modes.
-    FileVersions* copied = nullptr;
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
@@ -298,14 +293,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsAllowed(Move move, const NamePlaces& found) const;
   bool MayReplace(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
-  bool IsWebDav() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
   bool IsTreeReplaced(const Move& move) const;
-  void FinishMove(const Move& move, const StatusCompletion& done);
-  Status MoveByCopy(const Move& move);
+  void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
-  Status RenameLocally(const VString& from, const VString& to, uint32_t flags = 0) const;
+  Status RenameLocally(const VString& from, const VString& to) const;
   // `spared` is a directory that must not go with the old tree, wherever it lies by then.
   Status ReplaceTree(const VString& destination, const std::function<Status()>& make,
                      const struct stat* spared = nullptr) const;

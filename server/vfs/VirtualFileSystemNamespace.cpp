@@ -202,10 +202,11 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
 
 // Over HTTP a directory that moves replaces whatever has the name, with all that it holds.
 bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
-  return IsWebDav() && move.isDirectory && (move.flags & rename_flag::kOverwrite);
+  return (protocol_ == Protocol::Http || protocol_ == Protocol::Https) && move.isDirectory &&
+         (move.flags & rename_flag::kOverwrite);
 }
 
-void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) {
+void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& done) const {
   const VString &from = move.from.GetTarget(), &to = move.to.GetTarget();
   const bool replacesTree = IsTreeReplaced(move);
   if (replacesTree && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
@@ -216,10 +217,8 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
     if (move.from.root || move.to.root) {
       isAllowed = [&](const auto& found) { return IsAllowed(move, found); };
     }
-    const Status status = replacesTree
-                              ? MoveOntoTree(move, isAllowed)
-                              : localFiles_->Rename(move.GetSource(), to, move.flags, isAllowed);
-    return done(status.GetId() == EXDEV && IsWebDav() ? MoveByCopy(move) : status);
+    return done(replacesTree ? MoveOntoTree(move, isAllowed)
+                             : localFiles_->Rename(move.GetSource(), to, move.flags, isAllowed));
   }
 
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
@@ -243,7 +242,7 @@ Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllo
   const std::string name = MakeFreeName("replaced");
   const Status swapped = localFiles_->RenameSwapping(source, to, name, isAllowed);
   if (swapped) {
-    const VString aside = VCombinePath(VGetDirectoryPart(source), name);
+    const VString aside = VCombinePath(VGetDirectoryPart(to), name);
     const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
     LogWhatIsLeft(to, aside, localFiles_->DeleteTree(aside, old));
     return {};
@@ -261,10 +260,9 @@ void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString&
                 PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
 }
 
-Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to,
-                                        uint32_t flags) const {
+Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) const {
   Status status;
-  localFiles_->Rename(from, to, flags, [&status](const Status& renamed) { status = renamed; });
+  localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
   return status;
 }
 
@@ -283,52 +281,6 @@ Status VirtualFileSystem::ReplaceTree(const VString& destination,
       destination, aside,
       made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination));
   return made;
-}
-
-// ---- To another disk. ----
-
-// WebDAV's clients know no other way, and servers of that kind do it for them. The original goes
-// once all of it is there, and what somebody has changed since stays.
-Status VirtualFileSystem::MoveByCopy(const Move& move) {
-  const RealPath &from = move.from, &to = move.to;
-  const HeldName oldName(from.GetTarget(), GetLinkRule(*this));
-  const HeldName newName(to.GetTarget(), GetLinkRule(*this));
-  struct stat original, present;
-  const bool mayDelete = oldName && newName && StatName(oldName, original) == 0 &&
-                         faccessat(oldName.GetFolder(), ".", W_OK | X_OK, AT_EACCESS) == 0;
-  if (!mayDelete) return Status::FromSystemResult(false);
-  if (!(move.flags & kReplacing) && StatName(newName, present) == 0) return Status(EEXIST);
-
-  session_.SettleUmask();
-  FileVersions copied;
-  bool isWhole = true;
-  const CopyOptions options{.failed = [](const VString&, const Status&) {},
-                            .leftOut = [&](const VString&) { isWhole = false; },
-                            .copied = &copied};
-  TreeCopy copy(*this, from, to, options);
-  const std::string made = MakeFreeName("moving");
-  Status status = copy.Run(oldName.GetFolder(), oldName.GetBareName().c_str(), newName.GetFolder(),
-                           made.c_str());
-  if (status && !isWhole) status = Status(EXDEV);
-  const VString place = VCombinePath(VGetDirectoryPart(to.GetTarget()), made);
-  if (status) {
-    status = IsTreeReplaced(move) ? PutInPlace(place, from, to, original)
-                                  : RenameLocally(place, to.GetTarget(), move.flags);
-  }
-  if (!status) {
-    copy.Discard(newName.GetFolder(), made.c_str());
-    return status;
-  }
-
-  TreeDeletion deletion(*this, from, [&copied](const struct stat& found) {
-    const auto known = copied.find(UploadTurn::Identify(found));
-    const bool isCopied = known != copied.end() && known->second == UploadTurn::Look(found);
-    return Status(isCopied ? 0 : msg::FileInUse);
-  });
-  deletion.SuppressTriggers();
-  const std::string name = oldName.GetBareName();
-  return S_ISDIR(original.st_mode) ? deletion.Run(oldName.GetFolder(), name.c_str())
-                                   : deletion.RunOnFile(oldName.GetFolder(), name.c_str());
 }
 
 // ---- Copies. ----

@@ -50,7 +50,7 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   // The same where rules hold for the places.
   Status Rename(const VString& from, const VString& to, uint32_t flags,
                 const PlaceRule& isAllowed) const;
-  // What had the new name gets `aside` in the old folder.
+  // What had the new name gets `aside` in its folder.
   Status RenameSwapping(const VString& from, const VString& to, const std::string& aside,
                         const PlaceRule& isAllowed) const;
   Status AddName(const VString& file, const VString& name, const PlaceRule& isAllowed) const;

@@ -63,6 +63,16 @@ class BanTest(ftps.FtpsTest):
             lambda: self.enterContext(tervox.connect(self.daemon, source)),
             lambda client, word: client.try_password(self.user.name, word) == "success")
 
+    def test_maintenance_bans_no_scripts(self):
+        self.serve(OPTIONS + "DenyHostsTemporarily yes")
+        run("touch /run/nologin")
+        for word in ["wrong"] + [self.user.password] * 4:
+            client = self.connect(source="127.0.0.2")
+            self.assertEqual(client.try_password(self.user.name, word)[:1], "5")
+        run("rm /run/nologin")
+        client = self.connect(source="127.0.0.2")
+        self.assertEqual(client.try_password(self.user.name, self.user.password)[:3], "230")
+
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"
         self.check(self.start(OPTIONS + f"DenyHostsFile {path}"))

@@ -219,29 +219,16 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.shell("ls -A . b; cat b/f"), ".:\na\nb\n\nb:\nf\nold\n")
 
     def test_moves_to_another_disk(self):
+        """Nothing happens, and the answer says what to do."""
         self.serve()
         run(f"""cd {self.home}; mkdir disk; mount -t tmpfs -o size=1M none disk
             chown {self.user.name} disk""")
-        self.shell("""mkdir -p tree/private disk/tree; echo new | tee f > tree/private/f
-            chmod 700 tree/private; chmod 604 f tree/private/f
-            touch -d 2001-02-03 f tree/private/f tree/private tree
-            echo old | tee disk/f > disk/tree/old""")
-        look = "find f tree -printf '%p %m %Ts %s\n' | sort"
-        before = self.shell(look)
-        self.expect(412, "MOVE", "/f", Destination="/disk/f", Overwrite="F")
-        self.expect(204, "MOVE", "/f", Destination="/disk/f")
-        self.expect(204, "MOVE", "/tree", Destination="/disk/tree")
-        self.assertEqual(self.shell(f"ls -A; cd disk; {look}"), f"disk\n{before}")
-
-        # Where a part can't come along, all stays.
-        self.shell("""mkdir links large closed; touch links/f closed/f; ln -s f links/link
-            truncate -s 2M large/f; chmod 500 closed""")
-        before = self.shell("ls -AR")
-        for status, source, target in ((502, "/links", "/disk/new"), (507, "/large", "/disk/tree"),
-                                       (507, "/large/f", "/disk/f"), (403, "/closed/f", "/disk/f")):
-            self.expect(status, "MOVE", source, Destination=target)
-        self.assertEqual(self.shell("ls -AR"), before)
-        self.assertEqual(self.read("disk/f"), b"new\n")
+        self.shell("mkdir -p tree disk/tree; echo new | tee f > tree/f; echo old | tee disk/f > disk/tree/f")
+        for name in "f", "tree":
+            self.assertIn(b"another disk", self.expect(502, "MOVE", f"/{name}",
+                                                       Destination=f"/disk/{name}").body)
+        self.assertEqual(self.shell("cat f tree/f disk/f disk/tree/f").split(),
+                         ["new", "new", "old", "old"])
 
     def test_destination_that_appears_after_the_check(self):
         self.serve()

@@ -52,8 +52,6 @@ class FakeUser : public VUnknown<IUser> {
                           IReportMessageParams&) override {
     return LogonOutcome::Allowed;
   }
-  bool loginsDisabled = false;
-  bool AreLoginsDisabled() const override { return loginsDisabled; }
   void SettleUmask(const IClientSession&, std::optional<mode_t>) override {}
   void LogOff() override {}
   void LogAuthenticationRejected(IClientSession&, const char*) override {}

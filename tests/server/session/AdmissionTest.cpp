@@ -110,12 +110,6 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   EXPECT_EQ(server_.bannedInFile, "192.0.2.8 3");
 
   Configure(settings + "ConnectionFilterTableV2 {{ip 192.0.2.9, access allow}}");
-  // A maintenance bans no scripts.
-  const auto excluded = NewSession();
-  excluded->Connect("192.0.2.10");
-  excluded->User().loginsDisabled = true;
-  for (int i = 0; i < 5; ++i) EXPECT_FALSE(excluded->OnAuthenticationFailure());
-
   const auto trusted = NewSession();
   trusted->Connect("192.0.2.9");
   for (int i = 0; i < 5; ++i) EXPECT_FALSE(trusted->OnAuthenticationFailure());

@@ -273,7 +273,7 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-// A tree on another file system is copied. Where a part of it can't be, all stays as it was.
+// What is there never leaves its place for a move that is refused.
 TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const TemporaryFolder elsewhere("/dev/shm");
   std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
@@ -281,24 +281,36 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   AddRoot("docs");
   Begin(Protocol::Http);
   std::filesystem::create_directory(elsewhere / "tree");
-  std::filesystem::create_symlink("file", elsewhere / "tree/link");
   std::filesystem::create_directory(folder / "docs/tree");
   WriteTestFile(folder / "docs/tree/file", "kept");
   const std::string before = Describe("docs");
+  const std::function<void()> look = [&] {
+    EXPECT_EQ(Describe("docs"), before);
+    rename_calls::atNextCall = look;
+  };
+  look();
   EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
             static_cast<uint32_t>(EXDEV));
   rename_calls::atNextCall = {};
   EXPECT_EQ(Describe("docs"), before);
-  EXPECT_TRUE(std::filesystem::is_symlink(elsewhere / "tree/link"));
+}
 
-  // Somebody saves a file while the others are copied.
-  std::filesystem::remove(elsewhere / "tree/link");
-  WriteTestFile(elsewhere / "tree/file", "first");
-  rename_calls::atNextCall = [&] {
-    rename_calls::atNextCall = [&] { WriteTestFile(elsewhere / "tree/file", "second"); };
-  };
-  EXPECT_EQ(Rename("/far/tree", "/docs/new", 0), msg::FileInUse);
-  EXPECT_EQ(ReadTestFile(elsewhere / "tree/file"), "second");
+// In a folder where each may rename only his own.
+TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
+  AddRoot("docs");
+  Begin(Protocol::Https);
+  std::filesystem::create_directories(folder / "docs/his/sub");
+  std::filesystem::create_directories(folder / "docs/others");
+  WriteTestFile(folder / "docs/others/file", "kept");
+  chmod(folder.GetPath().c_str(), 0755);
+  chmod((folder / "docs").c_str(), 01777);
+  ASSERT_EQ(chown((folder / "docs/his").c_str(), 65534, 0), 0);
+  const std::string before = Describe("docs");
+  listedUser->uid = 65534;
+  EXPECT_EQ(Rename("/docs/his", "/docs/others", rename_flag::kOverwrite),
+            static_cast<uint32_t>(EPERM));
+  listedUser->uid = 0;
+  EXPECT_EQ(Describe("docs"), before);
 }
 
 // Its loop runs on meanwhile.

@@ -32,7 +32,7 @@ class UploadTurnTest : public testing::Test {
 
 // Its session was still busy with a log-in when a later one came, and perhaps was done.
 TEST_F(UploadTurnTest, AnUploadThatWasAskedForEarlierIsNotTheLaterOne) {
-  const VFileTime before = VGetMonotonicTime() - kFileTimeSecond;
+  const auto before = std::chrono::steady_clock::now() - std::chrono::seconds(1);
   std::optional<UploadTurn> later(std::in_place);
   ASSERT_TRUE(later->Enter(file, {.user = "ann", .isWhole = true}));
   const auto enter = [&](const UploadTurn::File& which) {
@@ -43,6 +43,9 @@ TEST_F(UploadTurnTest, AnUploadThatWasAskedForEarlierIsNotTheLaterOne) {
   later.reset();
   EXPECT_EQ(enter(file), msg::UploadReplaced);
   EXPECT_EQ(enter({1, 3}), 0u);
+  // The system gives a new file the number of one that is gone.
+  EXPECT_TRUE(
+      UploadTurn().Enter(file, {.user = "ann", .isWhole = true, .isNew = true, .asked = before}));
   EXPECT_TRUE(UploadTurn().Enter(file, {.user = "ann", .isWhole = true}));
 }
 
