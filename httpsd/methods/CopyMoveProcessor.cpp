@@ -19,7 +19,7 @@ bool CopyMoveProcessor::ReadHeaders() {
   }
   const auto target = SplitRequestTarget(*destination);
   destination_ = target ? target->path : *destination;
-  if (!target || target->endsAtHash || !target->query.empty()) {
+  if (!target || target->endsAtHash) {
     Fail(MakeMessage(msg::AddressNotEncoded), GetFailureTitle());
     return false;
   }
