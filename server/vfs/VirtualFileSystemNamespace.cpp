@@ -12,8 +12,6 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/TreeCopy.h"
-#include "server/vfs/TreeDeletion.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
