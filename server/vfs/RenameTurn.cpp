@@ -11,7 +11,7 @@
 // File systems have one each, as a rule.
 struct Turns {
   bool areReady;
-  pthread_mutex_t locks[4096];
+  SharedMutex locks[4096];
 };
 static Turns* turns = nullptr;
 
@@ -26,14 +26,14 @@ bool RenameTurn::OpenTable(int* error, const char* path) {
   if (*error) return false;
   turns = static_cast<Turns*>(data);
   if (!turns->areReady) {
-    for (pthread_mutex_t& lock : turns->locks) InitializeSharedMutex(&lock);
+    for (SharedMutex& lock : turns->locks) lock.Initialize();
     turns->areReady = true;
   }
   memory.Unlock();
   return true;
 }
 
-static pthread_mutex_t* FindLock(dev_t volume) {
+static SharedMutex* FindLock(dev_t volume) {
   if (!turns) return nullptr;
   return &turns->locks[(major(volume) * 251 + minor(volume)) % std::size(turns->locks)];
 }
@@ -42,11 +42,11 @@ RenameTurn::RenameTurn(int folder, int longestWait) {
   struct stat status;
   if (fstat(folder, &status) != 0) return;
   lock_ = FindLock(status.st_dev);
-  const int error = lock_ ? LockSharedMutex(lock_, longestWait) : 0;
+  const int error = lock_ ? lock_->Lock(longestWait) : 0;
   isMine_ = error == 0;
   if (!isMine_) errno = error == ETIMEDOUT ? EBUSY : error;
 }
 
 RenameTurn::~RenameTurn() {
-  if (isMine_ && lock_) pthread_mutex_unlock(lock_);
+  if (isMine_ && lock_) lock_->Unlock();
 }

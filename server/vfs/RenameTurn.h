@@ -1,6 +1,6 @@
 #pragma once
 
-#include <pthread.h>
+#include "Library/VUtils/system/SharedMutex.h"
 
 // Renames on one file system wait for each other, whatever daemon they come from, as the system has
 // it for those between folders. So no folder moves between the last look at what the rules say of a
@@ -9,9 +9,9 @@ class RenameTurn {
  public:
   // For the master, before its first fork. The turns lie in a file that the daemons have in common;
   // where there can be none, each daemon has its own. False with an errno: then there are no turns.
-  static bool OpenTable(int* error, const char* path = "/run/tervox-renames");
+  static bool OpenTable(int* error, const char* path = "/run/tervox-rename-turns");
 
-  // In seconds. Whoever has the turn may be stopped, or hang with his disk.
+  // In seconds. Whoever has the turn may hang with his disk.
   static constexpr int kLongestWait = 20;
   explicit RenameTurn(int folder, int longestWait = kLongestWait);
   ~RenameTurn();
@@ -21,6 +21,6 @@ class RenameTurn {
   explicit operator bool() const { return isMine_; }  // false with the last error
 
  private:
-  pthread_mutex_t* lock_ = nullptr;
+  SharedMutex* lock_ = nullptr;
   bool isMine_ = false;
 };

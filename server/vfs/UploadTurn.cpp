@@ -13,6 +13,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "server/vfs/VfsMessages.h"
@@ -123,7 +124,7 @@ class UploadTurn::Access {
     if (free != used.end()) return &*free;
     if (table_->used == Table::kLimit) return nullptr;
     Entry& entry = table_->entries[table_->used];
-    InitializeSharedMutex(&entry.life);
+    InitializeRobustMutex(&entry.life);
     ++table_->used;
     return &entry;
   }

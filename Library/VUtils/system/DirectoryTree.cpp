@@ -71,14 +71,19 @@ static int OpenDirectory(int parent, const char* name) {
       [&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
 }
 
-// Closes the descriptor.
-static bool EmptyAndClose(int descriptor, const struct stat* spared) {
+// Does something with the entries, and closes the descriptor.
+template <class Work>
+static bool ReadAndClose(int descriptor, const Work& work) {
   DIR* stream = fdopendir(descriptor);
-  const bool isEmptied = stream && RemoveEntries(stream, spared);
+  const bool isDone = stream && work(stream);
   const int error = errno;
   stream ? closedir(stream) : close(descriptor);
   VSetLastError(error);
-  return isEmptied;
+  return isDone;
+}
+
+static bool EmptyAndClose(int descriptor, const struct stat* spared) {
+  return ReadAndClose(descriptor, [&](DIR* stream) { return RemoveEntries(stream, spared); });
 }
 
 static bool IsSameFile(int descriptor, const struct stat& other) {
@@ -106,6 +111,48 @@ bool RemoveDirectoryTreeAt(int parent, const char* name) {
 bool EmptyDirectory(int directory, const struct stat* spared) {
   const int descriptor = OpenDirectory(directory, ".");
   return descriptor != -1 && EmptyAndClose(descriptor, spared);
+}
+
+static bool CanEmpty(int parent, const char* name);
+
+// 0, or the error. In a sticky directory of somebody else only the own entries go, and a mount
+// never does.
+static int CheckRemoval(int directory, const struct stat& around, const char* name) {
+  struct stat entry;
+  if (fstatat(directory, name, &entry, AT_SYMLINK_NOFOLLOW) != 0) return errno;
+  const uid_t self = geteuid();
+  const bool isSticky = (around.st_mode & S_ISVTX) && self != 0 && around.st_uid != self;
+  if (isSticky && entry.st_uid != self) return EPERM;
+  if (entry.st_dev != around.st_dev) return EBUSY;
+  return !S_ISDIR(entry.st_mode) || CanEmpty(directory, name) ? 0 : errno;
+}
+
+static bool CanRemoveEntries(DIR* stream) {
+  const int directory = dirfd(stream);
+  struct stat around;
+  if (fstat(directory, &around) != 0) return false;
+  const bool mayWrite = faccessat(directory, ".", W_OK | X_OK, AT_EACCESS) == 0;
+  const int refusal = errno;
+  for (;;) {
+    errno = 0;
+    const dirent* const entry = readdir(stream);
+    if (!entry) return errno == 0;
+    const std::string_view name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    const int error = mayWrite ? CheckRemoval(directory, around, entry->d_name) : refusal;
+    if (error == 0 || error == ENOENT) continue;
+    VSetLastError(error);
+    return false;
+  }
+}
+
+static bool CanEmpty(int parent, const char* name) {
+  const int descriptor = OpenDirectory(parent, name);
+  return descriptor != -1 && ReadAndClose(descriptor, CanRemoveEntries);
+}
+
+bool CanEmptyDirectory(int directory) {
+  return CanEmpty(directory, ".");
 }
 
 bool RemoveDirectoryTree(const wchar_t* path) {

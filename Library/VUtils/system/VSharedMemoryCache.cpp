@@ -8,25 +8,16 @@
 
 #include <cerrno>
 #include <climits>
-#include <ctime>
 #include <thread>
+
+#include "Library/VUtils/system/SharedMutex.h"
 
 // The lock lies at the start of the block, the data behind it.
 static constexpr size_t kHeaderSize = 256;
-static_assert(sizeof(pthread_mutex_t) <= kHeaderSize);
+static_assert(sizeof(SharedMutex) <= kHeaderSize);
 
-static pthread_mutex_t* AsMutex(void* base) {
-  return static_cast<pthread_mutex_t*>(base);
-}
-
-int InitializeSharedMutex(pthread_mutex_t* mutex) {
-  pthread_mutexattr_t attributes;
-  pthread_mutexattr_init(&attributes);
-  pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
-  pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
-  const int error = pthread_mutex_init(mutex, &attributes);
-  pthread_mutexattr_destroy(&attributes);
-  return error;
+static SharedMutex* AsMutex(void* base) {
+  return static_cast<SharedMutex*>(base);
 }
 
 VSharedMemoryCache::~VSharedMemoryCache() {
@@ -46,7 +37,7 @@ bool VSharedMemoryCache::Create(size_t size, void** data, int* error) {
   if (data) *data = nullptr;
   const size_t length = kHeaderSize + size;
   void* base = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  const int failure = base == MAP_FAILED ? 0 : InitializeSharedMutex(AsMutex(base));
+  const int failure = base == MAP_FAILED ? 0 : AsMutex(base)->Initialize();
   if (failure) {
     munmap(base, length);
     errno = failure;
@@ -63,7 +54,7 @@ static bool BeginAnew(int file, size_t length) {
   if (errno != 0) return false;
   void* const base = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   if (base == MAP_FAILED) return false;
-  errno = InitializeSharedMutex(AsMutex(base));
+  errno = AsMutex(base)->Initialize();
   munmap(base, length);
   return errno == 0;
 }
@@ -95,39 +86,19 @@ void* VSharedMemoryCache::GetData() const {
   return base_ ? static_cast<char*>(base_) + kHeaderSize : nullptr;
 }
 
-static int LockForASecond(pthread_mutex_t* mutex) {
-  timespec end;
-  clock_gettime(CLOCK_MONOTONIC, &end);
-  end.tv_sec += 1;
-  return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
-}
-
-// A process that is killed just as the lock is handed to it takes the wake-up along, and the others
-// would sleep beside a free lock. So each looks again from time to time.
-int LockSharedMutex(pthread_mutex_t* mutex, int seconds) {
-  int result = pthread_mutex_trylock(mutex);
-  for (; seconds > 0 && (result == EBUSY || result == ETIMEDOUT); --seconds) {
-    result = LockForASecond(mutex);
-  }
-  // The last holder may have died and the lock is ours; saying so keeps it usable for those who
-  // come after.
-  if (result == EOWNERDEAD) return pthread_mutex_consistent(mutex);
-  return result == EBUSY ? ETIMEDOUT : result;
-}
-
 int VSharedMemoryCache::Lock() {
-  return base_ ? LockSharedMutex(AsMutex(base_), INT_MAX) : EINVAL;
+  return base_ ? AsMutex(base_)->Lock(INT_MAX) : EINVAL;
 }
 
 int VSharedMemoryCache::LockUnlessStuck() {
   if (!base_) return EINVAL;
-  const int result = LockSharedMutex(AsMutex(base_), isStuck_ ? 0 : 2);
+  const int result = AsMutex(base_)->Lock(isStuck_ ? 0 : 2);
   isStuck_ = result == ETIMEDOUT;
   return result;
 }
 
 int VSharedMemoryCache::Unlock() {
-  return base_ ? pthread_mutex_unlock(AsMutex(base_)) : EINVAL;
+  return base_ ? AsMutex(base_)->Unlock() : EINVAL;
 }
 
 unsigned VGetProcessorCount() {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <pthread.h>
-
 #include <cstddef>
 
 #include "Library/VUtils/objects/VUnknown.h"
@@ -28,7 +26,7 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   int Lock() override;
   int Unlock() override;
   // For what can be done without the data: gives up after two seconds, and from then on at once,
-  // until the lock is free again. A holder may be stopped, which outlasts any wait.
+  // until the lock is free again.
   int LockUnlessStuck();
 
  private:
@@ -38,12 +36,6 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   size_t length_ = 0;
   bool isStuck_ = false;
 };
-
-// A lock in shared memory. Whoever takes it after a holder that was killed gets EOWNERDEAD, and
-// calls pthread_mutex_consistent. Returns 0 or an errno.
-int InitializeSharedMutex(pthread_mutex_t* mutex);
-// ETIMEDOUT after that many seconds. The lock of a holder that was killed is taken over.
-int LockSharedMutex(pthread_mutex_t* mutex, int seconds);
 
 // Processors of this machine, 2 when unknown.
 unsigned VGetProcessorCount();

@@ -87,6 +87,25 @@ TEST(VSharedMemoryCache, OutlivesAHolderThatWasKilled) {
   }
 }
 
+TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
+  const auto cache = MakeObject<VSharedMemoryCache>();
+  ASSERT_TRUE(cache->Create(0, nullptr, nullptr));
+  const pid_t holder = fork();
+  if (holder == 0) {
+    cache->Lock();
+    raise(SIGSTOP);
+    _exit(0);
+  }
+  int status;
+  waitpid(holder, &status, WUNTRACED);
+  alarm(30);
+  EXPECT_EQ(cache->Lock(), 0);
+  alarm(0);
+  waitpid(holder, &status, 0);
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(cache->Unlock(), 0);
+}
+
 TEST(VSharedMemoryCache, HasNothingToLockWhenItCouldNotBeMade) {
   const auto cache = MakeObject<VSharedMemoryCache>();
   void* data = &data;
