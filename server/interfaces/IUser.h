@@ -65,6 +65,10 @@ class IUser : public IInsertSessionId {
   // Takes as long as PAM takes to refuse a wrong password. For refusals that have another reason,
   // as their speed would tell that the password was right.
   virtual void DelayRefusal(const wchar_t* service) = 0;
+  // PAM knows nothing of internal users. So it is asked about a name that no account has: that
+  // gives the same questions, and a refusal that takes as long.
+  virtual bool StartPamForNobody(PamSession& pam, const wchar_t* service) const = 0;
+  virtual bool IsInternalPassword(const VString& password) const = 0;
   // The account checks that follow a successful authentication method; then it opens the PAM
   // session and builds the environment. `partial`: more methods are required. `accountChecked`:
   // pam_acct_mgmt has already succeeded.

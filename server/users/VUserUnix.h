@@ -44,6 +44,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) override;
   bool Authenticate(const VString& password, const wchar_t* service) override;
   void DelayRefusal(const wchar_t* service) override;
+  bool StartPamForNobody(PamSession& pam, const wchar_t* service) const override;
+  bool IsInternalPassword(const VString& password) const override;
   LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                           const wchar_t* service, bool accountChecked,
                           IReportMessageParams& report) override;
@@ -126,7 +128,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   std::optional<bool> FindInLists(const VStringArray& users, const VStringArray& groups) const;
   bool IsConfinementKnown(const KovelConfig& config) const;
 
-  bool CheckInternalPassword(const VString& password);
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);

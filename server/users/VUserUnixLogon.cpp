@@ -39,27 +39,30 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
   const LoginWatch watch(*this);
   if (!IsInternalUser()) return CheckPassword(password, service);
-  if (CheckInternalPassword(password)) return true;
+  if (IsInternalPassword(password)) return true;
+  Log(topic::kAuthentication, VReportMessageParams(msg::InternalPasswordNotValid));
   DelayRefusal(service);
   return false;
 }
 
-// PAM itself refuses a name that no account has. So its rules say how long that takes, and their
-// counts of failures are nobody's.
+// PAM's rules say how long a refusal takes, and their counts of failures are nobody's.
 void VUserUnix::DelayRefusal(const wchar_t* service) {
   const LoginWatch watch(*this);
-  std::string nobody;
-  VFileNameToNative(JoinAccountName(UserDatabase::kDomain, GetUserName()), nobody);
   PamSession pam;
-  if (pam.Start(VString(service), nobody.c_str(), clientHost_) == PAM_SUCCESS) pam.Authenticate();
+  if (StartPamForNobody(pam, service)) pam.Authenticate();
 }
 
-bool VUserUnix::CheckInternalPassword(const VString& password) {
+bool VUserUnix::StartPamForNobody(PamSession& pam, const wchar_t* service) const {
+  std::string nobody;
+  VFileNameToNative(JoinAccountName(UserDatabase::kDomain, GetUserName()), nobody);
+  return pam.Start(VString(service), nobody.c_str(), clientHost_) == PAM_SUCCESS;
+}
+
+bool VUserUnix::IsInternalPassword(const VString& password) const {
+  if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
   // Text that doesn't decode would lose characters, and be as good as another password.
   const VUnicodeString text(password);
-  if (VString(text) == password && who_->internal->VerifyPassword(text)) return true;
-  Log(topic::kAuthentication, VReportMessageParams(msg::InternalPasswordNotValid));
-  return false;
+  return VString(text) == password && who_->internal->VerifyPassword(text);
 }
 
 bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {

@@ -48,6 +48,8 @@ class FakeUser : public VUnknown<IUser> {
   bool CheckRootLogon(IClientSession&, IReportMessageParams&) override { return true; }
   bool Authenticate(const VString&, const wchar_t*) override { return true; }
   void DelayRefusal(const wchar_t*) override {}
+  bool StartPamForNobody(PamSession&, const wchar_t*) const override { return false; }
+  bool IsInternalPassword(const VString&) const override { return false; }
   LogonOutcome CheckLogon(IClientSession&, bool, const char*, const wchar_t*, bool,
                           IReportMessageParams&) override {
     return LogonOutcome::Allowed;

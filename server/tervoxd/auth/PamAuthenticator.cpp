@@ -43,10 +43,16 @@ static int Transact(PamSession& pam, IUser& user) {
 
 void PamAuthenticator::Run(PamSession& pam, IUser& user) {
   const LoginWatch watch(user);  // Cancel waits for this thread
-  pam.SetConversation([this](int count, const pam_message** messages, pam_response** responses) {
-    return Converse(count, messages, responses);
+  pam.SetConversation([&](int count, const pam_message** messages, pam_response** responses) {
+    return Converse(user, count, messages, responses);
   });
-  const int result = Transact(pam, user);
+  int result;
+  if (user.IsInternalUser()) {
+    pam.Authenticate();
+    result = isInternalUserKnown_ ? PAM_SUCCESS : PAM_AUTH_ERR;
+  } else {
+    result = Transact(pam, user);
+  }
   pam.SetConversation({});
   GetDeferredProcedureDispatcher()->QueueCall(
       [self = VUnknownPointer<PamAuthenticator>::Retain(this), result] { self->Finish(result); });
@@ -84,7 +90,8 @@ static pam_response* MakeResponses(PamMessages messages, const std::vector<VStri
   return responses;
 }
 
-int PamAuthenticator::Converse(int count, const pam_message** list, pam_response** responses) {
+int PamAuthenticator::Converse(const IUser& user, int count, const pam_message** list,
+                               pam_response** responses) {
   if (count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
   const PamMessages messages(list, static_cast<size_t>(count));
   const auto questions = static_cast<uint32_t>(std::ranges::count_if(messages, IsQuestion));
@@ -98,19 +105,27 @@ int PamAuthenticator::Converse(int count, const pam_message** list, pam_response
        packet = MakeQuestions(messages, questions), questions] { self->Ask(packet, questions); });
   change_.wait(lock, [this] { return hasFailed_ || answers_; });
   if (hasFailed_) return PAM_CONV_ERR;
-  *responses = MakeResponses(messages, *std::exchange(answers_, {}));
+  const Answers answers = *std::exchange(answers_, {});
+  if (user.IsInternalUser()) {
+    const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
+    isInternalUserKnown_ = std::ranges::any_of(answers, isPassword);
+    if (isInternalUserKnown_) return PAM_CONV_ERR;  // PAM has nothing more to ask
+  }
+  *responses = MakeResponses(messages, answers);
   return *responses ? PAM_SUCCESS : PAM_BUF_ERR;
 }
 
 // ---- On the session's thread. ----
 
 void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
-  // PAM knows nothing of internal users, only of the account that they share. Clients try this
-  // method first, unasked, and nobody has guessed anything yet.
-  if (user.IsInternalUser()) return service_.AuthenticationFailed(*this, /*countFailure=*/false);
-
   VReportMessageParams error;
-  PamSession* const pam = user.StartPam(kPamService, error);
+  PamSession* pam;
+  if (user.IsInternalUser()) {
+    pam = user.StartPamForNobody(pamForNobody_, kPamService) ? &pamForNobody_ : nullptr;
+    if (!pam) error = pamForNobody_.GetLastError();
+  } else {
+    pam = user.StartPam(kPamService, error);
+  }
   if (!pam) {
     Log(msg::SessionError, error.GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
@@ -181,7 +196,8 @@ void PamAuthenticator::Finish(int result) {
   if (isCancelled_) return;
   thread_.join();
   if (result == PAM_SUCCESS && !hasFailed_) {
-    service_.AuthenticationSucceeded(*this, /*accountChecked=*/true);
+    const bool isAccountChecked = !GetSession().GetUser()->IsInternalUser();
+    service_.AuthenticationSucceeded(*this, isAccountChecked);
   } else {
     service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/users/PamSession.h"
 
-class PamSession;
-
-// "keyboard-interactive": PAM asks, and the client answers, any number of times.
+// "keyboard-interactive": PAM asks, and the client answers, any number of times. An internal user
+// hears the same questions, and his password is the answer that counts.
 //
 // PAM runs on a thread of its own and waits there for the answers. Only it uses the user's PAM
 // session meanwhile. What it has to say goes through the event loop, and its thread has ended
@@ -32,7 +32,8 @@ class PamAuthenticator final : public AuthenticatorBase {
 
   // On PAM's thread.
   void Run(PamSession& pam, IUser& user);
-  int Converse(int count, const pam_message** messages, pam_response** responses);
+  int Converse(const IUser& user, int count, const pam_message** messages,
+               pam_response** responses);
 
   // On the session's thread.
   void Ask(const SSH2::SSHPacketPointer& questions, uint32_t count);
@@ -44,6 +45,8 @@ class PamAuthenticator final : public AuthenticatorBase {
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // as many answers as the client owes
   std::thread thread_;
+  PamSession pamForNobody_;           // for an internal user
+  bool isInternalUserKnown_ = false;  // by his password; read when the thread has ended
 
   std::mutex mutex_;  // for what follows
   std::condition_variable change_;

@@ -6,6 +6,7 @@
 
 #include "Library/VUtils/text/Encoding.h"
 #include "server/tervoxd/auth/AuthenticationService.h"
+#include "server/users/PamSession.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/packet/UserauthMessages.h"
@@ -24,6 +25,7 @@ class LoginUser : public FakeUser {
   VUnicodeString deniedName;
   VUnicodeString ownName;  // that of the account, where clients know it by another
   int delayedRefusals = 0;
+  VString pamService;
   std::function<PamSession*()> startPam;
   std::function<void()> onNewName = [] {};
 
@@ -44,6 +46,10 @@ class LoginUser : public FakeUser {
     return given == password.c_str();
   }
   void DelayRefusal(const wchar_t*) override { ++delayedRefusals; }
+  bool StartPamForNobody(PamSession& pam, const wchar_t*) const override {
+    return pam.Start(pamService, "nobody", "192.0.2.7") == 0;
+  }
+  bool IsInternalPassword(const VString& given) const override { return given == password.c_str(); }
   LogonOutcome CheckLogon(IClientSession&, bool partial, const char*, const wchar_t*, bool,
                           IReportMessageParams& report) override {
     report.Reset(msg::ConnectionClosed);

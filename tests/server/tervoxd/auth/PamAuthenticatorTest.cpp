@@ -45,6 +45,7 @@ class PamAuthenticatorTest : public LoginTest {
     WriteTestFile("/etc/pam.d/" + service, "auth" + rule + "account" + rule + "password" + rule);
     Allow(*config, {L"keyboard-interactive", L"none"});
     client.emplace();
+    client->user.pamService = service.c_str();
     client->user.startPam = [this] {
       if (!pam) pam.emplace().Start(service.c_str(), "nobody", "192.0.2.7");
       return &*pam;
@@ -129,13 +130,22 @@ TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
   // Nor is he let in as another one, for whom a module has asked.
   script = [](const std::string&) { return pam_set_item(handle, PAM_USER, "root"); };
   EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
-  pam.reset();
-  // Not by what the account behind all internal users can do.
-  script = [](const std::string&) { return PAM_SUCCESS; };
+}
+
+// The questions are everybody's, and nothing that PAM says of his account lets him in.
+TEST_F(PamAuthenticatorTest, AsksInternalUsersForTheirOwnPassword) {
   client->user.isInternal = true;
-  EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
-  client->user.isInternal = false;
-  EXPECT_EQ(Begin(), "success, compression");
+  script = [](const std::string&) {
+    Ask({{PAM_PROMPT_ECHO_OFF, "Code:"}});
+    Ask({{PAM_PROMPT_ECHO_OFF, "Password:"}});
+    return PAM_SUCCESS;
+  };
+  EXPECT_EQ(Begin(), "ask [] Code:");
+  EXPECT_EQ(Answer({"1"}), "ask [] Password:");
+  EXPECT_EQ(Answer({"wrong"}), "failure [keyboard-interactive]");
+  EXPECT_EQ(Begin(), "ask [] Code:");
+  EXPECT_EQ(Answer({"1"}), "ask [] Password:");
+  EXPECT_EQ(Answer({"secret"}), "success, compression");
 }
 
 TEST_F(PamAuthenticatorTest, TakesOnlyTheAnswersThatWereAskedFor) {
