@@ -117,26 +117,30 @@ void LocalForward::Check(const HostnameResolution& target) {
       refusedBy_ = decision.position;
     }
   }
-  LookUpDenials();
+  LookUpDenials(target.isNameless);
 }
 
 // An address leads to its host, whatever the client has called it. So the hosts that the filter
 // denies are looked up, and where it denies domains, the names of the addresses. What comes after
 // the entries that allow them changes nothing.
-void LocalForward::LookUpDenials() {
+void LocalForward::LookUpDenials(bool isNameless) {
   lookups_ = 1;  // this one, which ends last if the others answer at once
   const auto allowed = addresses_;
   size_t last = 0;
   for (const AllowedAddress& each : allowed) last = std::max(last, each.position);
   bool deniesDomains = false;
-  for (const auto& entry :
-       std::span(session_->GetPortForwardFilterList().GetEntries()).first(last)) {
-    if (entry.IsAllow()) continue;
-    const VString name(entry.GetAddress());
-    if (entry.GetKind() == ConnectionFilterListEntry::Kind::Domain) {
-      deniesDomains = true;
-    } else if (entry.MatchName(name, channel_->GetTargetPort())) {
+  const std::span entries(session_->GetPortForwardFilterList().GetEntries());
+  for (size_t i = 0; i < last; ++i) {
+    const VString name(entries[i].GetAddress());
+    if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
+    if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
       LookUpDeniedHost(name);
+    } else if (isNameless) {
+      // The client has chosen to give a number, and any domain may have it.
+      addresses_.clear();
+      refusedBy_ = i + 1;
+    } else {
+      deniesDomains = true;
     }
   }
   if (deniesDomains) {
@@ -147,7 +151,8 @@ void LocalForward::LookUpDenials() {
 
 void LocalForward::LookUpDeniedHost(const VString& name) {
   const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name](
-                        const IReportMessageParams&, const HostnameResolution& found) {
+                        const IReportMessageParams& status, const HostnameResolution& found) {
+    self->NoteDoubt(name, status);
     for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
     self->EndLookup();
   };
@@ -158,13 +163,20 @@ void LocalForward::LookUpDeniedHost(const VString& name) {
 
 void LocalForward::LookUpDomain(const AddressPointer& address) {
   const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), address](
-                        const IReportMessageParams&, const HostnameResolution& found) {
+                        const IReportMessageParams& status, const HostnameResolution& found) {
+    self->NoteDoubt(address->ToNarrowString(false), status);
     if (!found.name.IsEmpty()) self->Deny(found.name, address);
     self->EndLookup();
   };
   ++lookups_;
   GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(deny).Get(), nullptr,
                                                     address.Get());
+}
+
+// While the name server is silent, nobody knows whether a filter denies the target.
+void LocalForward::NoteDoubt(const VString& lookedUp, const IReportMessageParams& status) {
+  if (status.GetMessageId() == 0 || HasNoName(status)) return;
+  doubt_ = lookedUp + ": " + VString(status.GetSingleLineTextTrimmed());
 }
 
 // Takes the address away if a filter before the one that allows it denies it by this name.
@@ -182,6 +194,10 @@ void LocalForward::EndLookup() {
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
+  }
+  if (!doubt_.IsEmpty()) {
+    return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
+                  MakeMessage(msg::PortForwardFailed).With(doubt_));
   }
   LogForSession(*session_, topic::kForward, MakeMessage(msg::PortForwardStarted));
   ConnectToNext();

@@ -25,9 +25,10 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void RefuseForLookup(const IReportMessageParams& status);
   FilterDecision AskFilter(const HostnameResolution& host) const;
   void Check(const HostnameResolution& target);
-  void LookUpDenials();
+  void LookUpDenials(bool isNameless);
   void LookUpDeniedHost(const VString& name);
   void LookUpDomain(const AddressPointer& address);
+  void NoteDoubt(const VString& lookedUp, const IReportMessageParams& status);
   void Deny(const VString& name, const AddressPointer& address);
   void EndLookup();
   void ConnectToNext();
@@ -46,4 +47,5 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   std::deque<AllowedAddress> addresses_;  // that are left to be tried
   size_t refusedBy_ = 0;                  // the position of the filter that was the first to refuse
   size_t lookups_ = 0;                    // for denials, that haven't ended
+  VString doubt_;                         // why one of them has told nothing
 };
