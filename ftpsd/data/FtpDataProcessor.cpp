@@ -25,7 +25,8 @@ FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSes
       session_(session),
       activity_(activity),
       needsProtection_(needsProtection),
-      listener_(MakeObject<PassiveListener>(std::bind_front(&FtpDataProcessor::Accept, this))) {}
+      listener_(MakeObject<PassiveListener>(std::bind_front(&FtpDataProcessor::IsClient, this),
+                                            std::bind_front(&FtpDataProcessor::Accept, this))) {}
 
 void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) const {
   event.SetBytesReceived(bytesReceived_);
@@ -57,6 +58,7 @@ void FtpDataProcessor::Detach() {
 AddressPointer FtpDataProcessor::Listen(VReportMessageParams& error) {
   const AddressPointer address = listener_->Open(*session_.GetServerAddress(), error);
   isPassive_ = static_cast<bool>(address);
+  wasSoughtByStranger_ = false;
   return address;
 }
 
@@ -67,13 +69,30 @@ uint32_t FtpDataProcessor::GetRefusal() const {
 
 // ---- Connecting. ----
 
+// A stranger may try all ports, and must not take the client's connection away. But he may also be
+// the client, who comes by another way, and wants to hear why nothing begins.
+bool FtpDataProcessor::IsClient(const IInternetAddress& peer) {
+  const bool isClient = IsSameHost(peer, *session_.GetClientAddress());
+  if (!isClient && !std::exchange(wasSoughtByStranger_, true) && transfer_) AwaitConnection();
+  return isClient;
+}
+
+// The client has as long as he had for his control connection.
+void FtpDataProcessor::AwaitConnection() {
+  constexpr uint32_t kSecondsBesideStranger = 5;
+  if (wasSoughtByStranger_) {
+    return connecting_.Set(kSecondsBesideStranger,
+                           [this] { FailConnection(msg::FtpDataFromStranger); });
+  }
+  connecting_.Set(static_cast<uint32_t>(GetServerConfig()->AuthenticationTimeout),
+                  [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+}
+
 void FtpDataProcessor::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
                               IInternetAddress* peer) {
   if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
-  if (!IsSameHost(*peer, *session_.GetClientAddress())) {
-    socket->Close();
-    return FailConnection(msg::FtpDataFromStranger);
-  }
+  wasSoughtByStranger_ = false;
+  if (transfer_) AwaitConnection();
   local_ = local;
   peer_ = peer;
   connection_ = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
@@ -170,10 +189,7 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer>
 void FtpDataProcessor::StartTransfer() {
   if (!transfer_) return RefuseConnection();
   if (state_ == State::Ready) return MoveData();
-  // The file is open meanwhile. The client has as long as he had for his control connection.
-  const int32_t seconds = GetServerConfig()->AuthenticationTimeout;
-  connecting_.Set(static_cast<uint32_t>(seconds),
-                  [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+  AwaitConnection();
   if (target_) Connect();
 }
 

@@ -58,8 +58,10 @@ class FtpDataProcessor final : private DataConnection::Owner {
   enum class State { None, Connecting, Negotiating, Ready };
   enum class Ending { Abort, Finish, Discard };  // as DataConnection has them
 
+  bool IsClient(const IInternetAddress& peer);
   void Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
               IInternetAddress* peer);
+  void AwaitConnection();
   void Connect();
   void OnConnected(SocketStatus status) override;
   void OnConnectionEstablished();
@@ -87,6 +89,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
 
   const VUnknownPointer<PassiveListener> listener_;
   bool isPassive_ = false;
+  bool wasSoughtByStranger_ = false;
   AddressPointer target_;      // of PORT or EPRT
   bool isRefused_ = false;     // what was prepared is not wanted: its transfer was refused
   uint32_t failureReply_ = 0;  // of the connection that was prepared last

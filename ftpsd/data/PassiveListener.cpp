@@ -27,7 +27,8 @@ AddressPointer PassiveListener::Open(const IInternetAddress& host, VReportMessag
 
 AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t port,
                                        VReportMessageParams& error) {
-  socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), /*backlog=*/1,
+  constexpr int kBacklog = 16;  // others may come before the client
+  socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), kBacklog,
                                /*keepAlive=*/false, error);
   AddressPointer address;
   if (socket_ && !socket_->GetLocalAddress(address.Receive())) Close();
@@ -41,6 +42,7 @@ void PassiveListener::Close() {
 void PassiveListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                                IInternetAddress* peer) {
   if (!socket_) return;  // it is being closed
+  if (status == 0 && !isClient_(*peer)) return socket->Close();
   Close();
   accepted_(status, socket, local, peer);
 }

@@ -3,13 +3,16 @@
 #include "Library/VUtils/net/VListenSocket.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
-// The port that a client is told by PASV or EPSV. It takes one connection.
+// The port that a client is told by PASV or EPSV. It takes his connection, and no other.
 class PassiveListener final : public VUnknown<IListenSocketSink> {
  public:
   using Accepted = std::function<void(SocketStatus status, ISocket* socket, IInternetAddress* local,
                                       IInternetAddress* peer)>;
 
-  explicit PassiveListener(Accepted accepted) : accepted_(std::move(accepted)) {}
+  using Check = std::function<bool(const IInternetAddress& peer)>;
+
+  PassiveListener(Check isClient, Accepted accepted)
+      : isClient_(std::move(isClient)), accepted_(std::move(accepted)) {}
 
   // On the next free port of the configured range, or on any. The address that it listens on; null
   // with the reason in `error`.
@@ -21,6 +24,7 @@ class PassiveListener final : public VUnknown<IListenSocketSink> {
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* peer) override;
 
+  const Check isClient_;
   const Accepted accepted_;
   VUnknownPointer<VListenSocket> socket_;
 };

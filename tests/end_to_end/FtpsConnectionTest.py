@@ -193,7 +193,13 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.check_replies(client, ("LIST", "150"))
         with socket.create_connection(address, 60, ("127.0.0.2", 0)) as stranger:
             self.assertEqual(stranger.recv(100), b"")
-        self.assertRegex(client.getline(), "425 .* does not match")
+        with socket.create_connection(address, 60) as data:
+            self.assertNotEqual(data.recv(100), b"")
+        self.assertRegex(client.getline(), "^226")
+        address = client.makepasv()
+        with socket.create_connection(address, 60, ("127.0.0.2", 0)):
+            self.check_replies(client, ("LIST", "150"))
+            self.assertRegex(client.getline(), "425 .* does not match")
         with socket.socket() as deaf:
             deaf.bind(("127.0.0.1", 0))
             self.check_replies(client, ("LIST", "425 Failed to open"),
