@@ -11,6 +11,7 @@
 #include "server/users/StrangerText.h"
 #include "server/users/VUserUnix.h"
 #include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/gssapi/GssapiLogin.h"
 #include "ssh/packet/SshMessages.h"
 
 using SSH2::DisconnectReason;
@@ -139,10 +140,16 @@ void ClientSessionUnix::StartRekeyTimer() {
   rekeyTimer_.Set(static_cast<uint32_t>(GetServerConfig()->KeyReExchangeTimeout),
                   [self = VUnknownPointer<ClientSessionUnix>::Retain(this)] {
                     self->StartRekeyTimer();
-                    const bool sparesPeer = GetServerConfig()->EnableKeyReExchangeCompatibility;
-                    SSH2::ITransport& transport = *self->transport_;
-                    if (!sparesPeer || transport.GetPacketPump().CanRekey()) transport.Rekey();
+                    if (self->CanPeerRekey()) self->transport_->Rekey();
                   });
+}
+
+// A client that has begun with a ticket needs a good one for each further exchange, too.
+bool ClientSessionUnix::CanPeerRekey() const {
+  SSH2::IPacketPump& pump = transport_->GetPacketPump();
+  const GssapiContextPointer context = SSH2::GetKexGssapiContext(pump);
+  if (context && context->HasExpired()) return false;
+  return !GetServerConfig()->EnableKeyReExchangeCompatibility || pump.CanRekey();
 }
 
 void ClientSessionUnix::StartKeepAliveTimer() {

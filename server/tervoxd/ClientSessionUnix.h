@@ -43,6 +43,7 @@ class ClientSessionUnix final : public CommonClientSession,
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
   void StartRekeyTimer();
+  bool CanPeerRekey() const;
   void StartKeepAliveTimer();
   void StopTimers() override;
 

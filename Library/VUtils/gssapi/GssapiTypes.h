@@ -11,6 +11,7 @@ using Status = uint32_t;
 inline constexpr Status kComplete = 0;
 inline constexpr Status kNoCredentials = 7 << 16;
 inline constexpr Status kNoContext = 8 << 16;
+inline constexpr uint32_t kIndefinite = 0xFFFFFFFF;  // a lifetime
 
 // The low 16 bits of a major status only inform, for example that another round is needed.
 constexpr bool IsError(Status major) {

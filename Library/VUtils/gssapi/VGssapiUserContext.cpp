@@ -97,9 +97,13 @@ bool VGssapiUserContext::AcceptContext(Bytes input, Token& output) {
   Free(delegated_);
   const gss::Buffer received = AsBuffer(input);
   gss::Buffer made;
+  uint32_t lifetime = gss::kIndefinite;
   status_ =
       gss_.accept_sec_context(&minor_, &context_, credential_, input.empty() ? nullptr : &received,
-                              nullptr, &peerName_, nullptr, &made, &flags_, nullptr, &delegated_);
+                              nullptr, &peerName_, nullptr, &made, &flags_, &lifetime, &delegated_);
+  if (lifetime != gss::kIndefinite) {
+    expiry_ = std::chrono::steady_clock::now() + std::chrono::seconds(lifetime);
+  }
   output = TakeToken(made);
   return Check(status_);
 }

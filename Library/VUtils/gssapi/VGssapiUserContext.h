@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <span>
 #include <vector>
 
@@ -38,6 +39,8 @@ class VGssapiUserContext final : public VUnknown<IUnknown> {
   // ---- After it. ----
   bool GetMic(Bytes message, Token& mic);
   bool VerifyMic(Bytes message, Bytes mic);
+  // Servers: the client's ticket is no longer good for another exchange, unless he gets a new one.
+  bool HasExpired() const { return std::chrono::steady_clock::now() >= expiry_; }
 
   // Before the exchange these tell what is requested.
   bool HasIntegrity() const { return flags_ & gss::kIntegrity; }
@@ -69,6 +72,7 @@ class VGssapiUserContext final : public VUnknown<IUnknown> {
   uint32_t flags_ = gss::kMutualAuthentication | gss::kIntegrity;
   gss::Status status_ = gss::kNoContext;  // of the last step of the exchange
   gss::Status minor_ = 0;
+  std::chrono::steady_clock::time_point expiry_ = std::chrono::steady_clock::time_point::max();
   VReportMessageParams lastError_;
 };
 
