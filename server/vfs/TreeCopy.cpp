@@ -99,6 +99,11 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   return status ? CopyMembers(source, made->GetDescriptor()) : status;
 }
 
+// Some file systems give all files to one user. There a copy has the mode and time that it gets.
+static bool IsSetIfOurs(int result) {
+  return result == 0 || VGetLastError() == EPERM;
+}
+
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
   if (hasNameRules_) {
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
@@ -119,8 +124,8 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   return Status::FromSystemResult(
       CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, &files_.session_) &&
-      fchmod(copy.GetDescriptor(), mode) == 0 &&
-      (!keepsTimes_ || futimens(copy.GetDescriptor(), times) == 0) && copy.Close());
+      IsSetIfOurs(fchmod(copy.GetDescriptor(), mode)) &&
+      (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.
@@ -186,6 +191,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
     if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
+    if (const Status allowed = CheckReplacement(to.GetTarget()); !allowed) return allowed;
   }
 
   session_.SettleUmask();

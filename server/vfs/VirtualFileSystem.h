@@ -295,6 +295,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
+  Status CheckReplacement(const VString& destination) const;
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;

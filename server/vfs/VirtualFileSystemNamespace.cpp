@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
@@ -234,9 +235,17 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   });
 }
 
+// Others may have their own in a tree, which would lie under a secret name once it is replaced.
+Status VirtualFileSystem::CheckReplacement(const VString& destination) const {
+  const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
+  const bool isPossible = !old || CanEmptyDirectory(old.GetDescriptor()) || errno == ENOTDIR;
+  return Status::FromSystemResult(isPossible);
+}
+
 // The old tree never leaves its name before the new one has it: the move may be refused.
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
   const VString source = move.GetSource(), &to = move.to.GetTarget();
+  if (const Status allowed = CheckReplacement(to); !allowed) return allowed;
   const std::string name = MakeFreeName("replaced");
   const Status swapped = localFiles_->RenameSwapping(source, to, name, isAllowed);
   if (swapped) {

@@ -220,26 +220,31 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   rename_calls::isOld = false;
 }
 
-// By then the move is done; what is left of the old tree is for the administrator.
-TEST_F(NamespaceTest, WhatCannotBeDeletedStopsNoMove) {
+// Others may have their own in a tree that is to be replaced.
+TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotDelete) {
   AddRoot("docs");
   Begin(Protocol::Https);
   std::filesystem::create_directories(folder / "docs/new/sub");
-  std::filesystem::create_directories(folder / "docs/old/kept");
-  WriteTestFile(folder / "docs/old/kept/file", "root's");
-  const auto log = MakeObject<RecordingDestination>();
-  GetReportRouter().AddDestination(log.Get());
+  std::filesystem::create_directories(folder / "docs/old/kept/empty");
   chmod(folder.GetPath().c_str(), 0755);
   for (const char* name : {"docs", "docs/new", "docs/old"}) {
     ASSERT_EQ(chown((folder / name).c_str(), 65534, 0), 0);
   }
+  const auto replace = [&] { return Rename("/docs/new", "/docs/old", rename_flag::kOverwrite); };
   listedUser->uid = 65534;
-  EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
+  const std::string before = Describe("docs");
+  EXPECT_EQ(replace(), static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Run([&](auto done) {
+              done(files->CopyTree("/docs/new", "/docs/old", {.replaces = true}));
+            }),
+            static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Describe("docs"), before);
+  chmod((folder / "docs/old/kept").c_str(), 01777);
+  EXPECT_EQ(replace(), static_cast<uint32_t>(EPERM));
+  std::filesystem::remove(folder / "docs/old/kept/empty");
+  EXPECT_EQ(replace(), 0u);
   listedUser->uid = 0;
-  GetReportRouter().RemoveDestination(log.Get());
   EXPECT_TRUE(std::filesystem::exists(folder / "docs/old/sub"));
-  ASSERT_EQ(log->texts.size(), 2u);
-  EXPECT_NE(log->texts[0].find("docs/.replaced-"), std::string::npos) << log->texts[0];
 }
 
 // One line for each request, however much a tree holds.
@@ -304,6 +309,7 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
   WriteTestFile(folder / "docs/others/file", "kept");
   chmod(folder.GetPath().c_str(), 0755);
   chmod((folder / "docs").c_str(), 01777);
+  chmod((folder / "docs/others").c_str(), 0777);
   ASSERT_EQ(chown((folder / "docs/his").c_str(), 65534, 0), 0);
   const std::string before = Describe("docs");
   listedUser->uid = 65534;
