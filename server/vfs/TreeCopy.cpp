@@ -9,6 +9,7 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -162,14 +163,11 @@ Status VirtualFileSystem::CheckNewDirectory(const RealPath& at) const {
 // `original` is what was copied: somebody may have moved it into the old tree.
 Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
                                      const struct stat& original) const {
-  const auto put = [&] {
-    struct stat found;
-    const HeldFile still(from.GetTarget(), GetLinkRule(*this));
-    const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-    return isThere && IsSameFile(found, original) ? RenameLocally(copy, to.GetTarget())
-                                                  : Status(EACCES);
-  };
-  return ReplaceTree(to.GetTarget(), put, &original);
+  struct stat found;
+  const HeldFile still(from.GetTarget(), GetLinkRule(*this));
+  const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
+  if (!isThere || !IsSameFile(found, original)) return Status(EACCES);
+  return ReplaceTree(copy, to.GetTarget(), PlaceRule(), &original);
 }
 
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
@@ -190,7 +188,8 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     // The old tree goes only where all of it may go, and all of the new one may come.
     constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
-    if (IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
+    const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
+    if (isWithin || IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
     if (const Status allowed = CheckReplacement(to.GetTarget()); !allowed) return allowed;
   }
 

@@ -299,9 +299,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
-  Status RenameLocally(const VString& from, const VString& to) const;
   // `spared` is a directory that must not go with the old tree, wherever it lies by then.
-  Status ReplaceTree(const VString& destination, const std::function<Status()>& make,
+  Status ReplaceTree(const VString& source, const VString& destination,
+                     const std::function<bool(const NamePlaces&)>& isAllowed,
                      const struct stat* spared = nullptr) const;
 
   // The log has one line for each request that changes names, however much a tree holds. Failures

@@ -242,22 +242,10 @@ Status VirtualFileSystem::CheckReplacement(const VString& destination) const {
   return Status::FromSystemResult(isPossible);
 }
 
-// The old tree never leaves its name before the new one has it: the move may be refused.
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
   const VString source = move.GetSource(), &to = move.to.GetTarget();
   if (const Status allowed = CheckReplacement(to); !allowed) return allowed;
-  const std::string name = MakeFreeName("replaced");
-  const Status swapped = localFiles_->RenameSwapping(source, to, name, isAllowed);
-  if (swapped) {
-    const VString aside = VCombinePath(VGetDirectoryPart(to), name);
-    const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
-    LogWhatIsLeft(to, aside, localFiles_->DeleteTree(aside, old));
-    return {};
-  }
-  const auto rename = [&] { return localFiles_->Rename(source, to, 0, isAllowed); };
-  if (swapped.GetId() == ENOENT) return rename();
-  const bool isUnknown = swapped.GetId() == EINVAL || swapped.GetId() == ENOSYS;
-  return isUnknown ? ReplaceTree(to, rename) : swapped;
+  return ReplaceTree(source, to, isAllowed);
 }
 
 void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString& aside,
@@ -267,27 +255,35 @@ void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString&
                 PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
 }
 
-Status VirtualFileSystem::RenameLocally(const VString& from, const VString& to) const {
-  Status status;
-  localFiles_->Rename(from, to, 0, [&status](const Status& renamed) { status = renamed; });
-  return status;
-}
+// The old tree never leaves its name before the new one has it: that may be refused, or somebody may
+// take the name.
+Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& destination,
+                                      const PlaceRule& isAllowed, const struct stat* spared) const {
+  const std::string name = MakeFreeName("replaced");
+  const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
+  const auto clear = [&] {
+    const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
+    LogWhatIsLeft(destination, aside, localFiles_->DeleteTree(aside, old, spared));
+  };
+  const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
+  if (swapped) {
+    clear();
+    return swapped;
+  }
+  const auto rename = [&] { return localFiles_->Rename(source, destination, 0, isAllowed); };
+  if (swapped.GetId() == ENOENT) return rename();
+  if (swapped.GetId() != EINVAL && swapped.GetId() != ENOSYS) return swapped;
 
-// The old tree is set aside, and comes back when `make` can't put a new one in its place.
-Status VirtualFileSystem::ReplaceTree(const VString& destination,
-                                      const std::function<Status()>& make,
-                                      const struct stat* spared) const {
-  const VString aside = VCombinePath(VGetDirectoryPart(destination), MakeFreeName("replaced"));
-  const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
-  const Status setAside = RenameLocally(destination, aside);
-  if (!setAside && setAside.GetId() != ENOENT) return setAside;
-
-  const Status made = make();
-  if (!setAside) return made;
-  LogWhatIsLeft(
-      destination, aside,
-      made ? localFiles_->DeleteTree(aside, old, spared) : RenameLocally(aside, destination));
-  return made;
+  // The file system can't swap names.
+  const Status setAside = localFiles_->Rename(destination, aside, 0, PlaceRule());
+  if (!setAside) return setAside.GetId() == ENOENT ? rename() : setAside;
+  const Status renamed = rename();
+  if (renamed) {
+    clear();
+  } else {
+    LogWhatIsLeft(destination, aside, localFiles_->Rename(aside, destination, 0, PlaceRule()));
+  }
+  return renamed;
 }
 
 // ---- Copies. ----

@@ -234,10 +234,9 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotDelete) {
   listedUser->uid = 65534;
   const std::string before = Describe("docs");
   EXPECT_EQ(replace(), static_cast<uint32_t>(EACCES));
-  EXPECT_EQ(Run([&](auto done) {
-              done(files->CopyTree("/docs/new", "/docs/old", {.replaces = true}));
-            }),
-            static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(
+      Run([&](auto done) { done(files->CopyTree("/docs/new", "/docs/old", {.replaces = true})); }),
+      static_cast<uint32_t>(EACCES));
   EXPECT_EQ(Describe("docs"), before);
   chmod((folder / "docs/old/kept").c_str(), 01777);
   EXPECT_EQ(replace(), static_cast<uint32_t>(EPERM));

@@ -84,7 +84,7 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
   EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
   EXPECT_EQ(Open("open.example"), kNotConnected);  // the first match decides
   EXPECT_EQ(Open("free.example"), kNotConnected);
-  EXPECT_EQ(Open("127.0.0.4"), kFiltered);      // which has no name, and may be in the farm
+  EXPECT_EQ(Open("127.0.0.4"), kFiltered);  // which has no name, and may be in the farm
 
   server.resolver.addresses.erase("host.example");
   EXPECT_EQ(Open("alias.example"), kNotConnected);
