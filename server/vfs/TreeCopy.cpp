@@ -160,14 +160,14 @@ Status VirtualFileSystem::CheckNewDirectory(const RealPath& at) const {
   return CheckCharacters(at.path, msg::CreateDirectory);
 }
 
-// `original` is what was copied: somebody may have moved it into the old tree.
 Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
-                                     const struct stat& original) const {
+                                     const Spared& spared) const {
   struct stat found;
   const HeldFile still(from.GetTarget(), GetLinkRule(*this));
   const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-  if (!isThere || !IsSameFile(found, original)) return Status(EACCES);
-  return ReplaceTree(copy, to.GetTarget(), PlaceRule(), &original);
+  if (!isThere || !IsSameFile(found, spared.source)) return Status(EACCES);
+  const Status allowed = CheckReplacement(to.GetTarget(), &spared);
+  return allowed ? ReplaceTree(copy, to.GetTarget(), PlaceRule(), &spared) : allowed;
 }
 
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
@@ -201,8 +201,10 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   if (status && options.isDeep) status = copy.Fill(source);
   if (options.replaces) {
     if (status) status = copy.GetFirstFailure();
-    if (status)
-      status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to, opened);
+    if (status) {
+      status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
+                          {opened, copy.GetBeginning()});
+    }
     if (!status) copy.Discard(name.GetFolder(), made.c_str());
   }
   if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });

@@ -11,7 +11,10 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
       : TreeWalk(files, top), check_(std::move(check)) {}
 
   // The top is `name` in that folder.
-  Status Run(int folder, const char* name) { return DeleteDirectory(folder, name); }
+  Status Run(int folder, const char* name) {
+    BeginAt(folder, name);
+    return DeleteDirectory(folder, name);
+  }
   Status RunOnFile(int folder, const char* name);
   using TreeWalk::GetPosition;
 

@@ -11,6 +11,29 @@ OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struc
   return OpenFolder(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, status));
 }
 
+void VirtualFileSystem::TreeWalk::BeginAt(int folder, const char* name) {
+  start_ = folder;
+  startName_ = *name ? std::string("/") + name : "";
+}
+
+bool VirtualFileSystem::TreeWalk::IsAt(std::string_view path) const {
+  if (path == "/") path = "";
+  const std::string_view folder(position_.data(), position_.rfind('/'));
+  return path.size() == startPath_.size() + folder.size() && path.starts_with(startPath_) &&
+         path.ends_with(folder);
+}
+
+bool VirtualFileSystem::TreeWalk::IsInTree(int folder) {
+  if (position_.empty()) return true;
+  const std::string path = ReadDescriptorPath(folder);
+  if (path.empty() || IsAt(path)) return true;
+  // The folders above the tree may have other names by now.
+  startPath_ = ReadDescriptorPath(start_);
+  if (startPath_.ends_with('/')) startPath_.pop_back();
+  startPath_ += startName_;
+  return IsAt(path);
+}
+
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
   if (depth_ == kDeepest) return Status(ELOOP);
@@ -19,6 +42,11 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
     position_.append("/").append(entry->d_name);
+    if (!IsInTree(folder.GetDescriptor())) {
+      position_.resize(length);
+      --depth_;
+      return {};
+    }
     if (Status status = work(entry->d_name, folder.GetType(*entry)); !status) return status;
     position_.resize(length);
   }

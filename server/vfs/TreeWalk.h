@@ -6,14 +6,20 @@
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
 // their names alone, and follows no link. So it stays in the folder that was checked, whatever
-// other users rename meanwhile.
+// other users rename meanwhile. What they move out of the tree is left alone: other rules may hold
+// where it has gone.
 class VirtualFileSystem::TreeWalk {
  protected:
   TreeWalk(VirtualFileSystem& files, const RealPath& top) : files_(files), top_(top) {}
 
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
   OpenFolder Open(int folder, const char* name, struct stat& status);
-  // Calls `work` for each name. Ends at the first failure, and when the session does.
+  // Where the tree begins: `name` in the folder, or without one the folder itself.
+  void BeginAt(int folder, const char* name = "");
+  // Whether what the walk has come to is still in the tree; `folder` holds it.
+  bool IsInTree(int folder);
+  // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
+  // moves the folder away.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
@@ -30,6 +36,10 @@ class VirtualFileSystem::TreeWalk {
  private:
   static constexpr int kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
+  bool IsAt(std::string_view path) const;
+
+  int start_ = -1;
+  std::string startName_, startPath_;
   std::string position_;  // in the system's encoding
   int depth_ = 0;
   unsigned members_ = 0;

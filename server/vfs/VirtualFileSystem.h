@@ -283,8 +283,14 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   class TreeDeletion;
   class TreeCopy;
   Status CopyFoundTree(const RealPath& from, const RealPath& to, const CopyOptions& options);
+  // What must not go with a tree that a copy replaces: the source, wherever it lies by then, and
+  // what has changed since the copy began.
+  struct Spared {
+    const struct stat& source;
+    const timespec& since;
+  };
   Status PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
-                    const struct stat& original) const;
+                    const Spared& spared) const;
   Status CheckNewDirectory(const RealPath& at) const;
 
   struct Move;
@@ -295,14 +301,13 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status PrepareMove(Move& move, const VString& to) const;
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
-  Status CheckReplacement(const VString& destination) const;
+  Status CheckReplacement(const VString& destination, const Spared* spared = nullptr) const;
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
-  // `spared` is a directory that must not go with the old tree, wherever it lies by then.
   Status ReplaceTree(const VString& source, const VString& destination,
                      const std::function<bool(const NamePlaces&)>& isAllowed,
-                     const struct stat* spared = nullptr) const;
+                     const Spared* spared = nullptr) const;
 
   // The log has one line for each request that changes names, however much a tree holds. Failures
   // are told by whoever answers the client.

@@ -236,10 +236,11 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
 }
 
 // Others may have their own in a tree, which would lie under a secret name once it is replaced.
-Status VirtualFileSystem::CheckReplacement(const VString& destination) const {
+Status VirtualFileSystem::CheckReplacement(const VString& destination, const Spared* spared) const {
   const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
-  const bool isPossible = !old || CanEmptyDirectory(old.GetDescriptor()) || errno == ENOTDIR;
-  return Status::FromSystemResult(isPossible);
+  const timespec* const since = spared ? &spared->since : nullptr;
+  if (!old || CanEmptyDirectory(old.GetDescriptor(), since) || errno == ENOTDIR) return {};
+  return Status(errno == EBUSY ? msg::FileInUse : static_cast<uint32_t>(errno));
 }
 
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
@@ -255,15 +256,17 @@ void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString&
                 PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
 }
 
-// The old tree never leaves its name before the new one has it: that may be refused, or somebody may
-// take the name.
+// The old tree never leaves its name before the new one has it: that may be refused, or somebody
+// may take the name.
 Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& destination,
-                                      const PlaceRule& isAllowed, const struct stat* spared) const {
+                                      const PlaceRule& isAllowed, const Spared* spared) const {
   const std::string name = MakeFreeName("replaced");
   const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
   const auto clear = [&] {
     const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
-    LogWhatIsLeft(destination, aside, localFiles_->DeleteTree(aside, old, spared));
+    Status cleared = spared ? CheckReplacement(aside, spared) : Status();
+    if (cleared) cleared = localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr);
+    LogWhatIsLeft(destination, aside, cleared);
   };
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {

@@ -229,17 +229,24 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 // ---- Copies. ----
 
 // An existing file must not be the source under another name. A link to nothing is not followed.
-static Status OpenCopy(VFile& target, const char* path, bool overwrite, const VFile& source,
-                       bool& isNew) {
-  isNew = target.Open(path, kWriteData, FileDisposition::CreateNew);
-  if (isNew) return {};
+static Status OpenCopy(VFile& target, const char* path, bool overwrite, const struct stat& source,
+                       std::optional<struct stat>& replaced) {
+  replaced.reset();
+  if (target.Open(path, kWriteData, FileDisposition::CreateNew)) return {};
   if (errno != EEXIST || !overwrite) return Status::FromSystemResult(false);
-  struct stat original, replaced;
   if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
-      !source.GetStatus(&original) || !target.GetStatus(&replaced)) {
+      !target.GetStatus(&replaced.emplace())) {
     return Status::FromSystemResult(false);
   }
-  return Status(IsSameFile(original, replaced) ? EACCES : 0);
+  return Status(IsSameFile(source, *replaced) ? EACCES : 0);
+}
+
+// What has begun to replace a text goes on without its client, who may not come back. But a file of
+// holes may be larger than any disk.
+static bool IsWorthFinishing(const struct stat& source, const struct stat& replaced) {
+  constexpr off_t kBlock = 512;
+  return S_ISREG(replaced.st_mode) && replaced.st_size > 0 &&
+         source.st_size / kBlock <= source.st_blocks;
 }
 
 // The way back from a status to the last error.
@@ -297,13 +304,14 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   UploadTurn turn;
   const UploadTurn::Claim claim{.user = VString(files_.GetSession().GetUser()->GetUserName()),
                                 .isWhole = true};
-  bool isNew = false;
+  std::optional<struct stat> replaced;
   const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
-    const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, source, isNew);
-    return status ? turn.EnterOpen(target, claim, isNew, mayBeGone) : status;
+    const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, original, replaced);
+    return status ? turn.EnterOpen(target, claim, /*isNew=*/!replaced, mayBeGone) : status;
   });
   if (!opened) return done(opened);
+  const bool isFinished = replaced && IsWorthFinishing(original, *replaced);
   done(Status::FromSystemResult(CopyData(source, static_cast<uint64_t>(original.st_size), target,
-                                         turn, isNew ? &files_.GetSession() : nullptr) &&
+                                         turn, isFinished ? nullptr : &files_.GetSession()) &&
                                 attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
 }

@@ -113,21 +113,27 @@ bool EmptyDirectory(int directory, const struct stat* spared) {
   return descriptor != -1 && EmptyAndClose(descriptor, spared);
 }
 
-static bool CanEmpty(int parent, const char* name);
+static bool IsLater(const timespec& time, const timespec* than) {
+  if (!than) return false;
+  return time.tv_sec != than->tv_sec ? time.tv_sec > than->tv_sec : time.tv_nsec > than->tv_nsec;
+}
+
+static bool CanEmpty(int parent, const char* name, const timespec* since);
 
 // 0, or the error. In a sticky directory of somebody else only the own entries go, and a mount
 // never does.
-static int CheckRemoval(int directory, const struct stat& around, const char* name) {
+static int CheckRemoval(int directory, const struct stat& around, const char* name,
+                        const timespec* since) {
   struct stat entry;
   if (fstatat(directory, name, &entry, AT_SYMLINK_NOFOLLOW) != 0) return errno;
   const uid_t self = geteuid();
   const bool isSticky = (around.st_mode & S_ISVTX) && self != 0 && around.st_uid != self;
   if (isSticky && entry.st_uid != self) return EPERM;
-  if (entry.st_dev != around.st_dev) return EBUSY;
-  return !S_ISDIR(entry.st_mode) || CanEmpty(directory, name) ? 0 : errno;
+  if (entry.st_dev != around.st_dev || IsLater(entry.st_ctim, since)) return EBUSY;
+  return !S_ISDIR(entry.st_mode) || CanEmpty(directory, name, since) ? 0 : errno;
 }
 
-static bool CanRemoveEntries(DIR* stream) {
+static bool CanRemoveEntries(DIR* stream, const timespec* since) {
   const int directory = dirfd(stream);
   struct stat around;
   if (fstat(directory, &around) != 0) return false;
@@ -139,20 +145,21 @@ static bool CanRemoveEntries(DIR* stream) {
     if (!entry) return errno == 0;
     const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
-    const int error = mayWrite ? CheckRemoval(directory, around, entry->d_name) : refusal;
+    const int error = mayWrite ? CheckRemoval(directory, around, entry->d_name, since) : refusal;
     if (error == 0 || error == ENOENT) continue;
     VSetLastError(error);
     return false;
   }
 }
 
-static bool CanEmpty(int parent, const char* name) {
+static bool CanEmpty(int parent, const char* name, const timespec* since) {
   const int descriptor = OpenDirectory(parent, name);
-  return descriptor != -1 && ReadAndClose(descriptor, CanRemoveEntries);
+  return descriptor != -1 &&
+         ReadAndClose(descriptor, [since](DIR* stream) { return CanRemoveEntries(stream, since); });
 }
 
-bool CanEmptyDirectory(int directory) {
-  return CanEmpty(directory, ".");
+bool CanEmptyDirectory(int directory, const timespec* since) {
+  return CanEmpty(directory, ".", since);
 }
 
 bool RemoveDirectoryTree(const wchar_t* path) {

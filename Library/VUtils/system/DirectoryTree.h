@@ -21,5 +21,5 @@ bool RemoveDirectoryTreeAt(int parent, const char* name);
 // Only what an open one holds; O_PATH will do. Ends with EBUSY at the directory that is spared.
 bool EmptyDirectory(int directory, const struct stat* spared = nullptr);
 // Whether that would succeed, as far as the permissions tell beforehand. Changes nothing; the last
-// error says why not.
-bool CanEmptyDirectory(int directory);
+// error says why not: EBUSY when something has changed after `since`.
+bool CanEmptyDirectory(int directory, const timespec* since = nullptr);

@@ -142,6 +142,38 @@ TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
       });
 }
 
+// What others move out of a tree, or save in one that is being replaced, is theirs.
+TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
+  std::string saved;
+  InterruptEach(
+      [&] {
+        saved.clear();
+        EXPECT_EQ(Delete("/docs/d"), 0u);
+        EXPECT_EQ(fs::exists(folder / "docs/kept") ? Describe("docs/kept") : "", saved);
+      },
+      [&] {
+        if (!fs::exists(folder / "docs/d/sub")) return;
+        fs::rename(folder / "docs/d/sub", folder / "docs/kept");
+        saved = Describe("docs/kept");
+      });
+  InterruptEach(
+      [&] {
+        saved.clear();
+        const uint32_t result = Copy("/docs/d", "/docs/old", {.replaces = true});
+        EXPECT_EQ(result, saved.empty() ? 0 : msg::FileInUse);
+        EXPECT_EQ(ReadTestFile(folder / "docs/old/sub/c"), saved.empty() ? "docs" : saved);
+      },
+      [&] {
+        const fs::directory_iterator entries(folder / "docs");
+        const auto isCopy = [](const auto& entry) {
+          return entry.path().filename().string().starts_with(".copying");
+        };
+        if (std::none_of(begin(entries), end(entries), isCopy)) return;  // it hasn't begun
+        usleep(10'000);  // the file system's clock may stand still for as long
+        WriteTestFile(folder / "docs/old/sub/c", saved = "theirs");
+      });
+}
+
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
   EXPECT_EQ(Copy("/docs/d", "/docs/d/sub/copy"), 0u);
   EXPECT_EQ(Describe("docs/d/sub/copy"),
