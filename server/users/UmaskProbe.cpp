@@ -9,7 +9,6 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/NumberText.h"
 #include "config/ServerConfig.h"
-#include "server/users/PamSession.h"
 #include "server/users/ProcessPipes.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -20,9 +19,7 @@ static constexpr std::chrono::seconds kLongestRun{5};
 static constexpr size_t kKeptOutput = 4'096;  // its end holds the answer
 
 static bool MayRunShell(const IUser& user, const IClientSession& session) {
-  const PamSession* const pam = user.GetPamSession();
-  return (!pam || pam->IsOpen()) &&
-         user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
+  return user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
          user.CheckAccess(session.GetConfig()->AccessControl, access_type::kShell);
 }
 

@@ -290,6 +290,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
   const std::optional<mode_t> pamUmask = OpenPamSession();  // which may make the home
+  if (!GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
   } catch (const std::system_error&) {  // the process can't work as the user

@@ -159,6 +159,16 @@ class UserRulesTest(tervox.DaemonTest):
         run("sed -i s/umask=037/umask=077/ /etc/pam.d/tervoxd")
         check("", "0077")
 
+    def test_nobody_gets_in_without_a_session_of_pam(self):
+        """Its modules may count log-ins, or mount the home."""
+        user = Account()
+        daemon = self.start()
+        self.connect(daemon, user).__enter__().close()
+        self.add_pam_rule("session required pam_deny.so")
+        with self.assertRaises(paramiko.AuthenticationException):
+            self.connect(daemon, user).__enter__()
+        daemon.wait_for_log("'OpenSession or GetEnvironment'")
+
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()
         write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard fsize 8\n")

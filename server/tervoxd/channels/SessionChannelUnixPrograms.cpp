@@ -10,7 +10,6 @@
 #include "server/interfaces/RunAs.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/SessionChannelUnix.h"
-#include "server/users/PamSession.h"
 #include "server/users/UserMessages.h"
 #include "ssh/packet/ConnectionMessages.h"
 
@@ -54,10 +53,6 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
     CloseChannel();
     return false;
   };
-  // Without it a program would escape the limits that PAM's modules set. The log-in has tried.
-  if (const PamSession* const pam = user.GetPamSession(); pam && !pam->IsOpen()) {
-    return fail(msg::ProgramWithoutPamSession, pam->GetLastError().GetSingleLineTextTrimmed());
-  }
   if (x11_) x11_->SaveCookie(environment_);
   ProcessPipes streams = terminal_ ? terminal_->GetProgramStreams() : ProcessPipes();
   VUnicodeString notice;

@@ -115,14 +115,6 @@ TEST_F(SessionChannel, WhoMayRunNothingGetsNothingForPrograms) {
   EXPECT_EQ(connection.TakeSent(), Lines(3, "failure 7"));
 }
 
-TEST_F(SessionChannel, RunsNothingWithoutAPamSession) {
-  SetPamService("session required pam_deny.so");
-  session->user = LogInAs("root");
-  Open();
-  Request("exec", "echo mine");
-  EXPECT_EQ(connection.TakeSent(), (Lines{"failure 7", "close 7"}));
-}
-
 TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
   WriteTestFile(folder / "motd", "Hello\nthere");
   session->config->MOTDPath.SetValue(Wide(folder / "motd"));
