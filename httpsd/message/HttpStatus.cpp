@@ -46,6 +46,7 @@ static constexpr struct {
     {msg::ContentLengthInvalid, kBadRequest},
     {EEXIST, kBadRequest},
     {EACCES, kForbidden},
+    {EPERM, kForbidden},
     {ENAMETOOLONG, kForbidden},
     {ENOTDIR, kForbidden},
     {msg::OverwriteForbidden, kForbidden},

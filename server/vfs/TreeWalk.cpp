@@ -25,13 +25,16 @@ bool VirtualFileSystem::TreeWalk::IsAt(std::string_view path) const {
 
 bool VirtualFileSystem::TreeWalk::IsInTree(int folder) {
   if (position_.empty()) return true;
-  const std::string path = ReadDescriptorPath(folder);
-  if (path.empty() || IsAt(path)) return true;
-  // The folders above the tree may have other names by now.
-  startPath_ = ReadDescriptorPath(start_);
-  if (startPath_.ends_with('/')) startPath_.pop_back();
-  startPath_ += startName_;
-  return IsAt(path);
+  for (;;) {
+    const std::string path = ReadDescriptorPath(folder);
+    if (path.empty() || IsAt(path)) return true;
+    // The folders above the tree may have other names by now, and may get them between two looks.
+    std::string start = ReadDescriptorPath(start_);
+    if (start.ends_with('/')) start.pop_back();
+    start += startName_;
+    if (start == startPath_) return false;
+    startPath_ = std::move(start);
+  }
 }
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {

@@ -118,6 +118,13 @@ static bool IsLater(const timespec& time, const timespec* than) {
   return time.tv_sec != than->tv_sec ? time.tv_sec > than->tv_sec : time.tv_nsec > than->tv_nsec;
 }
 
+// Also of the same volume.
+static bool IsMount(int parent, const char* name) {
+  struct statx status;
+  return statx(parent, name, AT_SYMLINK_NOFOLLOW, 0, &status) == 0 &&
+         (status.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+}
+
 static bool CanEmpty(int parent, const char* name, const timespec* since);
 
 // 0, or the error. In a sticky directory of somebody else only the own entries go, and a mount
@@ -130,7 +137,9 @@ static int CheckRemoval(int directory, const struct stat& around, const char* na
   const bool isSticky = (around.st_mode & S_ISVTX) && self != 0 && around.st_uid != self;
   if (isSticky && entry.st_uid != self) return EPERM;
   if (entry.st_dev != around.st_dev || IsLater(entry.st_ctim, since)) return EBUSY;
-  return !S_ISDIR(entry.st_mode) || CanEmpty(directory, name, since) ? 0 : errno;
+  if (!S_ISDIR(entry.st_mode)) return 0;
+  if (IsMount(directory, name)) return EBUSY;
+  return CanEmpty(directory, name, since) ? 0 : errno;
 }
 
 static bool CanRemoveEntries(DIR* stream, const timespec* since) {
