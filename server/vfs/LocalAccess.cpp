@@ -17,17 +17,18 @@
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/SystemPath.h"
 
-static std::string GetDescriptorPath(int descriptor) {
+namespace {
+
+std::string GetDescriptorPath(int descriptor) {
   return "/proc/self/fd/" + std::to_string(descriptor);
 }
 
+// Nothing when that fails.
 std::string ReadDescriptorPath(int descriptor) {
   char path[PATH_MAX];
   const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), path, sizeof path);
   return {path, length > 0 ? static_cast<size_t>(length) : 0};
 }
-
-namespace {
 
 bool IsInProc(int descriptor, const struct stat& status) {
   // Spares most files fstatfs, which is a round trip on a network file system.

@@ -35,9 +35,6 @@ class MemberOpener {
   dev_t harmless_ = 0;  // a volume that isn't /proc
 };
 
-// Where an open file lies by now; empty when nobody can tell.
-std::string ReadDescriptorPath(int descriptor);
-
 // An O_PATH descriptor of a file of any type.
 class HeldFile {
  public:

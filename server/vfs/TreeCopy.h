@@ -15,10 +15,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   // Makes its top, as `name` in the folder where `to` leads.
   Status Make(int folder, const char* name);
   // Then copies what the source holds. Its members fail one by one.
-  Status Fill(OpenFolder& source) {
-    BeginAt(source.GetDescriptor());
-    return CopyMembers(source, made_->GetDescriptor());
-  }
+  Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
   const Status& GetFirstFailure() const { return firstFailure_; }
   // When Make has made it, by the clock of its file system.
   const timespec& GetBeginning() const { return copy_.st_ctim; }

@@ -12,7 +12,7 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
 
   // The top is `name` in that folder.
   Status Run(int folder, const char* name) {
-    BeginAt(folder, name);
+    BeginIn(folder);
     return DeleteDirectory(folder, name);
   }
   Status RunOnFile(int folder, const char* name);

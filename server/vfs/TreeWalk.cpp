@@ -1,6 +1,8 @@
 #include "server/vfs/TreeWalk.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <cerrno>
 
@@ -11,49 +13,42 @@ OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struc
   return OpenFolder(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, status));
 }
 
-void VirtualFileSystem::TreeWalk::BeginAt(int folder, const char* name) {
-  start_ = folder;
-  startName_ = *name ? std::string("/") + name : "";
+void VirtualFileSystem::TreeWalk::Enter(int folder) {
+  struct stat status = {};
+  fstat(folder, &status);
+  folders_.push_back({folder, status.st_dev, status.st_ino});
 }
 
-bool VirtualFileSystem::TreeWalk::IsAt(std::string_view path) const {
-  if (path == "/") path = "";
-  const std::string_view folder(position_.data(), position_.rfind('/'));
-  return path.size() == startPath_.size() + folder.size() && path.starts_with(startPath_) &&
-         path.ends_with(folder);
-}
-
-bool VirtualFileSystem::TreeWalk::IsInTree(int folder) {
-  if (position_.empty()) return true;
-  for (;;) {
-    const std::string path = ReadDescriptorPath(folder);
-    if (path.empty() || IsAt(path)) return true;
-    // The folders above the tree may have other names by now, and may get them between two looks.
-    std::string start = ReadDescriptorPath(start_);
-    if (start.ends_with('/')) start.pop_back();
-    start += startName_;
-    if (start == startPath_) return false;
-    startPath_ = std::move(start);
+// By the folders' own links upwards: names may change at any moment.
+bool VirtualFileSystem::TreeWalk::IsInTree() const {
+  for (size_t i = folders_.size(); i > 1; --i) {
+    struct statx above;
+    const Folder& expected = folders_[i - 2];
+    if (statx(folders_[i - 1].descriptor, "..", AT_STATX_DONT_SYNC, STATX_INO, &above) == 0 &&
+        (above.stx_ino != expected.inode ||
+         makedev(above.stx_dev_major, above.stx_dev_minor) != expected.device)) {
+      return false;
+    }
   }
+  return true;
 }
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
-  if (depth_ == kDeepest) return Status(ELOOP);
-  ++depth_;
+  if (folders_.size() > kDeepest) return Status(ELOOP);
+  Enter(folder.GetDescriptor());
   const size_t length = position_.size();
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
-    position_.append("/").append(entry->d_name);
-    if (!IsInTree(folder.GetDescriptor())) {
-      position_.resize(length);
-      --depth_;
-      return {};
+    if (!IsInTree()) {
+      VSetLastError(0);
+      break;
     }
+    position_.append("/").append(entry->d_name);
     if (Status status = work(entry->d_name, folder.GetType(*entry)); !status) return status;
     position_.resize(length);
   }
-  --depth_;
+  folders_.pop_back();
   return Status(static_cast<uint32_t>(VGetLastError()));
 }
 

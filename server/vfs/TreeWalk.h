@@ -14,10 +14,10 @@ class VirtualFileSystem::TreeWalk {
 
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
   OpenFolder Open(int folder, const char* name, struct stat& status);
-  // Where the tree begins: `name` in the folder, or without one the folder itself.
-  void BeginAt(int folder, const char* name = "");
-  // Whether what the walk has come to is still in the tree; `folder` holds it.
-  bool IsInTree(int folder);
+  // The folder that holds the tree, for walks that end when somebody moves the whole.
+  void BeginIn(int folder) { Enter(folder); }
+  // Whether the folders that the walk has come through still lie within each other.
+  bool IsInTree() const;
   // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
   // moves the folder away.
   using Work = std::function<Status(const char* name, mode_t type)>;
@@ -34,13 +34,16 @@ class VirtualFileSystem::TreeWalk {
   MemberOpener opener_;
 
  private:
-  static constexpr int kDeepest = 256;  // mounts can make a cycle, and each level is held open
+  static constexpr size_t kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
-  bool IsAt(std::string_view path) const;
+  struct Folder {
+    int descriptor;
+    dev_t device;
+    ino_t inode;
+  };
+  void Enter(int folder);
 
-  int start_ = -1;
-  std::string startName_, startPath_;
-  std::string position_;  // in the system's encoding
-  int depth_ = 0;
+  std::vector<Folder> folders_;  // that are open, from the top
+  std::string position_;         // in the system's encoding
   unsigned members_ = 0;
 };

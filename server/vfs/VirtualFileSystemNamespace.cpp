@@ -277,14 +277,17 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& dest
   if (swapped.GetId() == ENOENT) return rename();
   if (swapped.GetId() != EINVAL && swapped.GetId() != ENOSYS) return swapped;
 
-  // The file system can't swap names.
+  // The file system can't swap names. Somebody may make a folder in between, which is empty at
+  // first and can be replaced.
   const Status setAside = localFiles_->Rename(destination, aside, 0, PlaceRule());
   if (!setAside) return setAside.GetId() == ENOENT ? rename() : setAside;
-  const Status renamed = rename();
+  constexpr uint32_t kOntoEmpty = rename_flag::kNative;
+  const Status renamed = localFiles_->Rename(source, destination, kOntoEmpty, isAllowed);
   if (renamed) {
     clear();
   } else {
-    LogWhatIsLeft(destination, aside, localFiles_->Rename(aside, destination, 0, PlaceRule()));
+    LogWhatIsLeft(destination, aside,
+                  localFiles_->Rename(aside, destination, kOntoEmpty, PlaceRule()));
   }
   return renamed;
 }

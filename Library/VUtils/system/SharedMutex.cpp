@@ -1,8 +1,9 @@
 #include "Library/VUtils/system/SharedMutex.h"
 
+#include <linux/futex.h>
 #include <signal.h>
-#include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <ctime>
 #include <fstream>
@@ -16,11 +17,6 @@ int InitializeRobustMutex(pthread_mutex_t* mutex) {
   const int error = pthread_mutex_init(mutex, &attributes);
   pthread_mutexattr_destroy(&attributes);
   return error;
-}
-
-int SharedMutex::Initialize() {
-  holder_ = 0;
-  return InitializeRobustMutex(&mutex_);
 }
 
 static int LockForASecond(pthread_mutex_t* mutex) {
@@ -39,9 +35,16 @@ static bool IsStopped(pid_t process) {
   return false;
 }
 
+// A robust lock is a word that holds its holder's number from the very moment when it is taken: the
+// system needs that, too.
+static pid_t GetHolder(const pthread_mutex_t& mutex) {
+  const int word = std::atomic_ref(const_cast<int&>(mutex.__data.__lock)).load();
+  return word & FUTEX_TID_MASK;
+}
+
 void SharedMutex::KillStoppedHolder() const {
-  const pid_t holder = holder_;
-  if (holder != 0 && IsStopped(holder) && holder_ == holder) kill(holder, SIGKILL);
+  const pid_t holder = GetHolder(mutex_);
+  if (holder != 0 && IsStopped(holder) && GetHolder(mutex_) == holder) kill(holder, SIGKILL);
 }
 
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
@@ -54,12 +57,6 @@ int SharedMutex::Lock(int seconds) {
   }
   // The last holder may have died and the lock is ours; saying so keeps it usable for those who
   // come after.
-  if (result == EOWNERDEAD) result = pthread_mutex_consistent(&mutex_);
-  if (result == 0) holder_ = getpid();
+  if (result == EOWNERDEAD) return pthread_mutex_consistent(&mutex_);
   return result == EBUSY ? ETIMEDOUT : result;
-}
-
-int SharedMutex::Unlock() {
-  if (holder_ == getpid()) holder_ = 0;
-  return pthread_mutex_unlock(&mutex_);
 }

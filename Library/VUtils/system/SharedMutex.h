@@ -1,9 +1,10 @@
 #pragma once
 
 #include <pthread.h>
-#include <sys/types.h>
 
-#include <atomic>
+// Whoever takes such a one after a holder that was killed gets EOWNERDEAD, and calls
+// pthread_mutex_consistent.
+int InitializeRobustMutex(pthread_mutex_t* mutex);
 
 // A lock in memory that processes share, which all its users may write. It outlives a holder that
 // was killed. It isn't recursive.
@@ -12,17 +13,12 @@
 // has waited a second for its lock is killed.
 class SharedMutex {
  public:
-  int Initialize();       // 0 or an errno, as all of these
-  int Lock(int seconds);  // ETIMEDOUT after these
-  int Unlock();
+  int Initialize() { return InitializeRobustMutex(&mutex_); }  // 0 or an errno, as all of these
+  int Lock(int seconds);                                       // ETIMEDOUT after these
+  int Unlock() { return pthread_mutex_unlock(&mutex_); }
 
  private:
   void KillStoppedHolder() const;
 
   pthread_mutex_t mutex_;
-  std::atomic<pid_t> holder_;
 };
-
-// Whoever takes such a one after a holder that was killed gets EOWNERDEAD, and calls
-// pthread_mutex_consistent.
-int InitializeRobustMutex(pthread_mutex_t* mutex);
