@@ -44,15 +44,16 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
   report.Reset(0);
   bool isSafe = true;
   for (Entry& entry : entries_) {
-    if (scope == Scope::Internal &&
-        !(database && database->GetEntity(VUnicodeString(entry.name)))) {
+    if (scope == Scope::Internal && !entry.isAllow) continue;  // it also means the system's
+    if (scope == Scope::Internal && !FindInternalAccount(entry.name, entry.isGroup, database)) {
       // The name may be one of the system's now.
       if (entry.principal && entry.principal->IsInternal()) entry.principal.reset();
       continue;
     }
 
     AccessControlPrincipal principal;
-    const PrincipalLookup lookup = principal.Resolve(entry.name, entry.isGroup, database);
+    const PrincipalLookup lookup = principal.Resolve(entry.name, entry.isGroup, database,
+                                                     /*isDenial=*/!entry.isAllow);
     const int error = VGetLastError();
     if (lookup == PrincipalLookup::Found) {
       entry.principal = principal;

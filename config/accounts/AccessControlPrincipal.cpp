@@ -15,32 +15,40 @@ static PrincipalLookup Judge(int error) {
   return isDoubtful ? PrincipalLookup::Doubtful : PrincipalLookup::SystemError;
 }
 
-static PrincipalLookup FindUser(const VString& name, uint32_t& id) {
+static PrincipalLookup FindUser(const VString& name, VString& account) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-  return entry ? (id = entry->pw_uid, PrincipalLookup::Found) : Judge(errno);
+  return entry ? (account = entry->pw_name, PrincipalLookup::Found) : Judge(errno);
 }
 
 // The groups that were ever found; sessions have those of the master.
-static std::map<VString, uint32_t> knownGroups;
+static std::map<VString, gid_t> knownGroups;
 
-static PrincipalLookup FindGroup(const VString& name, uint32_t& id) {
+static PrincipalLookup FindGroup(const VString& name, gid_t& id) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
   return entry ? (id = knownGroups[name] = entry->gr_gid, PrincipalLookup::Found) : Judge(errno);
 }
 
+const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
+                                              const UserDatabaseFile* database) {
+  const auto* const found = database ? database->GetEntity(VUnicodeString(name)) : nullptr;
+  return found && found->IsUser() != isGroup ? found : nullptr;
+}
+
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
-                                                const UserDatabaseFile* database) {
+                                                const UserDatabaseFile* database, bool isDenial) {
   AccessControlPrincipal found;
   found.isGroup_ = isGroup;
+  if (name == "*" && isGroup) return PrincipalLookup::Refused;
+  const auto* const internal = FindInternalAccount(name, isGroup, database);
+  if (internal) found.identifier_ = internal->GetSecurityIdentifier();
   if (name == "*") {
-    if (isGroup) return PrincipalLookup::Refused;
     found.isAllUsers_ = true;
-  } else if (const auto* entity = database ? database->GetEntity(VUnicodeString(name)) : nullptr) {
-    if (entity->IsUser() == isGroup) return PrincipalLookup::NotFound;
-    found.identifier_ = entity->GetSecurityIdentifier();
-  } else {
-    const PrincipalLookup lookup = isGroup ? FindGroup(name, found.id_) : FindUser(name, found.id_);
-    if (lookup != PrincipalLookup::Found) return lookup;
+  } else if (!internal || isDenial) {
+    const PrincipalLookup lookup =
+        isGroup ? FindGroup(name, found.group_) : FindUser(name, found.account_);
+    const bool isMissing =
+        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
+    if (lookup != PrincipalLookup::Found && !(internal && isMissing)) return lookup;
   }
   *this = found;
   return PrincipalLookup::Found;
@@ -53,12 +61,12 @@ PrincipalLookup AccessControlPrincipal::ResolveGroup(const VString& name) {
   if (isAnswered || known == knownGroups.end()) return lookup;
   *this = AccessControlPrincipal();
   isGroup_ = true;
-  id_ = known->second;
+  group_ = known->second;
   return PrincipalLookup::Found;
 }
 
 bool AccessControlPrincipal::Matches(const IUserInfo& user) const {
-  if (isAllUsers_) return true;
-  if (!identifier_.IsAbsent()) return user.MatchesIdentifier(identifier_);
-  return isGroup_ ? user.MatchesGroup(id_) : user.MatchesUser(id_);
+  if (isAllUsers_ || (IsInternal() && user.MatchesIdentifier(identifier_))) return true;
+  if (isGroup_) return group_ != UINT32_MAX && user.MatchesGroup(group_);
+  return !account_.IsEmpty() && user.MatchesUser(account_);
 }

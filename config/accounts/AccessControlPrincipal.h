@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Library/VUtils/text/VBasicString.h"
 #include "config/accounts/IUserInfo.h"
 #include "config/accounts/VSecurityIdentifier.h"
 
+class UserDatabaseEntity;
 class UserDatabaseFile;
 
 enum class PrincipalLookup {
@@ -14,13 +14,19 @@ enum class PrincipalLookup {
   SystemError,  // the account databases could not be asked; the last error tells why
 };
 
+// The user or group that the internal database has by this name, or null, as without a database.
+const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
+                                              const UserDatabaseFile* database);
+
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
 // database, or everybody ("*"). A new one matches nobody.
 class AccessControlPrincipal {
  public:
-  // `database` is the internal user database when it is enabled, else null; a name that it knows
-  // never falls back to the Unix accounts. Only Found changes the principal.
-  PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database);
+  // `database` is the internal user database when it is enabled, else null. A user or group that it
+  // knows by this name takes the place of the system's, but for a denial, which means both. Only
+  // Found changes the principal.
+  PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
+                          bool isDenial = false);
 
   // For a Unix group. While a directory fails, one that was found before is taken as it was, so
   // that nobody gets out of his groups.
@@ -32,6 +38,7 @@ class AccessControlPrincipal {
  private:
   bool isAllUsers_ = false;
   bool isGroup_ = false;
-  VSecurityIdentifier identifier_;  // absent for Unix accounts
-  uint32_t id_ = UINT32_MAX;        // uid or gid; no account has this one
+  VSecurityIdentifier identifier_;  // of the internal database, if it has the name
+  VString account_;                 // several may share a number
+  gid_t group_ = UINT32_MAX;        // no group has this one
 };

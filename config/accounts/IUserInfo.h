@@ -2,13 +2,15 @@
 
 #include <sys/types.h>
 
+#include "Library/VUtils/text/VBasicString.h"
+
 class VSecurityIdentifier;
 
 // Who somebody is, as access lists ask it.
 class IUserInfo {
  public:
   virtual ~IUserInfo() = default;
-  virtual bool MatchesUser(uid_t uid) const = 0;
+  virtual bool MatchesUser(const VString& account) const = 0;
   virtual bool MatchesGroup(gid_t gid) const = 0;  // the primary or a supplementary group
   virtual bool MatchesIdentifier(const VSecurityIdentifier& identifier) const = 0;
 };

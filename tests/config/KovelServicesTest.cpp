@@ -73,7 +73,7 @@ TEST_F(KovelTest, MethodsAreOfferedBeforeUsersAreKnown) {
 
 // An account of the internal database.
 struct InternalAccount : IUserInfo {
-  bool MatchesUser(uid_t) const override { return false; }
+  bool MatchesUser(const VString&) const override { return false; }
   bool MatchesGroup(gid_t) const override { return false; }
   bool MatchesIdentifier(const VSecurityIdentifier& other) const override {
     return other == identifier;

@@ -92,7 +92,7 @@ static pam_response* MakeResponses(PamMessages messages, const std::vector<VStri
 
 int PamAuthenticator::Converse(const IUser& user, int count, const pam_message** list,
                                pam_response** responses) {
-  if (count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
+  if (isInternalUserKnown_ || count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
   const PamMessages messages(list, static_cast<size_t>(count));
   const auto questions = static_cast<uint32_t>(std::ranges::count_if(messages, IsQuestion));
   const auto texts = static_cast<uint32_t>(std::ranges::count_if(messages, IsText));

@@ -24,18 +24,19 @@ constexpr uint32_t kNoAccount = 4711;
 
 class TestUser : public IUserInfo {
  public:
-  explicit TestUser(uint32_t id) : id_(id) {}  // and a group of that number
+  TestUser(const char* name, gid_t group) : name_(name), group_(group) {}
   explicit TestUser(const UserDatabaseEntity& internal)
       : identifier_(internal.GetSecurityIdentifier()) {}
 
-  bool MatchesUser(uid_t uid) const override { return uid == id_; }
-  bool MatchesGroup(gid_t gid) const override { return gid == id_; }
+  bool MatchesUser(const VString& account) const override { return account == name_; }
+  bool MatchesGroup(gid_t gid) const override { return gid == group_; }
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override {
     return identifier == identifier_;
   }
 
  private:
-  uint32_t id_ = kNoAccount;
+  VString name_ = "transfer";  // the account of all internal users
+  gid_t group_ = kNoAccount;
   VSecurityIdentifier identifier_;
 };
 
@@ -62,8 +63,8 @@ class AccessControlListTest : public testing::Test {
   UserDatabaseFile database_;
   AccessControlList list_;
   VReportMessageParams error_;
-  const TestUser root_{0};
-  const TestUser stranger_{kNoAccount};
+  const TestUser root_{"root", 0};
+  const TestUser stranger_{"stranger", kNoAccount};
 };
 
 TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
@@ -95,14 +96,21 @@ TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
 TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   const TestUser internal = AddInternalUser(L"Root");
   list_.AddAllowEntry("root", false, 0x1);
-  list_.AddAllowEntry("root", true, 0x2);  // a user there, so not the system's group either
+  list_.AddAllowEntry("root", true, 0x2);  // which is no user
   list_.AddAllowEntry("ALL_INTERNAL_USERS", true, 0x4);
   ASSERT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
-  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x2));
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x2));
   const TestUser member(database_.GetAllUsersGroup());
   EXPECT_TRUE(list_.IsAccessAllowed(member, 0x4));
+
+  // A denial holds all the same.
+  list_.AddAllowEntry("*", false, 0x8);
+  list_.AddDenyEntry("root", false, 0x8);
+  ASSERT_TRUE(Resolve());
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x8));
+  EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x8));
 
   // With the database switched off the names are the system's again.
   ASSERT_TRUE(list_.ResolveEntries(nullptr, AccessControlList::Scope::All, error_));

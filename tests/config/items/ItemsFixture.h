@@ -42,19 +42,19 @@ struct ItemOptions : VProfileStruct<ItemOptions> {
   }
 };
 
-// A Unix account, known by its numbers.
+// A Unix account.
 struct FakeAccount : IUserInfo {
-  FakeAccount(uid_t user, gid_t group) : user(user), group(group) {}
-  bool MatchesUser(uid_t uid) const override { return uid == user; }
+  FakeAccount(const char* user, gid_t group) : user(user), group(group) {}
+  bool MatchesUser(const VString& name) const override { return name == user; }
   bool MatchesGroup(gid_t gid) const override { return gid == group; }
   bool MatchesIdentifier(const VSecurityIdentifier&) const override { return false; }
 
-  uid_t user;
+  VString user;
   gid_t group;
 };
-inline const FakeAccount kRoot(0, 0);
-inline const FakeAccount kDaemon(1, 1);
-inline const FakeAccount kOther(12345, 12345);
+inline const FakeAccount kRoot("root", 0);
+inline const FakeAccount kDaemon("daemon", 1);
+inline const FakeAccount kOther("tervox-other", 12345);
 
 // All rights that a list grants.
 inline uint32_t GetRights(const AccessControlList& list, const IUserInfo& user) {

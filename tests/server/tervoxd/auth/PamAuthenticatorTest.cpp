@@ -136,12 +136,14 @@ TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
 TEST_F(PamAuthenticatorTest, AsksInternalUsersForTheirOwnPassword) {
   client->user.isInternal = true;
   script = [](const std::string&) {
-    Ask({{PAM_PROMPT_ECHO_OFF, "Code:"}});
-    Ask({{PAM_PROMPT_ECHO_OFF, "Password:"}});
+    for (const char* question : {"Code:", "Password:", "Again:"}) {
+      Ask({{PAM_PROMPT_ECHO_OFF, question}});
+    }
     return PAM_SUCCESS;
   };
   EXPECT_EQ(Begin(), "ask [] Code:");
   EXPECT_EQ(Answer({"1"}), "ask [] Password:");
+  EXPECT_EQ(Answer({"wrong"}), "ask [] Again:");
   EXPECT_EQ(Answer({"wrong"}), "failure [keyboard-interactive]");
   EXPECT_EQ(Begin(), "ask [] Code:");
   EXPECT_EQ(Answer({"1"}), "ask [] Password:");
