@@ -243,6 +243,7 @@ void KovelConfig::WarnOfShellCommands() const {
 }
 
 void KovelConfig::WarnOfMissingPaths() const {
+  static const VStringArray kBlanks = {L" ", L"\t"}, kQuotes = {L"\"\""};
   VReportMessageParams report;
   const auto check = [&report](const IProfileDataValidator& path) {
     if (!path.Validate(report)) LogConfigWarning(report);
@@ -256,9 +257,7 @@ void KovelConfig::WarnOfMissingPaths() const {
   }
   for (const auto& [event, command] : kCommands) {
     VArray<VUnicodeString> words;
-    (this->*command)
-        ->Tokenize(words, {L" ", L"\t"}, {L"\"\""}, /*skipEmpty=*/true,
-                   /*stripQuotes=*/true);
+    (this->*command)->Tokenize(words, kBlanks, kQuotes, /*skipEmpty=*/true, /*stripQuotes=*/true);
     if (words.IsEmpty()) continue;
     const ProfileFilename program((this->*command).GetName(), words[0]);
     if (words[0].find(L' ') != words[0].npos && !program.Validate(report)) {

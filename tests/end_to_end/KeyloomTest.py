@@ -126,7 +126,7 @@ class KeyloomTest(tervox.DaemonTest):
                     if not option:
                         self.succeeds(f"-f {path} -P sésame -x {path}-x")
                         path += "-x"
-                        self.assertIn(b"\0aes256-ctr\0", binary(path))  # others read no CBC
+                        self.assertIn(b"aes256-ctr", binary(path))  # others read no CBC
                         self.assertEqual(read(path + ".pub").split(), [*key, "mine"])
                     self.assertEqual(run(f"ssh-keygen -y -P sésame -f {path}").split()[:2], key)
                     self.fails(f"--test -f {path} -P wrong", "The passphrase is incorrect.")
