@@ -4,6 +4,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
+#include "config/accounts/ListedUser.h"
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 
@@ -22,7 +23,9 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   WarnOfMissingSwitches();
   if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
-  return Complete(error);
+  if (!Complete(error)) return false;
+  WarnOfLimitedMembers();
+  return true;
 }
 
 bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
@@ -252,16 +255,48 @@ void KovelConfig::WarnOfMissingPaths() const {
     check(ProfilePathname(SFTPVirtualDirectories.GetName(), root.directory));
   }
   for (const auto& [event, command] : kCommands) {
-    const std::wstring_view text = (this->*command).GetValue();
-    if (!text.starts_with(L'/')) continue;
-    const VUnicodeString program(text.substr(0, text.find_first_of(L" \t")));
-    check(ProfileFilename((this->*command).GetName(), program));
+    VArray<VUnicodeString> words;
+    (this->*command)
+        ->Tokenize(words, {L" ", L"\t"}, {L"\"\""}, /*skipEmpty=*/true,
+                   /*stripQuotes=*/true);
+    if (words.IsEmpty()) continue;
+    const ProfileFilename program((this->*command).GetName(), words[0]);
+    if (words[0].find(L' ') != words[0].npos && !program.Validate(report)) {
+      report.Reset(0);
+      WarnOfConfig(msg::CommandIsOneWord, (this->*command).GetOptionName(), words[0]);
+    } else if (words[0].find(L'/') == 0) {
+      check(program);
+    }
+  }
+}
+
+const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
+  const auto& database = UserDatabaseFile.GetUserDatabase();
+  return database.IsEnabled() ? &database : nullptr;
+}
+
+void KovelConfig::WarnOfSharedGroups() const {
+  const auto* const database = GetEnabledDatabase();
+  if (!database) return;
+  UserDatabaseUser anybody;
+  anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
+  const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    root.accessList.WarnOfSharedGroups(guest, root_right::kAll);
+  }
+  AccessControl->WarnOfSharedGroups(guest, access_type::kAll);
+  SFTPCommandControl->WarnOfSharedGroups(guest, sftp_command::kAll);
+}
+
+void KovelConfig::WarnOfLimitedMembers() const {
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    root.accessList.WarnOfLimitedMembers(VString(UserDatabaseLocalUserName), GetEnabledDatabase(),
+                                         root_right::kAll);
   }
 }
 
 bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {
-  const auto& database = UserDatabaseFile.GetUserDatabase();
-  const auto* accounts = database.IsEnabled() ? &database : nullptr;
+  const auto* const accounts = GetEnabledDatabase();
   VReportMessageParams outcome;
   error.Reset(0);
   const auto resolve = [&](auto& item) {
@@ -271,6 +306,8 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   resolve(AccessControl);
   resolve(SFTPCommandControl);
   resolve(SubconfigurationUserMap);
+  // Also at each log-in: the account may have joined a group since.
+  if (scope == AccessControlList::Scope::All) WarnOfSharedGroups();
   return error.GetMessageId() == 0;
 }
 

@@ -366,6 +366,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfPassivePorts() const;
   void WarnOfQuotedPasswords() const;
   void WarnOfShellCommands() const;
+  void WarnOfSharedGroups() const;
+  void WarnOfLimitedMembers() const;
+  const class UserDatabaseFile* GetEnabledDatabase() const;
 
   using Subconfigurations = std::map<VUnicodeString, ConfigText>;
   std::shared_ptr<const Subconfigurations> subconfigurations_ =

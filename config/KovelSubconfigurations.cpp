@@ -30,6 +30,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       VReportMessageParams error;
       KovelConfig config(*this);
       if (config.ApplySubconfiguration(subconfigurations_->at(entry.path), error)) {
+        config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();
         check(config, entry.path);
       } else {

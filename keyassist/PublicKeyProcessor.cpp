@@ -20,8 +20,8 @@ static VUnicodeString GetComment(const PublicKey& key) {
   comment.Replace(L'\t', L' ');  // an attribute has no other control characters
   comment.Trim();
   std::wstring_view bare = comment;
-  if (bare.starts_with(L'"')) bare.remove_prefix(1);
-  if (bare.ends_with(L'"')) bare.remove_suffix(1);
+  const bool isQuoted = bare.size() > 1 && bare.starts_with(L'"') && bare.ends_with(L'"');
+  if (isQuoted) bare = bare.substr(1, bare.size() - 2);
   return VUnicodeString(bare);
 }
 

@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "config/accounts/AccountMessages.h"
+#include "config/accounts/ListedUser.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ReadConfigFile.h"
 
@@ -15,6 +16,16 @@ void AccessControlList::AddAllowEntry(const VString& name, bool isGroup, uint32_
 void AccessControlList::AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,
                                      const ConfigPlace& place) {
   AddEntry({.name = name, .isAllow = false, .isGroup = isGroup, .rights = rights, .place = place});
+}
+
+void AccessControlList::AddMember(const VString& name, bool isGroup, uint32_t rights,
+                                  const ConfigPlace& place) {
+  AddEntry({.name = name,
+            .isAllow = true,
+            .isGroup = isGroup,
+            .rights = rights,
+            .place = place,
+            .isForBoth = true});
 }
 
 void AccessControlList::AddEntry(const Entry& added) {
@@ -44,16 +55,16 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
   report.Reset(0);
   bool isSafe = true;
   for (Entry& entry : entries_) {
-    if (scope == Scope::Internal && !entry.isAllow) continue;  // it also means the system's
+    if (scope == Scope::Internal && entry.isForBoth) continue;
     if (scope == Scope::Internal && !FindInternalAccount(entry.name, entry.isGroup, database)) {
       // The name may be one of the system's now.
       if (entry.principal && entry.principal->IsInternal()) entry.principal.reset();
       continue;
     }
 
-    AccessControlPrincipal principal;
-    const PrincipalLookup lookup = principal.Resolve(entry.name, entry.isGroup, database,
-                                                     /*isDenial=*/!entry.isAllow);
+    AccessControlPrincipal principal = entry.principal.value_or(AccessControlPrincipal());
+    const PrincipalLookup lookup =
+        principal.Resolve(entry.name, entry.isGroup, database, entry.isForBoth);
     const int error = VGetLastError();
     if (lookup == PrincipalLookup::Found) {
       entry.principal = principal;
@@ -102,6 +113,47 @@ uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
     if (entry.isAllow || entry.name == "*") rights &= ~entry.rights;
   }
   return rights;
+}
+
+static void Warn(uint32_t id, const VString& name, const ConfigPlace& place, const VString& other) {
+  VReportMessageParams warning = VReportMessageParams(id)
+                                     .With(name)
+                                     .With(std::to_string(place.line))
+                                     .With(place.file)
+                                     .With(other);
+  LogConfigWarning(warning);
+}
+
+void AccessControlList::WarnOfSharedGroups(const ListedUser& guest, uint32_t rights) const {
+  for (const Entry& entry : entries_) {
+    const bool isShared = entry.isGroup && !(entry.principal && entry.principal->IsInternal());
+    // What all internal users have or lack in any case.
+    if (!(entry.isAllow && isShared) && entry.IsFor(guest)) rights &= ~entry.rights;
+  }
+  for (const Entry& entry : entries_) {
+    if (!entry.isAllow || !entry.isGroup || !(entry.rights & rights) || !entry.IsFor(guest)) {
+      continue;
+    }
+    Warn(msg::GroupOfAllInternal, entry.name, entry.place, guest.GetAccount());
+  }
+}
+
+void AccessControlList::WarnOfLimitedMembers(const VString& sharedAccount,
+                                             const UserDatabaseFile* database,
+                                             uint32_t rights) const {
+  for (const Entry& user : entries_) {
+    const uint32_t own = user.rights & rights;
+    if (!user.isAllow || user.isGroup || own == rights || user.name == "*") continue;
+    const auto* const internal = database ? database->GetUser(VUnicodeString(user.name)) : nullptr;
+    const ListedUser member =
+        internal ? ListedUser(sharedAccount, *internal) : ListedUser(user.name);
+    for (const Entry& group : entries_) {
+      const uint32_t theirs = group.rights & rights;
+      const bool isMore = (own | theirs) == theirs && own != theirs;
+      if (!group.isAllow || !group.isGroup || !isMore || !group.IsFor(member)) continue;
+      Warn(msg::PermissionsAddUp, user.name, user.place, group.name);
+    }
+  }
 }
 
 bool AccessControlList::operator==(const AccessControlList& other) const {

@@ -7,6 +7,8 @@
 #include "config/accounts/AccessControlPrincipal.h"
 #include "config/profile/IParser.h"
 
+class ListedUser;
+
 // Which users and groups have which rights. The bits mean what the list's use says. Deny entries
 // win, allow entries add up; an empty list grants nothing.
 //
@@ -20,6 +22,9 @@ class AccessControlList {
                      const ConfigPlace& place = {});
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,
                     const ConfigPlace& place = {});
+  // Who is meant when the list itself is no permission: as for a denial, the internal user or group
+  // of that name and the system's.
+  void AddMember(const VString& name, bool isGroup, uint32_t rights, const ConfigPlace& place);
   void Clear() { entries_.clear(); }
 
   // Which entries are looked up: all or, after a change of the internal user database, those that
@@ -40,6 +45,14 @@ class AccessControlList {
   // wrote the list may take them for granted.
   uint32_t FindForgotten(uint32_t rights) const;
 
+  // Log which memberships allow more of the rights than the list seems to. The first is for groups
+  // of the system in which all internal users are by the account that they share; `guest` is one
+  // who has no other groups. The second is for users whose own permissions are fewer than a
+  // group's.
+  void WarnOfSharedGroups(const ListedUser& guest, uint32_t rights) const;
+  void WarnOfLimitedMembers(const VString& sharedAccount, const UserDatabaseFile* database,
+                            uint32_t rights) const;
+
   bool operator==(const AccessControlList& other) const;  // the same entries in the same order
 
  private:
@@ -49,6 +62,7 @@ class AccessControlList {
     bool isGroup;
     uint32_t rights;
     ConfigPlace place;
+    bool isForBoth = !isAllow;  // the internal account and the system's
     std::optional<AccessControlPrincipal> principal = {};
 
     bool IsFor(const IUserInfo& user) const { return principal && principal->Matches(user); }

@@ -35,7 +35,7 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
 }
 
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
-                                                const UserDatabaseFile* database, bool isDenial) {
+                                                const UserDatabaseFile* database, bool isForBoth) {
   AccessControlPrincipal found;
   found.isGroup_ = isGroup;
   if (name == "*" && isGroup) return PrincipalLookup::Refused;
@@ -43,12 +43,16 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
   if (internal) found.identifier_ = internal->GetSecurityIdentifier();
   if (name == "*") {
     found.isAllUsers_ = true;
-  } else if (!internal || isDenial) {
+  } else if (!internal || isForBoth) {
     const PrincipalLookup lookup =
         isGroup ? FindGroup(name, found.group_) : FindUser(name, found.account_);
-    const bool isMissing =
-        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
+    const bool isDoubtful = lookup == PrincipalLookup::Doubtful;
+    const bool isMissing = isDoubtful || lookup == PrincipalLookup::NotFound;
     if (lookup != PrincipalLookup::Found && !(internal && isMissing)) return lookup;
+    if (isDoubtful) {  // as it was found before
+      found.account_ = account_;
+      found.group_ = group_;
+    }
   }
   *this = found;
   return PrincipalLookup::Found;

@@ -23,10 +23,10 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
 class AccessControlPrincipal {
  public:
   // `database` is the internal user database when it is enabled, else null. A user or group that it
-  // knows by this name takes the place of the system's, but for a denial, which means both. Only
-  // Found changes the principal.
+  // knows by this name takes the place of the system's, unless both are wanted. Only Found changes
+  // the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
-                          bool isDenial = false);
+                          bool isForBoth = false);
 
   // For a Unix group. While a directory fails, one that was found before is taken as it was, so
   // that nobody gets out of his groups.

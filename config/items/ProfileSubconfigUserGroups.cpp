@@ -75,7 +75,7 @@ class EntryReader {
     VStringArray names;
     if (!parser_.ReadList(names, VString(VUnicodeString(value_)), report_)) return false;
     for (const VUnicodeString& name : names) {
-      members.AddAllowEntry(VString(Unquote(name)), isGroup, kMember, parser_.FindPlace(name));
+      members.AddMember(VString(Unquote(name)), isGroup, kMember, parser_.FindPlace(name));
       hasAll_ |= !isGroup && name == L"*";
     }
     return true;

@@ -147,7 +147,8 @@ class RootReader {
     }
     for (const auto& [name, permissions] : limited_) {
       if ((permissions & permissionsOfAll_) == permissionsOfAll_) continue;
-      parser_.Fail(report_, msg::PermissionsOfAll, name);
+      parser_.Fail(report_, msg::PermissionsAddUp, name);
+      report_.AddInsert(L"*");
       LogConfigWarning(report_);
     }
     return true;

@@ -104,6 +104,26 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option UserDatabaseLocalUserName in file 'FILE' on line 1 has the following invalid "
        "entries: no-such-user\n"
        "1 The option UserDatabaseLocalUserName has no effect without EnableUserDatabase\n"},
+      {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName root\n"
+       "AccessControl {login{AllowUsers{*} AllowGroups{root}}\n sftp{AllowUsers{*}}\n"
+       "scp{AllowGroups{daemon, root}}}\nSFTPVirtualDirectories {\n"
+       "Alias \"a\" {Directory \"/\" AllowGroups{root} AllowUsers{*:perm={list}}}\n"
+       "Alias \"b\" {Directory \"/\" AllowGroups{root, ALL_INTERNAL_USERS}}\n"
+       "Alias \"c\" {Directory \"/\" AllowGroups{root} DenyGroups{ALL_INTERNAL_USERS}}}",
+       [](Config) { return true; },
+       "1 What the group 'root' is allowed on line 8 : 'FILE' is allowed to all internal users, as "
+       "their account 'root' is a member.  If you mean that, allow it to the group "
+       "ALL_INTERNAL_USERS, too\n"
+       "1 What the group 'root' is allowed on line 4 : 'FILE' is allowed to all internal users, as "
+       "their account 'root' is a member.  If you mean that, allow it to the group "
+       "ALL_INTERNAL_USERS, too\n"},
+      {"SFTPVirtualDirectories {\n"
+       "Alias \"a\" {Directory \"/\" AllowUsers{root:perm={read}, bin:perm={read}}\n"
+       "AllowGroups{root}}\n"
+       "Alias \"b\" {Directory \"/\" AllowUsers{root:perm={read}} AllowGroups{root:perm={list}}}}",
+       [](Config) { return true; },
+       "1 The permissions of 'root' on line 2 : 'FILE' take nothing away, for those of 'root' are "
+       "added to them\n"},
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
       {"UploadCommand /bin/scan $Filepath || rm\nLoginCommand /bin/note '$User'\n"

@@ -31,6 +31,19 @@ TEST_F(KovelTest, CommandsBecomeTriggers) {
   }
 }
 
+TEST_F(KovelTest, MissingProgramsAreTold) {
+  KovelConfig config;
+  EXPECT_EQ(Load(config,
+                 "UploadCommand \"/bin/sh $Filepath\"\nDownloadCommand \"/none\" $Filepath\n"
+                 "FileDeleteCommand \"/bin/sh\" -c ls"),
+            "");
+  config.WarnOfMissingPaths();
+  EXPECT_EQ(Join(log_->texts),
+            "1 UploadCommand looks for a program named '/bin/sh $Filepath', for quotes make one "
+            "word of what they hold.  Put none around the whole command\n"
+            "1 Invalid path specified for key 'Download Command': '/none'\n");
+}
+
 TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   KovelConfig config;
   EXPECT_EQ(Load(config, "IdentProduct A\nIdentVersion 1\nUploadCommand a\nLoginCommand a"), "");

@@ -31,10 +31,10 @@ class KeysTest(keyassist.KeyassistTest):
     def manage_keys(self, options, **arguments):
         options = f"{LOG_IN} {options}"
         one, two = make_key(), make_key("ecdsa")
-        run(f"ssh-keygen -q -c -C 'first one' -f {one}; ssh-keygen -q -c -C zwölf -f {two}")
+        run(f"ssh-keygen -q -c -C 'first one' -f {one}; ssh-keygen -q -c -C 'zwölf, \"home\"' -f {two}")
         self.assertEqual(self.listed(f"{options} -a {one}.pub -a {two}.pub", **arguments),
                          sorted([(fingerprint(one), "ssh-ed25519", "first one"),
-                                 (fingerprint(two), "ecdsa-sha2-nistp256", "zwölf")]))
+                                 (fingerprint(two), "ecdsa-sha2-nistp256", 'zwölf, "home"')]))
         self.assertTrue(self.lets_in(one) and self.lets_in(two))
         self.assertEqual(self.listed(f"{options} -d {one}.pub -f {fingerprint(two)}", **arguments),
                          [])

@@ -34,6 +34,10 @@ def read(path):
         return file.read()
 
 
+def binary(path):
+    return base64.b64decode("".join(read(path).splitlines()[1:-1]))
+
+
 def mode(path):
     return stat.S_IMODE(os.stat(path).st_mode)
 
@@ -122,6 +126,7 @@ class KeyloomTest(tervox.DaemonTest):
                     if not option:
                         self.succeeds(f"-f {path} -P sésame -x {path}-x")
                         path += "-x"
+                        self.assertIn(b"\0aes256-ctr\0", binary(path))  # others read no CBC
                         self.assertEqual(read(path + ".pub").split(), [*key, "mine"])
                     self.assertEqual(run(f"ssh-keygen -y -P sésame -f {path}").split()[:2], key)
                     self.fails(f"--test -f {path} -P wrong", "The passphrase is incorrect.")
@@ -208,6 +213,11 @@ class KeyloomTest(tervox.DaemonTest):
         self.succeeds("-f key -x other")  # the same key again
         self.succeeds("-f other -y")
         self.assertEqual(self.succeeds("-f key -y /dev/stdout"), read("other.pub"))
+
+    def test_export_tells_of_a_replaced_format(self):
+        run("ssh-keygen -q -t ed25519 -N '' -f key")
+        self.assertIn("'key.pub' had OpenSSH's format", keyloom("-f key -y").stderr)
+        self.assertEqual(keyloom("-f key -y").stderr, "")
 
     def test_a_key_that_cannot_leave_its_token(self):
         folder = os.getcwd()

@@ -79,13 +79,13 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   } cases[] = {
       {"add -u ann -p one -n 'Ann Lee'", ""},
       {"ADD -u bob -p one", ""},
-      {"add -g staff -d 'All of us'", ""},
+      {"add -g team -d 'All of us'", ""},
       {"add -g guests", ""},
       {"add -u Ann -p one", "'Ann' already exists in the internal database.\n"},
       {"add -u cid -p ''", "The password must not be empty.\n"},
       {"add -g ' '", "Invalid group name, a group name cannot consist entirely of spaces.\n"},
-      {"mod -a -g staff ann", ""},
-      {"mod -a -g staff cid", "User does not exist.\n"},
+      {"mod -a -g team ann", ""},
+      {"mod -a -g team cid", "User does not exist.\n"},
       {"password -u ann -p two", ""},
       {"password -u cid -p two", "User does not exist.\n"},
       {"rm -u bob", ""},
@@ -103,8 +103,8 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetEntities().size(), 3u);  // with the built-in group
   EXPECT_TRUE(database.CheckPassword(L"ann", L"two"));
   EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
-  EXPECT_EQ(database.GetGroup(L"staff")->GetDescription(), L"All of us");
-  EXPECT_EQ(database.GetMembers(*database.GetGroup(L"staff")).size(), 1u);
+  EXPECT_EQ(database.GetGroup(L"team")->GetDescription(), L"All of us");
+  EXPECT_EQ(database.GetMembers(*database.GetGroup(L"team")).size(), 1u);
 }
 
 // The home goes by the name, and with it the keys that open the account.
@@ -120,6 +120,21 @@ TEST_F(UserloomTest, TellsOfHomesThatStay) {
     const Outcome outcome = Run(arguments);
     EXPECT_EQ(outcome.output.find("The folder '" + home + start), 0u) << outcome.output;
     EXPECT_EQ(outcome.status, 0);
+  }
+}
+
+TEST_F(UserloomTest, TellsOfAccountsThatItHides) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"add -g ROOT", "The system has a group 'ROOT'"},
+      {"rm -g root", ""},
+      {"add -u root -p one", "The system has a user 'root'"},
+      {"password -u root -p two", ""},
+      {"add -u users -p one", ""},  // which is a group there
+  };
+  for (const auto& [arguments, start] : cases) {
+    const Outcome outcome = Run(arguments);
+    EXPECT_EQ(outcome.output.substr(0, outcome.output.find(',')), start) << arguments;
+    EXPECT_EQ(outcome.status, 0) << arguments;
   }
 }
 
@@ -165,8 +180,8 @@ TEST_F(UserloomTest, ExplainsItsCommandLine) {
       {"add -u ann -p one -n", missing + "'add'."},
       {"add -u ann -p one Ann", invalid + "'Ann'."},
       {"add -u ann -p one -n Ann Lee", tooMany + "'add'."},
-      {"add -g staff -d", missing + "'add'."},
-      {"mod -g staff ann", invalid + "'-g'."},
+      {"add -g team -d", missing + "'add'."},
+      {"mod -g team ann", invalid + "'-g'."},
       {"RM -u", missing + "'rm'."},
   };
   for (const auto& [arguments, error] : cases) {
@@ -182,25 +197,27 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
   using namespace std::string_literals;
   const std::string nul = "Syntax error on line 2: The line contains a NUL character.\n";
   const std::pair<std::string, std::string> cases[] = {
-      {"add -g staff\n\0add -g more\n"s, nul},
-      {"add -g staff\nadd -u ann -p one\0two\n"s, nul},
-      {"add -u ann -p one\nmod -a -g staff ann\n", "Invalid command on line 2: mod\n"},
+      {"add -g team\n\0add -g more\n"s, nul},
+      {"add -g team\nadd -u ann -p one\0two\n"s, nul},
+      {"add -u ann -p one\nmod -a -g team ann\n", "Invalid command on line 2: mod\n"},
       {"\nadd -u ann  -p one\n", "Syntax error on line 2: Invalid command line argument ''.\n"},
       {"add -u ann -p one\n\nadd -g Ann\n",
        "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
       {"add -u ann -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
-      {"add -u ann -p \"o'ne two\" -n 'Ann Lee'\r\n\nADD -g staff -d O'Neil", ""},
+      {"add -u ann -p \"o'ne two\" -n 'Ann Lee'\r\n\nADD -g team -d O'Neil", ""},
   };
   for (const auto& [lines, error] : cases) {
     EXPECT_FALSE(std::filesystem::exists(path_));
     WriteTestFile(lines_, lines);
-    EXPECT_EQ(Run("args -f '" + lines_ + "'").output, error) << lines;
+    const std::string expected =
+        error.empty() ? "" : error + "Nothing of the file has been done.\n";
+    EXPECT_EQ(Run("args -f '" + lines_ + "'").output, expected) << lines;
   }
   const UserDatabaseFile database = Read();
   EXPECT_EQ(database.GetEntities().size(), 3u);
   EXPECT_TRUE(database.CheckPassword(L"ann", L"o'ne two"));
   EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
-  EXPECT_EQ(database.GetGroup(L"staff")->GetDescription(), L"O'Neil");
+  EXPECT_EQ(database.GetGroup(L"team")->GetDescription(), L"O'Neil");
 
   const std::string failure = "Unable to open args file '";
   EXPECT_EQ(Run("args -f /none").output, failure + "/none': No such file or directory\n");
@@ -239,7 +256,7 @@ TEST_F(UserloomTest, HidesPasswordsWhileItWaits) {
 // What a killed run has left stops the next one after ten seconds.
 TEST_F(UserloomTest, RefusesToReplaceATemporaryFile) {
   WriteTestFile(temporary_, "left");
-  const Outcome outcome = Run("add -g staff");
+  const Outcome outcome = Run("add -g team");
   EXPECT_EQ(outcome.status, 255);
   EXPECT_EQ(outcome.output, "Temporary file '" + temporary_ +
                                 "' already exists; please remove file and try again.\n");

@@ -6,6 +6,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "ssh/keys/KeyFileFormats.h"
 #include "ssh/keys/KeyFileMessages.h"
+#include "ssh/keys/OpenSSHPublicKeyFile.h"
 #include "ssh/packet/SshMessages.h"
 #include "tools/keyloom/Complain.h"
 #include "tools/keyloom/KeyloomMessages.h"
@@ -129,6 +130,12 @@ bool HoldsPrivateKey(const VUnicodeString& path, const PublicKey* kept = nullptr
   return store->IsLoginRequired() || store->GetPrivateKey(L"");
 }
 
+bool HoldsOpenSshPublicKey(const VUnicodeString& path) {
+  VReportMessageParams error;
+  if (!VFileStatus(path.c_str()).IsRegularFile()) return false;
+  return dynamic_cast<OpenSSHPublicKeyFile*>(OpenKeyStore(path.c_str(), error).Get()) != nullptr;
+}
+
 // ---- The operations. ----
 
 bool PrintKeyFingerprints(const VUnicodeString& path) {
@@ -224,7 +231,12 @@ bool ExportPublicKey(const Options& options) {
       options.outputFile.IsEmpty() ? options.keyFile + L".pub" : options.outputFile;
   const Answer answer = HoldsPrivateKey(path) ? AskToReplace(path) : Answer::Yes;
   if (answer != Answer::Yes) return answer == Answer::No;
-  return SavePublicKey(KeyFileFormat::StandardPublic, path, *key, options.comment, store.Get());
+  const bool wasOpenSsh = HoldsOpenSshPublicKey(path);
+  if (!SavePublicKey(KeyFileFormat::StandardPublic, path, *key, options.comment, store.Get())) {
+    return false;
+  }
+  if (wasOpenSsh) Complain(msg::FormatReplaced, path, options.keyFile);
+  return true;
 }
 
 bool ConvertToOpenSsh(const Options& options) {
@@ -236,7 +248,7 @@ bool ConvertToOpenSsh(const Options& options) {
   const Answer answer = isLoss ? AskToReplace(path) : Answer::Yes;
   if (answer != Answer::Yes) return answer == Answer::No;
   const KeyStorePointer file = CreateKeyFileByFormat(KeyFileFormat::OpenSSHPrivateV1, path.c_str());
-  return SavePrivateKey(*file, *source.key, source.passphrase, kOlderCipher) &&
+  return SavePrivateKey(*file, *source.key, source.passphrase, kCipher) &&
          SavePublicKey(KeyFileFormat::OpenSSHPublic, path + L".pub", key, /*comment=*/L"",
                        source.store.Get());
 }

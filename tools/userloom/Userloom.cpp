@@ -15,6 +15,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
+#include "config/accounts/AccessControlPrincipal.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
@@ -74,24 +75,40 @@ bool LoadSilently(KovelConfig& config, const VUnicodeString& path, VConsoleDesti
   return isLoaded;
 }
 
-std::set<VUnicodeString> ListUsers(const UserDatabase& database) {
-  std::set<VUnicodeString> names;
+using Names = std::set<VUnicodeString>;
+
+Names ListNames(const UserDatabase& database, bool ofUsers) {
+  Names names;
   for (const UserDatabaseEntity* const entity : database.GetEntities()) {
-    if (database.UserExists(entity->GetName())) names.insert(entity->GetName());
+    if (entity->IsUser() == ofUsers) names.insert(entity->GetName());
   }
   return names;
 }
 
 // The home goes by the name alone: whoever gets the name next has the files in it, and lets in who
 // has a key there.
-void TellOfHomes(const std::set<VUnicodeString>& names, const std::set<VUnicodeString>& others,
-                 const KovelConfig& config, uint32_t id) {
+void TellOfHomes(const Names& names, const Names& others, const KovelConfig& config, uint32_t id) {
   for (const VUnicodeString& name : names) {
     VUnicodeString home = config.UserDatabaseHomeDirectory;
     const bool isOwn =
         ReplaceToken(home, L"$USER", name.c_str(), /*caseSensitive=*/false) != home.npos;
     if (!isOwn || others.contains(name) || !VFileStatus(home.c_str()).Exists()) continue;
     Report(topic::kWarning, id, home, name);
+  }
+}
+
+// New names take the place of the system's; lists find them in any case.
+void TellOfHiddenAccounts(const Names& names, const Names& former, bool areUsers) {
+  for (const VUnicodeString& name : names) {
+    if (former.contains(name)) continue;
+    VUnicodeString lower = name;
+    lower.MakeLower();
+    AccessControlPrincipal account;
+    if (account.Resolve(VString(name), !areUsers, nullptr) != PrincipalLookup::Found &&
+        account.Resolve(VString(lower), !areUsers, nullptr) != PrincipalLookup::Found) {
+      continue;
+    }
+    Report(topic::kWarning, areUsers ? msg::SystemUserHidden : msg::SystemGroupHidden, name);
   }
 }
 
@@ -114,13 +131,16 @@ bool Run(const Command& command, const VUnicodeString& configPath, VConsoleDesti
     }
     return false;
   }
-  const auto before = ListUsers(database);
+  const Names users = ListNames(database, /*ofUsers=*/true);
+  const Names groups = ListNames(database, /*ofUsers=*/false);
   if (!command(database, error)) return false;
   if (!database.IsModified()) return true;
   if (!database.Save(error) || !database.CommitTemporaryFile(error)) return false;
-  const auto after = ListUsers(database);
-  TellOfHomes(after, before, config, msg::HomeExistsAlready);
-  TellOfHomes(before, after, config, msg::HomeStays);
+  const Names newUsers = ListNames(database, /*ofUsers=*/true);
+  TellOfHomes(newUsers, users, config, msg::HomeExistsAlready);
+  TellOfHomes(users, newUsers, config, msg::HomeStays);
+  TellOfHiddenAccounts(newUsers, users, /*areUsers=*/true);
+  TellOfHiddenAccounts(ListNames(database, /*ofUsers=*/false), groups, /*areUsers=*/false);
   return true;
 }
 

@@ -112,6 +112,11 @@ TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x8));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x8));
 
+  accountsError = ENOENT;  // so does a directory answer that can't be asked
+  ASSERT_TRUE(Resolve());
+  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x8));
+  accountsError = 0;
+
   // With the database switched off the names are the system's again.
   ASSERT_TRUE(list_.ResolveEntries(nullptr, AccessControlList::Scope::All, error_));
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3));

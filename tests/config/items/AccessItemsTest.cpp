@@ -132,4 +132,12 @@ TEST_F(ItemsTest, UserSubconfigs) {
   EXPECT_EQ(FindUserSubconfig(options_.Users, kRoot), L"/my root");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kDaemon), L"/groups");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kOther), L"/all");
+
+  // A new group of the user database takes it from nobody: it may hold limits.
+  UserDatabaseFile database;
+  UserDatabaseGroup group;
+  VReportMessageParams report;
+  ASSERT_TRUE(group.SetName(L"daemon", report) && database.AddGroup(group, report));
+  EXPECT_TRUE(options_.Users.ResolveEntries(&database, AccessControlList::Scope::All, report));
+  EXPECT_EQ(FindUserSubconfig(options_.Users, kDaemon), L"/groups");
 }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <vector>
+
+#include "config/accounts/IUserInfo.h"
+#include "config/accounts/UserDatabaseEntity.h"
+
+// A user as access lists will see him once he has logged in.
+class ListedUser : public IUserInfo {
+ public:
+  // An internal user works as `account`, which is his own for one of the system. Without such an
+  // account, or its groups, only the internal ones count.
+  explicit ListedUser(const VString& account, const UserDatabaseUser& internal = {});
+
+  const VString& GetAccount() const { return account_; }
+
+  bool MatchesUser(const VString& account) const override { return account == account_; }
+  bool MatchesGroup(gid_t gid) const override;
+  bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
+
+ private:
+  VString account_;
+  std::vector<gid_t> groups_;
+  UserDatabaseUser internal_;
+};
