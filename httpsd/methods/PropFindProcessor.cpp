@@ -13,19 +13,23 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   if (!request_) return RefuseMalformed(msg::XmlNotConforming);
 
   SSH2::SftpAttrib attributes(6);
-  Status status = file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes);
+  // Who may only upload looks at what he has sent all the same.
+  Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
-    handle_->SuppressAccessLog();
     request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
-    if (IsDirectory(attributes) && GetDepth() != 0) {
-      status = AddMembers(std::move(handle_), path_, 0);
-    }
+    if (IsDirectory(attributes) && GetDepth() != 0) status = AddTopMembers();
   }
   if (!status) {
     LogFailure(path_, status);
     return sink_.SendError(status.GetReport(), "The resource you requested was not found.");
   }
   if (SendMultiStatus()) sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
+}
+
+Status PropFindProcessor::AddTopMembers() {
+  VUnknownPointer<IDirectoryHandle> directory;
+  const Status opened = file_calls::OpenDirectory(GetFiles(), path_, directory);
+  return opened ? AddMembers(directory, path_, 0) : opened;
 }
 
 // A listing that breaks off is a failure: clients would delete what they don't find in it.

@@ -11,6 +11,7 @@ class PropFindProcessor final : public PropertyProcessor {
 
  private:
   void ProcessRequest(const XmlNode* root) override;
+  Status AddTopMembers();
   Status AddMembers(HandlePointer directory, const std::string& path, int depth);
   void LogFailure(const std::string& path, const Status& status);
 

@@ -40,7 +40,11 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
   if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
-  FireTrigger(TriggerEvent::FolderCreate, status, target_);
+  if (status && options_.replaces) {
+    created_.push_back(GetPlaceIn(target_));
+  } else {
+    FireTrigger(TriggerEvent::FolderCreate, status, GetPlaceIn(target_));
+  }
   if (!status) return status;
 
   struct stat opened;
@@ -53,6 +57,10 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
   const Status status = MakeDirectory(folder, name, made_);
   if (!status) return status;
   return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
+}
+
+void VirtualFileSystem::TreeCopy::ReportFolders() const {
+  for (const RealPath& place : created_) FireTrigger(TriggerEvent::FolderCreate, {}, place);
 }
 
 void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
@@ -205,7 +213,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
       status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
                           {opened, copy.GetBeginning()});
     }
-    if (!status) copy.Discard(name.GetFolder(), made.c_str());
+    status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
   }
   if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;

@@ -19,6 +19,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const Status& GetFirstFailure() const { return firstFailure_; }
   // When Make has made it, by the clock of its file system.
   const timespec& GetBeginning() const { return copy_.st_ctim; }
+  // Those of a copy that replaces something have their names only when all is there.
+  void ReportFolders() const;
   // Deletes what Make and Fill have made.
   void Discard(int folder, const char* name);
 
@@ -40,4 +42,5 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member
+  std::vector<RealPath> created_;
 };

@@ -38,7 +38,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
                         : check_   ? UnlinkVersion(folder, name)
                                    : Status::FromSystemResult(Unlink(folder, name) == 0);
   if (status.GetId() == ENOENT) return {};
-  if (status.GetId() != EISDIR) FireTrigger(TriggerEvent::FileDelete, status, top_);
+  if (status.GetId() != EISDIR) FireTrigger(TriggerEvent::FileDelete, status, GetPlace());
   return status;
 }
 
@@ -75,7 +75,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
   const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
   if (isReplaced) return DeleteSuccessor(folder, name, status);
-  FireTrigger(TriggerEvent::FolderDelete, status, top_);
+  FireTrigger(TriggerEvent::FolderDelete, status, GetPlace());
   return status;
 }
 

@@ -62,7 +62,7 @@ VirtualFileSystem::RealPath VirtualFileSystem::TreeWalk::GetPlaceIn(const RealPa
 }
 
 void VirtualFileSystem::TreeWalk::FireTrigger(TriggerEvent event, const Status& status,
-                                              const RealPath& top) const {
+                                              const RealPath& place) const {
   if (files_.session_.GetConfig()->GetTriggers(event).empty()) return;
-  RunAsSelf([&] { files_.FireNamespaceTrigger(event, status, GetPlaceIn(top)); });
+  RunAsSelf([&] { files_.FireNamespaceTrigger(event, status, place); });
 }

@@ -27,7 +27,7 @@ class VirtualFileSystem::TreeWalk {
   const std::string& GetPosition() const { return position_; }
   RealPath GetPlace() const { return GetPlaceIn(top_); }
   RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree
-  void FireTrigger(TriggerEvent event, const Status& status, const RealPath& top) const;
+  void FireTrigger(TriggerEvent event, const Status& status, const RealPath& place) const;
 
   VirtualFileSystem& files_;
   const RealPath top_;

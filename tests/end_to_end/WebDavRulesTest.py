@@ -277,6 +277,7 @@ class RulesTest(webdav.WebDavTest):
             InvalidFilepathCharacters {{ 0x23 }}""")
         self.assertEqual(self.find("/"), ["/", "/write/", "/drain/", "/read/"])
         self.expect(201, "COPY", "/read/f", Destination="/write/f")
+        self.expect(207, "PROPFIND", "/write/private")  # as clients do after each upload
         before = run("ls -lR read write drain", cwd=FOLDER)
         for method, path, destination in [
                 ("PUT", "/read/new", None), ("PUT", "/read/f", None), ("PUT", "/write/in/f", None),

@@ -22,7 +22,7 @@ class VListenSocket final : public VUnknown<IListenSocketSink> {
 
   // False with the status of the failed step as the last error; the object has no socket then, and
   // only Close may follow.
-  bool Listen(int backlog);
+  bool Listen(int backlog = 128);
   SocketStatus SetOption(int option, const void* value, socklen_t length, int level) {
     return socket_->SetOption(option, value, length, level);
   }

@@ -7,10 +7,9 @@
 #include "server/tervoxd/channels/UserSockets.h"
 
 bool ClientListener::Listen(IInternetAddress& address) {
-  constexpr int kBacklog = 5;
   const auto socket = MakeObject<VListenSocket>(this, &address, GetUserSockets(session_->GetUser()),
                                                 GetTimerQueue());
-  if (socket->Listen(kBacklog)) {
+  if (socket->Listen()) {
     sockets_.push_back(socket);
     return true;
   }

@@ -37,14 +37,13 @@ void RemoteForward::LogAddresses() const {
 }
 
 bool RemoteForward::ListenAt(IInternetAddress& address) {
-  constexpr int kBacklog = 5;
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
       this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
   // An empty host means "::" and "0.0.0.0", which has a listener of its own.
   listener->SetServesIPv4Too(!host_.IsEmpty());
   AddressPointer local;
-  if (listener->Listen(kBacklog) && listener->GetLocalAddress(local.Receive())) {
+  if (listener->Listen() && listener->GetLocalAddress(local.Receive())) {
     port_ = local->GetPort();
     listeners_.push_back(listener);
     return true;
