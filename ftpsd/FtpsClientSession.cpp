@@ -9,6 +9,7 @@
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
 #include "server/users/CertificateKey.h"
+#include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 #include "server/vfs/CompletionWaiter.h"
 
@@ -97,6 +98,9 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
       return deny(msg::FtpAccessDenied);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:
+      if (result.report == msg::LoginsDisabled) {
+        return RefuseLogin(result.report, msg::LoginsDisabled);
+      }
       // Without an identifier it would be a success.
       return RefuseLogin(result.report.GetMessageId() != 0
                              ? result.report

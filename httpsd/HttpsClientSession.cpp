@@ -78,7 +78,7 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
         result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
     if (isFinal) return done(Verdict::RefusedForGood);
     // During a maintenance, scripts go on trying with the right password.
-    if (result.report == msg::LoginsDisabled) return done(Verdict::Refused);
+    if (result.report == msg::LoginsDisabled) return done(Verdict::LoginsDisabled);
     return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);
   }
   SetSessionId(tokens_.NextSessionNumber());

@@ -5,6 +5,7 @@
 #include "httpsd/methods/Methods.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/StrangerText.h"
+#include "server/users/UserMessages.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -100,6 +101,10 @@ void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VSt
 }
 
 void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userName) {
+  // Not with 401, after which clients forget a password that is right.
+  if (verdict == Verdict::LoginsDisabled) {
+    return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
+  }
   if (verdict == Verdict::TooManyRetries) {
     // The account's own name would tell that there is one.
     return authorization_.RefusePassword(AfterError::Close,

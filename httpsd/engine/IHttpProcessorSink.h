@@ -19,7 +19,7 @@ class IHttpProcessorSink {
 
   // A refusal has been logged. When the user's own filters refuse the connection, it is closed and
   // no verdict comes.
-  enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries };
+  enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries, LoginsDisabled };
   using VerdictCompletion = std::function<void(Verdict)>;
   virtual void PasswordLogin(const VUnicodeString& name, const VString& password,
                              VerdictCompletion done) = 0;

@@ -33,6 +33,7 @@ struct SuperSession {
   char otherAddress[kAddressSize] = {};   // the client's of the other family, once it was used
   char serverAddress[kAddressSize] = {};
   uint16_t clientPort = 0, serverPort = 0;
+  char protocol[8] = {};  // as triggers have it
 
   // A browser comes back with its cookie; any other client's log-in ends with its last connection.
   bool outlivesConnections = false;

@@ -40,10 +40,13 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
   constexpr time_t kMinute = 60;
   const UserPointer user = session.GetUser();
   const AddressPointer server = session.GetServerAddress();
+  VUnicodeString protocol = session.GetProtocolNames();
+  protocol.MakeLower();
   SuperSession login;
   if (!Store(login.userName, Str::ToUtf8(user->GetUserName())) ||
       !Store(login.clientAddress, session.GetClientAddressText()) ||
-      !Store(login.serverAddress, server->ToNarrowString(/*withPort=*/false))) {
+      !Store(login.serverAddress, server->ToNarrowString(/*withPort=*/false)) ||
+      !Store(login.protocol, Str::ToUtf8(protocol))) {
     return {};
   }
   login.account = GetAccountMark(*user);
@@ -157,6 +160,7 @@ void TokenManager::ReportEnd(const EndedSession& ended) {
   substitutions.SetTimeNow();
   substitutions.SetSource(client.Get());
   substitutions.SetUser(*user, *config);
+  substitutions.SetProtocol(VUnicodeString(Str::ToText(login.protocol)));
   substitutions.SetTransferredFiles(
       isOwn ? session_->GetTransferredFiles() : TriggerFileTransferredList(), *config);
   record.SetTopic(topic::kAuthentication);

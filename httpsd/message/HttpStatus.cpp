@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
+#include "server/users/UserMessages.h"
 #include "server/vfs/VfsMessages.h"
 
 using namespace http_status;
@@ -11,6 +12,7 @@ using namespace http_status;
 static constexpr HttpStatus kConflict = {409, "Conflict"};
 static constexpr HttpStatus kUnsupportedMedia = {415, "Unsupported Media Type"};
 static constexpr HttpStatus kNotImplemented = {501, "Not implemented"};
+static constexpr HttpStatus kUnavailable = {503, "Service Unavailable"};
 static constexpr HttpStatus kInsufficientStorage = {507, "Insufficient Storage"};
 
 static constexpr struct {
@@ -75,7 +77,8 @@ static constexpr struct {
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
-    {msg::HttpServiceUnavailable, {503, "Service Unavailable"}},
+    {msg::HttpServiceUnavailable, kUnavailable},
+    {msg::LoginsDisabled, kUnavailable},
     {ENOSPC, kInsufficientStorage},
     {EDQUOT, kInsufficientStorage},
     {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},

@@ -20,6 +20,7 @@
 #include "server/daemon/SharedMessages.h"
 #include "server/daemon/VServerUnix.h"
 #include "server/logging/LogSettings.h"
+#include "server/session/ProcessTitle.h"
 
 static VReportMessageParams LastError() {
   return VReportMessageParams(static_cast<uint32_t>(VGetLastError()));
@@ -124,6 +125,7 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
 }
 
 int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
+  PrepareProcessTitle(argv);
   // What the caller has open may be a lock, or a pipe whose end somebody waits for.
   close_range(STDERR_FILENO + 1, ~0U, 0);
   CarrySharedMessages();

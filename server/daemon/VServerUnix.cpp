@@ -313,8 +313,10 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
 bool VServerUnix::TakePlaceOfStranger(IInternetAddress& client) {
   if (JudgeClient(client) == FilterAnswer::Denied) return false;
   const pid_t ended = GetGlobalData().TakeStrangerFor(client);
-  if (ended != 0) EndStranger(ended, client);
-  return ended != 0;
+  if (ended == 0) return false;
+  EndStranger(ended, client);
+  children_[ended].kind = ChildKind::Leaving;
+  return true;
 }
 
 size_t VServerUnix::CountChildren(ChildKind kind) const {

@@ -48,6 +48,9 @@ class IClientSession : public IInsertSessionId {
   // Also since the connection was accepted: whoever opens many beforehand has no more guesses.
   virtual bool IsClientBanned() const = 0;
   virtual void OnAuthenticationSuccess(IUser& user) = 0;
+  // Whether the user has logged in before, over another connection. A maintenance stops only those
+  // who come anew.
+  virtual bool IsLoginAdopted() const { return false; }
   virtual void FireAuthenticationFailedTriggers(bool maximumReached) = 0;
   virtual ITriggerSink& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;

@@ -5,6 +5,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "server/actions/SessionTriggers.h"
+#include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 
 // A session's process has the master's count of the sessions before it. The first session is 2.
@@ -19,6 +20,7 @@ CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<u
       number_(number ? *number : ++sessionCounter),
       user_(createUser(number_)) {
   UpdateDebugLevel();
+  SetProcessTitle(kNobodysTitle);
   VReportMessageParams message = MakeSessionMessage(*this, msg::SessionProcessCreated);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(getpid()));
   Log(topic::kDebug, message);

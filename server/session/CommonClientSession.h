@@ -56,6 +56,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
   void OnAuthenticationSuccess(IUser& user) override;
+  bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
   ITriggerSink& GetTriggerQueue() override { return *triggerQueue_; }
   TriggerFileTransferredList& GetTransferredFiles() override { return transferredFiles_; }
@@ -185,6 +186,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;
+  bool isLoginAdopted_ = false;
   std::optional<mode_t> adoptedUmask_;
   VUnknownPointer<VThrottleSocketSink> bandwidth_;
 

@@ -8,6 +8,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/ConfirmHostName.h"
+#include "server/session/ProcessTitle.h"
 #include "server/session/ResolveHelper.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
@@ -48,6 +49,7 @@ void CommonClientSession::AdmitConnection() {
 void CommonClientSession::AdmitUser() {
   isCheckingUser_ = false;
   GetServer()->KeepSession();
+  SetProcessTitle(VString(user_->GetDisplayName()).c_str());
   if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   OnUserAllowed();
 }

@@ -8,6 +8,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/interfaces/RunAs.h"
 #include "server/session/CommonClientSession.h"
+#include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
 
@@ -63,6 +64,7 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
 LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
                                             const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
+  isLoginAdopted_ = true;
   adoptedUmask_ = umask;
   return LogIn("single sign on", service);
 }
@@ -80,8 +82,10 @@ void CommonClientSession::LogOff() {
   user_->LogOff();
   DropUserSubconfiguration();
   isCheckingUser_ = false;
+  isLoginAdopted_ = false;
   adoptedUmask_.reset();
   bandwidth_.Release();
+  SetProcessTitle(kNobodysTitle);
   transferredFiles_ = {};
 }
 

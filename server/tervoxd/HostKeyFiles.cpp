@@ -89,29 +89,35 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
   return ServesHostKeyAlgorithms(config) ? 0 : msg::HostKeyAlgorithmsUnserved;
 }
 
-static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key) {
+// False with the cause in `error`.
+static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key,
+                          VReportMessageParams& error) {
   const auto secret =
       SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::MarvossPrivate, path.c_str());
   const auto open =
       SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, (path + L".pub").c_str());
-  return secret->SavePrivateKey(key, nullptr, "none") && open->SavePublicKey(key.GetPublicKey());
+  const bool isSecretSaved = secret->SavePrivateKey(key, nullptr, "none");
+  if (isSecretSaved && open->SavePublicKey(key.GetPublicKey())) return true;
+  error = (isSecretSaved ? open : secret)->GetLastError();
+  return false;
 }
 
 uint32_t GenerateHostKeyFile(const KovelConfig& config) {
   const VUnicodeString& path = config.HostKeyFilenames.GetValue()[0];
-  const auto fail = [&] {
-    Report(topic::kWarning, msg::HostKeyNotUsable, path);
+  if (path.IsEmpty() || VFileStatus(path.c_str(), /*noFollow=*/true).Exists()) {
+    Report(topic::kError, msg::HostKeyNotUsable, path);
     return msg::HostKeyNotUsable;
-  };
-  if (path.IsEmpty() || VFileStatus(path.c_str(), /*noFollow=*/true).Exists()) return fail();
+  }
 
   Report(topic::kWarning, msg::GeneratingHostKey, path);
   const auto key = SSH2::CreatePrivateKey(KovelConfig::kHostKeyAlgorithm);
-  if (!key->Generate(KovelConfig::kHostKeyBits)) {
-    Report(topic::kError, msg::HostKeyNotGenerated, key->GetLastError().GetSingleLineTextTrimmed());
+  VReportMessageParams error;
+  const bool isGenerated = key->Generate(KovelConfig::kHostKeyBits);
+  if (!isGenerated) error = key->GetLastError();
+  if (!isGenerated || !WriteKeyFiles(path, *key, error)) {
+    Report(topic::kError, msg::HostKeyNotGenerated, error.GetSingleLineTextTrimmed());
     return msg::HostKeyNotUsable;
   }
-  if (!WriteKeyFiles(path, *key)) return fail();
   Report(topic::kInformation, msg::HostKeyGenerated);
   return 0;
 }

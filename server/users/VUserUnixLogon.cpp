@@ -190,7 +190,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
   if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
-  if (!IsRoot() && AreLoginsDisabled()) {
+  if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {
     report.Reset(msg::LoginsDisabled);
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
     LogMissingAudit();

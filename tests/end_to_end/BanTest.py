@@ -66,9 +66,10 @@ class BanTest(ftps.FtpsTest):
     def test_maintenance_bans_no_scripts(self):
         self.serve(OPTIONS + "DenyHostsTemporarily yes")
         run("touch /run/nologin")
-        for word in ["wrong"] + [self.user.password] * 4:
+        for word, answer in [("wrong", "530 Login failed.")] + \
+                [(self.user.password, "530 Login failed: Login access disabled")] * 4:
             client = self.connect(source="127.0.0.2")
-            self.assertEqual(client.try_password(self.user.name, word)[:1], "5")
+            self.assertEqual(client.try_password(self.user.name, word), answer)
         run("rm /run/nologin")
         client = self.connect(source="127.0.0.2")
         self.assertEqual(client.try_password(self.user.name, self.user.password)[:3], "230")

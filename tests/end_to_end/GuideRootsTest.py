@@ -1,6 +1,8 @@
 """What docs/administration.md says of virtual roots, taken from there: who sees what."""
 
+import concurrent.futures
 import os
+import subprocess
 
 import guide
 import tervox
@@ -99,6 +101,27 @@ class GuideRootsTest(guide.RecipesTest):
         self.assert_gets(bob, "/archive/file", None)
         run("rm /usr/local/etc/known_hosts/*")
         self.assert_gets(ann, "/archive/file", None)
+
+    def test_when_somebody_leaves(self):
+        self.serve()
+        self.addCleanup(run, f"""set -e
+            chage -E -1 ann
+            userloom add -u carol -p {carol.password}
+            userloom mod -a -g customers carol""")
+        os.mkfifo("endless")
+        titled = "pgrep -fc '^tervox.*: (ann|<internal>.carol)$' || true"
+        with concurrent.futures.ThreadPoolExecutor() as pool, open("endless", "r+b", 0), \
+                subprocess.Popen(["runuser", "-u", "ann", "--", "sleep", "1000"],
+                                 stderr=subprocess.DEVNULL):
+            for client, folder in (ann, "home"), (carol, "files"):
+                pool.submit(client.openssh, "sftp", "-o", "BatchMode=no", "-b", "endless", HOST)
+                for protocol in "ftp", "https":
+                    pool.submit(client.curl, client.url(protocol, f"/{folder}/new"), "-T", "endless")
+            tervox.wait_for(lambda: run(titled) == "6\n", "the log-ins", 60)
+            follow("When somebody leaves")
+            tervox.wait_for(lambda: run(titled) == "0\n", "the end of the sessions")
+        for client in ann, carol:
+            self.assert_gets(client, "/", None)
 
 
 if __name__ == "__main__":

@@ -71,7 +71,7 @@ class HttpsLoginTest(https.HttpsTest):
     def test_cookie_serves_every_connection_until_the_log_out(self):
         run(f"echo 'umask 027' > {self.user.home}/.tervoxrc")
         self.start(f'LoginCommand {self.note} in $SessionID\n'
-                   f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP')
+                   f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP $Protocol')
         cookie, later = self.log_in(), self.log_in()
         kept = self.use(cookie)
         os.remove(f"{self.user.home}/.tervoxrc")
@@ -93,9 +93,22 @@ class HttpsLoginTest(https.HttpsTest):
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
         self.use(later).close()
         self.assertCountEqual(self.read_notes(),
-                              ["in 00001", "in 00002", f"out 00001 {self.user.name} 127.0.0.1"])
+                              ["in 00001", "in 00002", f"out 00001 {self.user.name} 127.0.0.1 https"])
         self.assertEqual(re.findall(r"\d+: Session for .*", self.daemon.log()),
                          [f"00001: Session for {self.user.name} ended, explicit logout"])
+
+    def test_maintenance_keeps_out_only_new_log_ins(self):
+        self.start()
+        cookie = self.log_in()
+        run("touch /run/nologin")
+        self.addCleanup(run, "rm /run/nologin")
+        for word, status, text in ((self.user.password, 503, b"Login access disabled"),
+                                   ("wrong", 401, b"password is incorrect")):
+            with Client(self.daemon, BROWSER) as client:
+                answer = client.post("login", username=self.user.name, password=word)
+                self.assertEqual(answer.status, status)
+                self.assertIn(text, answer.body)
+        self.use(cookie)
 
     def test_restart_ends_log_ins_once(self):
         self.start()

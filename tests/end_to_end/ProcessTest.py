@@ -69,10 +69,17 @@ class ProcessTest(tervox.DaemonTest):
         daemon.stop()
         with open(f"{daemon.folder}/hostkey", "w") as file:
             file.write("the only copy of something")
-        with self.assertRaises(subprocess.CalledProcessError):
-            daemon.launch()
-        self.assertIn("is not a valid key", daemon.log())
+
+        def fail_to_start():
+            start = subprocess.run([tervox.program("tervoxd"), "-f", daemon.config],
+                                   stderr=subprocess.PIPE, text=True)
+            self.assertEqual(start.returncode, 18)
+            return start.stderr
+
+        self.assertIn("is not a valid key", fail_to_start())
         self.assertEqual(run(f"cat {file.name}"), "the only copy of something")
+        daemon.configure("HostKeyFilenames { /missing/key }")
+        self.assertIn("No such file or directory", fail_to_start())
 
     def test_reload_keeps_the_host_keys_that_nothing_replaces(self):
         user, daemon = Account(), self.start()

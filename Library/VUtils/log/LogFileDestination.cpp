@@ -1,6 +1,7 @@
 #include "Library/VUtils/log/LogFileDestination.h"
 
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -81,7 +82,11 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
   if (isNewDay) DeleteOldFiles();
-  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount()) Open();
+  const bool isNewSecond = std::exchange(lastLook_, time) != time;
+  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount() ||
+      (isNewSecond && HasLostItsName())) {
+    Open();
+  }
   if (file_.IsOpen() && Append(line)) {
     failing_ = false;
   } else {
@@ -91,6 +96,19 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
 
 VUnicodeString LogFileDestination::GetFilePath() const {
   return daily_ ? VCombinePath(path_, prefix_ + date_ + L".log") : path_;
+}
+
+// A user, in whose identity a line may be logged, sees no name in a folder that is the daemon's.
+bool LogFileDestination::HasLostItsName() const {
+  std::string path;
+  struct stat named, opened;
+  if (!VFileNameToNative(GetFilePath(), path)) return false;
+  const int lastError = VGetLastError();
+  const int error = stat(path.c_str(), &named) == 0 ? 0 : errno;
+  VSetLastError(lastError);
+  if (error != 0) return error == ENOENT;
+  return fstat(file_.GetDescriptor(), &opened) == 0 &&
+         (named.st_ino != opened.st_ino || named.st_dev != opened.st_dev);
 }
 
 bool LogFileDestination::Open() {

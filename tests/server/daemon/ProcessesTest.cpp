@@ -95,8 +95,9 @@ TEST_F(DaemonTest, CountsManyConnections) {
 }
 
 TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
-  Configure("MaximumTotalConnections 3\n"
-            "ConnectionFilterTableV2 { {ip 127.0.0.5} {netmask 0.0.0.0/0, access allow} }\n");
+  Configure(
+      "MaximumTotalConnections 3\n"
+      "ConnectionFilterTableV2 { {ip 127.0.0.5} {netmask 0.0.0.0/0, access allow} }\n");
   Start();
   std::vector<Client> silent;
   for (int i = 0; i < 3; ++i) EXPECT_NE(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid, 0);
@@ -115,6 +116,35 @@ TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
   EXPECT_NE(Greeting(other).pid, 0);
   EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
   EXPECT_EQ(Client(port_, "127.0.0.4").ReadLine(), "");
+}
+
+TEST_F(DaemonTest, WhoeverGivesWayDoesSoForOneOnly) {
+  Configure("MaximumTotalConnections 3\n");
+  Start();
+  std::vector<Client> silent;
+  std::vector<pid_t> sessions;
+  for (int i = 0; i < 3; ++i) {
+    sessions.push_back(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid);
+    kill(sessions.back(), SIGSTOP);  // it takes its time to end
+  }
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_NE(Greeting(Client(port_)).pid, 0);
+    EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
+  }
+  for (const pid_t session : sessions) kill(session, SIGCONT);
+  const auto stays = [](const Client& client) { return client.ReadLine() == "still here"; };
+  EXPECT_EQ(std::count_if(silent.begin(), silent.end(), stays), 2);
+}
+
+// Administrators find his sessions by it, to end them.
+TEST_F(DaemonTest, SessionsAreTitledWithTheirUser) {
+  Start();
+  const Client client(port_);
+  const std::string path = "/proc/" + std::to_string(Greeting(client).pid) + "/cmdline";
+  EXPECT_STREQ(ReadTestFile(path).c_str(), "greeter: [not logged in]");
+  client.Send("log in");
+  EXPECT_EQ(client.ReadLine(), "logged in");
+  EXPECT_STREQ(ReadTestFile(path).c_str(), "greeter: bob");
 }
 
 TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {

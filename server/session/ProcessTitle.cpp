@@ -1,0 +1,41 @@
+#include "server/session/ProcessTitle.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+static std::span<char> place;
+
+// The kernel lays the arguments out one behind the other, and the environment behind them.
+static char* FindEnd(char* begin, char** texts) {
+  for (; *texts == begin; ++texts) begin += strlen(begin) + 1;
+  return begin;
+}
+
+void PrepareProcessTitle(char** arguments) {
+  char* const begin = arguments[0];
+  if (!begin || !*begin) return;
+  place = {begin, FindEnd(FindEnd(begin, arguments), environ)};
+
+  auto& moved = *new std::vector<char*>;  // for as long as the process lasts
+  for (char** variable = environ; *variable; ++variable) moved.push_back(strdup(*variable));
+  moved.push_back(nullptr);
+  environ = moved.data();
+  // The C library points to the first argument, and PAM's modules log under this name.
+  program_invocation_name = strdup(program_invocation_name);
+  program_invocation_short_name = strdup(program_invocation_short_name);
+}
+
+void SetProcessTitle(std::string_view text) {
+  if (place.empty()) return;
+  std::string title(program_invocation_short_name);
+  title.append(": ").append(text);
+  // A name that is cut could be another user's.
+  if (title.size() >= place.size()) title.replace(place.size() - 2, title.npos, "+");
+  title.resize(place.size());
+  title.copy(place.data(), place.size());
+}
