@@ -11,6 +11,7 @@ static constexpr size_t kTextBlockSize = 32 * 1024;
 static Status OpenFile(VirtualFileSystem& files, const VString& path, uint32_t disposition,
                        uint32_t access, FilePointer& file) {
   OpenRequest request{disposition, access};
+  request.keepsContent = IsEmptying(disposition);  // until the data comes
   request.attributes.SetType(SSH2::SftpFileType::Regular);
   HandlePointer handle;
   const Status status = file_calls::CreateFile(files, path, request, handle);
@@ -141,6 +142,9 @@ Status Download::Move(IBuffer& block) {
 }
 
 Status Upload::Move(IBuffer& block) {
+  if (!std::exchange(hasBegun_, true)) {
+    if (const Status emptied = file_->CutOffRest(); !emptied) return emptied;
+  }
   auto data = VUnknownPointer<IBuffer>::Retain(&block);
   if (request_.isText) {
     data = MakeObject<VBasicBuffer>(0);

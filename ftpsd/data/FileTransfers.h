@@ -47,6 +47,7 @@ class Upload final : public FileTransferBase {
  private:
   Status Write(IBuffer& data);
 
+  bool hasBegun_ = false;
   LocalTextConverter converter_;
 };
 

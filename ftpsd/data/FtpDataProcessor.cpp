@@ -239,8 +239,8 @@ void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
   activity_.Note();
   bytesReceived_ += block.GetDataLength();
   const bool isEnd = block.GetDataLength() == 0;
-  if (isUpload_ && isEnd && !connection_->HasCloseAlert()) return ConfirmEnd();
-  if (isUpload_) return Store(block);
+  const bool mayBreakOff = (isEnd && !connection_->HasCloseAlert()) || sink_.IsClientLeaving();
+  if (isUpload_) return mayBreakOff ? ConfirmEnd() : Store(block);
   // A client that has closed his sending side may still read. If he doesn't, a write fails.
   if (!isEnd) connection_->Read(block);
 }

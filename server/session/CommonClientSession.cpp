@@ -41,6 +41,10 @@ CommonClientSession::Moment CommonClientSession::GetLastSign() const {
   return std::chrono::steady_clock::now() - std::chrono::milliseconds(silence);
 }
 
+void CommonClientSession::ProbeClient() {
+  if (connection_) ProbePeer(*connection_);
+}
+
 void CommonClientSession::SetSessionId(uint32_t number) {
   number_ = number;
   user_->SetSessionId(number);

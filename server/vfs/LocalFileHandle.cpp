@@ -251,7 +251,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
-  const Status cut = CutOffRest();
+  // An upload of which nothing has come leaves the file as it was.
+  const Status cut = reason != 0 && end_ == 0 ? Status() : CutOffRest();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
   // What has failed still has its turn while it is deleted.

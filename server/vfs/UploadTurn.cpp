@@ -44,6 +44,7 @@ struct UploadTurn::Entry {
   // it looks at `underWay`. So one of them sees the other.
   std::atomic<uint64_t> limit, reached;
   std::atomic<uint32_t> underWay;
+  std::atomic<bool> isWanted;  // somebody was refused, and nothing was written since
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
   void Hold();
@@ -264,10 +265,11 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->limit = kEnd;
     entry->reached = 0;
     entry->underWay = 0;
+    entry->isWanted = false;
     entry->isUsed = true;
     entry_ = entry;
     reached_ = 0;
-    if (std::ranges::any_of(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
+    if (std::ranges::count_if(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
       Leave();
       return Status(msg::FileInUse);
     }
@@ -275,6 +277,8 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::UploadReplaced);
     }
+    if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
+    AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
     if (claim.isWhole) Replace(table.GetEntries(), 0);
     if (!MustWait(table.GetEntries())) return {};
@@ -300,7 +304,21 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
 bool UploadTurn::IsRefusedFor(Entry& other) const {
   // An editor may have its file open for days, and keeps nobody out.
   const bool isKeptOut = other.refusesOthers || (entry_->refusesOthers && !other.isShared);
-  return isKeptOut && IsRival(other) && other.user != entry_->user && other.IsAlive();
+  const bool isOver = other.limit == 0 && other.kind != Kind::Reading;  // by a later upload
+  const bool isRefused =
+      isKeptOut && !isOver && IsRival(other) && other.user != entry_->user && other.IsAlive();
+  if (isRefused) other.isWanted = true;
+  return isRefused;
+}
+
+// A client whose line is dead would keep them out for hours.
+void UploadTurn::AwaitOthers() {
+  constexpr uint32_t kSeconds = 5;
+  if (!session_) return;
+  nextLook_.Set(kSeconds, [this] {
+    if (entry_->isWanted.exchange(false)) session_->ProbeClient();
+    AwaitOthers();
+  });
 }
 
 // Clocks count some milliseconds at a time.
@@ -329,6 +347,7 @@ void UploadTurn::Leave() {
   entry_->isUsed = entry_->isLooking = false;
   entry_->LetGo();
   entry_ = nullptr;
+  nextLook_.Cancel();
   // Or many uploads at once would slow down all later ones.
   while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
 }
@@ -434,6 +453,10 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
 // ---- Writing. ----
 
 Status UploadTurn::BeginWrite(uint64_t offset, uint64_t size) {
+  // The client was never told that this is here, and may be back to send it again from the size
+  // that the file has now.
+  if (session_ && session_->IsEnding()) return Status(ECANCELED);
+  if (entry_ && entry_->isWanted) entry_->isWanted = false;
   const uint64_t end = size > kEnd - offset ? kEnd : offset + size;
   reached_ = std::max(reached_, end);
   return Begin(offset, end);

@@ -9,6 +9,8 @@
 #include <span>
 #include <string_view>
 
+#include "Library/VUtils/loop/Deadline.h"
+#include "server/interfaces/IClientSession.h"
 #include "server/vfs/Status.h"
 
 class VFile;
@@ -27,7 +29,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.3";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.4";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -101,7 +103,8 @@ class UploadTurn {
   void SetWritten(const Written& written);
   std::optional<Written> TakeOwnTry();
 
-  // Around each write, which fails with msg::UploadReplaced where another upload has the file.
+  // Around each write, which fails with msg::UploadReplaced where another upload has the file, and
+  // with ECANCELED once the client has left.
   Status BeginWrite(uint64_t offset, uint64_t size);
   void EndWrite();
   // The same around a change of the whole file, such as emptying it.
@@ -137,6 +140,8 @@ class UploadTurn {
   static File Identify(const Place& place);
   Status Enter(const File& file, const Place& place, const Claim& claim);
 
+  void AwaitOthers();
+
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
@@ -154,4 +159,6 @@ class UploadTurn {
   uint64_t reached_ = 0;    // by writes: what the entry has again after the last change
   int changes_ = 0;         // under way
   Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
+  SessionPointer session_;  // that of the claim's channel
+  Deadline nextLook_;
 };

@@ -311,7 +311,14 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   });
   if (!opened) return done(opened);
   const bool isFinished = replaced && IsWorthFinishing(original, *replaced);
-  done(Status::FromSystemResult(CopyData(source, static_cast<uint64_t>(original.st_size), target,
-                                         turn, isFinished ? nullptr : &files_.GetSession()) &&
-                                attributes.ApplyToFile(target.GetDescriptor()) && target.Close()));
+  const bool isCopied = CopyData(source, static_cast<uint64_t>(original.st_size), target, turn,
+                                 isFinished ? nullptr : &files_.GetSession());
+  const Status status = Status::FromSystemResult(
+      isCopied && attributes.ApplyToFile(target.GetDescriptor()) && target.Close());
+  struct stat part;
+  if (!isCopied && !replaced && target.GetStatus(&part) && turn.BeginDeletion()) {
+    const HeldName name(to, GetLinkRule(files_));
+    if (name) DeleteUnchanged(name, part);
+  }
+  done(status);
 }

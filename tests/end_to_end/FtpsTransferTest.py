@@ -235,6 +235,11 @@ class FtpsTransferTest(ftps.FtpsTest):
             return data
 
         client.put("STOR whole", b"all")
+        client.makepasv()
+        client.putcmd("STOR whole")
+        self.assertEqual([client.getline()[:3], client.ask("ABOR")[:3], client.getline()[:3]],
+                         ["150", "426", "226"])
+        self.assertEqual(self.read("whole"), b"all")
         reset(begin("reset"))
         self.assertEqual(client.getline()[:3], "426")
         data = begin("cut")
@@ -258,7 +263,8 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.close()
         os.kill(session, signal.SIGCONT)
         self.assertEqual(self.notes(), ["Upload whole"] + [
-            f"UploadFailed {name}" for name in ("aborted", "cut", "full", "killed", "reset", "stalled")])
+            f"UploadFailed {name}"
+            for name in ("aborted", "cut", "full", "killed", "reset", "stalled", "whole")])
 
     def test_half_a_file_of_a_client_that_crashes(self):
         self.serve(self.note_triggers("Upload", "UploadFailed"))

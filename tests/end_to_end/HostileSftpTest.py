@@ -173,7 +173,7 @@ class HostileSftpTest(tervox.DaemonTest):
         self.client.sock.shutdown(socket.SHUT_WR)
         os.kill(session, signal.SIGCONT)
         wait_for(lambda: not self.daemon.sessions(), "the end of the session")
-        self.assertLess(os.path.getsize(f"{self.home}/copy"), 256 << 20)
+        self.assertFalse(os.path.exists(f"{self.home}/copy"))
 
     def test_root_that_is_replaced_by_a_link(self):
         self.serve()

@@ -98,6 +98,18 @@ class ScpTest(tervox.DaemonTest):
         self.copy("-r", "127.0.0.1:~", ".")  # under its own name: clients refuse «.»
         self.assertEqual(run(f"cat {os.path.basename(self.home)}/new.txt", cwd=self.here), "1\n")
 
+    def test_attributes_of_files(self):
+        run("echo a > mine; cp mine others; chmod 644 *; touch -d 1969-07-20 *", cwd=self.here)
+        self.run_as_user("umask 077; : > mine")
+        run(f"install -m 666 /dev/null {self.home}/others")
+        self.copy("mine", "others", "127.0.0.1:")
+        self.assertEqual(run("stat -c '%a %s' mine others", cwd=self.home), "600 2\n666 2\n")
+        self.assertIn("others': Operation not permitted",
+                      self.copy("-p", "mine", "others", "127.0.0.1:", status=1))
+        run(f"touch -d 1969-07-20 {self.home}/mine")
+        self.copy("-p", "127.0.0.1:mine", "127.0.0.1:others", ".")
+        self.assertEqual(run("stat -c '%a %Y' mine", cwd=self.here), "644 0\n")
+
     def test_the_rest_arrives(self):
         self.run_as_user("""mkdir -p there/sub there/closed; cd there
             for i in $(seq 20); do echo $i > $i; done; echo x > sub/x; mkfifo pipe

@@ -6,6 +6,7 @@ import ftplib
 import mmap
 import os
 import signal
+import socket
 
 import paramiko
 
@@ -18,6 +19,7 @@ from tervox import run, wait_for
 HALF = 200_000
 WHOLE = b"later" * 60_000
 NEW = {"If-None-Match": "*"}
+TCP_REPAIR = 19  # a socket that closes with it tells the other side nothing
 
 
 class Upload:
@@ -226,6 +228,41 @@ class UploadsTest(ftps.FtpsTest):
         self.assertTrue(self.read("/sent") == WHOLE)
         self.assertEqual(self.read("/edited"), b"b" + b"a" * (HALF - 1))
 
+    def test_appending_after_a_break(self):
+        """The disk is slow, and the server still has a part of what came before the break."""
+        whole = 2_000_000
+
+        def slow(daemon, name):
+            (session,) = daemon.sessions()
+            return tervox.failing(session, "pwrite64", "delay_enter=20000", self.home + name)
+
+        def open_sftp():
+            file = Sftp(self, "/other").file.sftp.open("/sftp", "a")
+            file.set_pipelined(True)
+            return file
+
+        run(f"install -o {self.user.name} /dev/null {self.home}/sftp")
+        file = open_sftp()
+        with slow(self.ssh_daemon, "/sftp"):
+            file.write(b"a" * whole)
+            file.sftp.sock.get_transport().sock.close()
+            with open_sftp() as file:
+                file.write(b"a" * (whole - file.tell()))
+        self.assertEqual(len(self.read("/sftp")), whole)
+
+        self.daemon = self.ftp_daemon
+        client = self.log_in()
+        client.put("STOR /ftps", b"")
+        with slow(self.ftp_daemon, "/ftps"):
+            data = client.transfercmd("APPE /ftps")
+            data.sendall(b"a" * whole)
+            wait_for(lambda: self.read("/ftps"), "the first write")
+            data.close()
+            client.close()
+            client = self.log_in()
+            client.put("APPE /ftps", b"a" * (whole - client.size("/ftps")))
+        self.assertEqual(len(self.read("/ftps")), whole)
+
     def test_two_users(self):
         other = tervox.Account()
         run(f"usermod -d {self.home} {other.name}; chmod 777 {self.home}")
@@ -246,6 +283,14 @@ class UploadsTest(ftps.FtpsTest):
         self.assertFalse(upload.finish())
         self.assertTrue(self.read("/ftps") == WHOLE)
 
+        # His line is dead, as nothing tells but a question.
+        upload = self.begin(Sftp, "/sftp")
+        connection = upload.file.sftp.sock.get_transport().sock
+        connection.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
+        connection.close()
+        self.assertEqual(put("/sftp"), 423)
+        wait_for(lambda: put("/sftp") == 204, "the end of the upload")
+
         # Nobody breaks off an upload to a file that he can't write.
         upload = self.begin(Put, "/closed")
         run(f"chmod 644 {self.home}/closed")
@@ -254,7 +299,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.3", "r+b") as file:
+        with open("/run/tervox-uploads.4", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):

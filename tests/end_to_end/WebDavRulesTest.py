@@ -168,7 +168,7 @@ class RulesTest(webdav.WebDavTest):
         smuggled = self.client.format("MKCOL", "/smuggled")
         self.expect(507, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
         self.expect(507, "COPY", "/small/a", Destination="/small/b")
-        self.assertEqual(self.shell("ls"), "small\n")
+        self.assertEqual(self.shell("ls; ls small"), "small\na\n")
         self.assert_triggers("UploadFailed a 28")
 
     def test_close_that_fails(self):

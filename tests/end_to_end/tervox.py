@@ -149,7 +149,7 @@ def failing(pid, call, how, path):
             yield
         finally:
             tracer.terminate()
-        assert "INJECTED" in tracer.stderr.read()
+        assert re.search("INJECTED|DELAYED", tracer.stderr.read())
     # strace drops a signal that it holds when it ends, such as that of a trigger's end.
     with contextlib.suppress(ProcessLookupError):
         os.kill(pid, signal.SIGCHLD)

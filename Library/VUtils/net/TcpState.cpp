@@ -3,22 +3,28 @@
 #include <linux/tcp.h>
 #include <netinet/in.h>
 
+#include <cerrno>
 #include <optional>
 
 // TCP_ESTABLISHED and TCP_CLOSE_WAIT; their header clashes with the kernel's, which alone has the
 // whole tcp_info.
 static constexpr uint8_t kEstablished = 1, kCloseWait = 8;
 
+static SocketStatus ReadInfo(ISocket& socket, tcp_info& info) {
+  socklen_t size = sizeof info;
+  return socket.GetOption(TCP_INFO, &info, &size, IPPROTO_TCP);
+}
+
 static std::optional<tcp_info> GetInfo(ISocket& socket) {
   tcp_info info = {};
-  socklen_t size = sizeof info;
-  if (socket.GetOption(TCP_INFO, &info, &size, IPPROTO_TCP) != 0) return std::nullopt;
+  if (ReadInfo(socket, info) != 0) return std::nullopt;
   return info;
 }
 
 bool HasPeerHungUp(ISocket& socket) {
-  const auto info = GetInfo(socket);
-  return info && info->tcpi_state != kEstablished;
+  tcp_info info = {};
+  const SocketStatus status = ReadInfo(socket, info);
+  return status == 0 ? info.tcpi_state != kEstablished : status == EBADF;
 }
 
 bool HasPeerLeft(ISocket& socket) {
@@ -41,4 +47,17 @@ uint32_t GetMsSinceData(ISocket& socket) {
 uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
+}
+
+void ProbePeer(ISocket& socket) {
+  constexpr int kSeconds = 5, kProbes = 3;
+  const auto set = [&socket](int option, int value, int level = IPPROTO_TCP) {
+    socket.SetOption(option, &value, sizeof value, level);
+  };
+  set(SO_KEEPALIVE, true, SOL_SOCKET);
+  set(TCP_KEEPINTVL, kSeconds);
+  set(TCP_KEEPCNT, kProbes);
+  set(TCP_KEEPIDLE, kSeconds);
+  // There are no probes while something is on its way to him: the system repeats that, for long.
+  set(TCP_USER_TIMEOUT, GetUnacknowledgedBytes(socket) > 0 ? kSeconds * kProbes * 1000 : 0);
 }

@@ -1,5 +1,6 @@
 #include "server/tervoxd/scp/ScpRecords.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cinttypes>
 #include <cstdio>
@@ -44,8 +45,12 @@ bool ParseScpItem(std::string_view line, ScpItem& item) {
   return true;
 }
 
+// Clients understand no time before 1970.
 std::string FormatScpTimes(const ScpTimes& times) {
-  return "T" + std::to_string(times.modified) + " 0 " + std::to_string(times.accessed) + " 0\n";
+  const auto format = [](int64_t time) {
+    return std::to_string(std::max<int64_t>(time, 0)) + " 0";
+  };
+  return "T" + format(times.modified) + " " + format(times.accessed) + "\n";
 }
 
 std::string FormatScpItem(char type, const ScpItem& item) {

@@ -124,10 +124,13 @@ void ScpUpload::FinishFile(Answer answer) {
   File file = *std::exchange(file_, {});
   const Status cut = file.handle->CutOffRest();
   if (file.status) file.status = cut;
-  SftpAttrib attributes(6);
-  attributes.SetPermissions(command_.preserves ? file.mode : file.mode & ACCESSPERMS);
-  PutTimes(attributes, file.times);
-  const Status preserved = file_calls::SetStat(*file.handle, attributes);
+  Status preserved;
+  if (command_.preserves) {  // else a file that was there keeps its mode
+    SftpAttrib attributes(6);
+    attributes.SetPermissions(file.mode);
+    PutTimes(attributes, file.times);
+    preserved = file_calls::SetStat(*file.handle, attributes);
+  }
 
   const bool isWhole = file.status && answer == Answer::Success;
   const Status closed = file.handle->Close(isWhole ? 0 : msg::ScpFileClosedAbnormally);

@@ -225,7 +225,8 @@ void SftpSubsystem::OnStreamEnd() {
   write.file->Confirm(
       [write, self = VUnknownPointer<SftpSubsystem>::Retain(this)](const Status& confirmed) {
         const Status& status = write.status ? confirmed : write.status;
-        if (!status) {
+        // For a client who has left, what the file's close records is enough.
+        if (!status && status.GetId() != ECANCELED) {
           self->Log(msg::SftpNotWritten, write.length, write.file->GetRealPath(), status);
         }
         self->SendStatus(write.id, status);

@@ -282,7 +282,13 @@ TEST_F(UploadTurnTest, UsersAreKeptApartWhereOneDoesNotShare) {
     EXPECT_TRUE(third.Enter({1, 3}, test.second));
   }
 
-  // A process that was killed keeps nobody out, not even in the middle of a write, and however many
+  // An upload that a later one has ended keeps nobody out.
+  UploadTurn stale;
+  ASSERT_TRUE(stale.Enter(file, ann));
+  ASSERT_TRUE(UploadTurn().Enter(file, {.user = "ann", .refusesOthers = true, .isWhole = true}));
+  EXPECT_TRUE(UploadTurn().Enter(file, bob));
+
+  // Nor does a process that was killed, not even in the middle of a write, and however many
   // files it had open.
   EXPECT_NE(RunInChild([&] {
               std::array<UploadTurn, 3000> turns;
