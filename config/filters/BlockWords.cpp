@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/profile/VProfileForms.h"
 
 bool BlockWords::Read(const VUnicodeString& block) {
   VUnicodeString text = block;
@@ -16,6 +17,7 @@ bool BlockWords::Read(const VUnicodeString& block) {
     if (blank == VUnicodeString::npos) return false;
     Word word{part.Left(blank), part.Mid(blank)};
     word.value.Trim();
+    word.value = Unquote(word.value);
     words_.push_back(std::move(word));
   }
   return true;

@@ -30,13 +30,19 @@ std::optional<ConnectionFilterListEntry> ConnectionFilterListEntry::Create(
   return entry;
 }
 
+// «files.test.» is as complete as «files.test», but no peer is called so.
+static VString WithoutRoot(const VUnicodeString& name) {
+  const std::wstring_view view = name;
+  return VString(view.ends_with(L'.') ? name.Left(name.length() - 1) : name);
+}
+
 bool ConnectionFilterListEntry::ParseAddress() {
   switch (kind_) {
     case Kind::Domain:
-      name_ = VString(address_.Mid(1));
+      name_ = WithoutRoot(address_.Mid(1));
       return address_[0] == L'*';
     case Kind::Host:
-      name_ = VString(address_);
+      name_ = WithoutRoot(address_);
       return true;
     case Kind::Address:
       network_ = UnmapIPv4(CreateInternetAddressFromText(address_.c_str(), 0));

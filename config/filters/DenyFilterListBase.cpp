@@ -16,6 +16,10 @@ static bool ReadAll(VFile& file, std::string& contents) {
   return false;
 }
 
+static bool CanOthersWrite(const struct stat& status) {
+  return status.st_uid != 0 || (status.st_mode & (S_IWGRP | S_IWOTH)) != 0;
+}
+
 bool DenyFilterListBase::Load(const wchar_t* path) {
   if (!path || !*path) {
     Replace(L"", {}, "");
@@ -30,11 +34,11 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
     Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
     return false;
   }
-  if (!IsRootOnly(status)) {
+  if (IsLoaded(path, status)) return true;
+  if (CanOthersWrite(status) && IsInForce(path)) {
     Report(topic::kError, kind_.unsafeFileMessage, path);
     return false;
   }
-  if (IsLoaded(path, status)) return true;
 
   std::string contents;
   if (!ReadAll(file, contents)) {
@@ -44,6 +48,9 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
   for (const int line : Replace(path, status, contents)) {
     Report(topic::kWarning, msg::DenyFileLineNotValid, kind_.name, std::to_string(line));
   }
+  if (!IsRootOnly(status)) {
+    Report(topic::kWarning, msg::DenyFileOpenToOthers, kind_.capitalizedName, path);
+  }
   Report(topic::kDebug, msg::DenyFileLoaded, kind_.name, path);
   return true;
 }
@@ -51,6 +58,11 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
 bool DenyFilterListBase::IsLoaded(const wchar_t* path, const struct stat& status) const {
   const std::lock_guard lock(lock_);
   return path_ == path && IsSameVersion(status_, status);
+}
+
+bool DenyFilterListBase::IsInForce(const wchar_t* path) const {
+  const std::lock_guard lock(lock_);
+  return path_ == path;
 }
 
 // Answers the numbers of lines that are no entries.
@@ -109,7 +121,7 @@ bool DenyFilterListBase::AppendBanLine(const VString& entry, const wchar_t* path
            std::wstring(L"Deny ") + kind_.capitalizedName);
     return false;
   }
-  if (file.GetStatus(&status) && IsRootOnly(status)) return true;
+  if (file.GetStatus(&status) && !CanOthersWrite(status)) return true;
   Report(topic::kError, kind_.unsafeFileMessage, path);
   return false;
 }

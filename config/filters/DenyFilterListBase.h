@@ -16,8 +16,9 @@ class DenyFilterListBase {
   virtual ~DenyFilterListBase() = default;
 
   // Takes the file's entries in place of those in force. False when it can't: entries stay in force
-  // while their file can't be read or others than root may use it, and go when it is gone. An empty
-  // path stands for no file. Lines that are no entries are reported and left out.
+  // while their file can't be read or others than root may write to it, and go when it is gone.
+  // Where none are, as at the start, such a file is taken all the same: without it nobody would be
+  // refused. An empty path stands for no file. Lines that are no entries are reported and left out.
   bool Load(const wchar_t* path);
 
  protected:
@@ -42,6 +43,7 @@ class DenyFilterListBase {
 
  private:
   bool IsLoaded(const wchar_t* path, const struct stat& status) const;
+  bool IsInForce(const wchar_t* path) const;
   std::vector<int> Replace(const wchar_t* path, const struct stat& status,
                            const std::string& contents);
   bool ParseLine(std::string line);

@@ -22,7 +22,12 @@ static VUnicodeString GetHostKind(const VUnicodeString& host) {
   for (const wchar_t* kind : {L"I", L"N", L"D"}) {
     if (IsValid(kind, host)) return kind;
   }
-  return host.find_first_of(L"*/ ") == VUnicodeString::npos ? L"H" : L"";
+  // No name ends in a number: that is a range of addresses, or a slip of the pen.
+  const std::wstring_view name = host, digits = L"0123456789";
+  const std::wstring_view last = name.substr(name.rfind(L'.') + 1);
+  const bool isName = name.find_first_of(L"*/ \t\"'") == name.npos &&
+                      last.find_first_not_of(digits) != last.npos;
+  return isName ? L"H" : L"";
 }
 
 bool ParseFilterBlock(VUnicodeString& out, BlockWords& words, const VUnicodeString& block,

@@ -92,7 +92,7 @@ TEST(ConnectionFilterList, MatchesByKindPortAndFamily) {
 
       {L"H,allow,host.example.test,0", host, 0, true},
       {L"H,allow,example.test,0", host, 0, false},
-      {L"H,allow,www.other.test,0", host, 0, true},
+      {L"H,allow,www.other.test.,0", host, 0, true},
       {L"H,allow,host.example.test,22", host, 22, true},
       {L"H,allow,host.example.test,22", host, 0, false},
 

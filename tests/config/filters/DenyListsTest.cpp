@@ -130,6 +130,17 @@ TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   EXPECT_FALSE(users_.Load(path_));
   EXPECT_TRUE(users_.IsUserAllowed(L"bob"));
 
+  // At the start anything is better than to refuse nobody. That others can read it is no harm.
+  for (const mode_t mode : {0620, 0644}) {
+    DenyUsersFilterList atStart;
+    WriteList("bob\n", mode);
+    EXPECT_TRUE(atStart.Load(path_));
+    EXPECT_FALSE(atStart.IsUserAllowed(L"bob"));
+    WriteList("bob\neve\n", mode);
+    EXPECT_EQ(atStart.Load(path_), mode == 0644);
+    EXPECT_EQ(atStart.IsUserAllowed(L"eve"), mode != 0644);
+  }
+
   WriteList("bob\n");
   EXPECT_TRUE(users_.Load(path_));
   EXPECT_FALSE(users_.IsUserAllowed(L"bob"));
@@ -163,7 +174,8 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 
 TEST_F(DenyListsTest, HoldsABanThatCannotBeWritten) {
   DenyHostsFilterList later(bans_);
-  WriteList("10.1.2.9\n", 0644);  // which Load refuses
+  WriteList("10.1.2.9\n", 0666);
+  EXPECT_TRUE(later.Load(path_));  // but no more
   hosts_.BanInFile(Address("10.1.2.2"), path_, 50);
   EXPECT_FALSE(later.Load(path_));
   VReportMessageParams refusal;
