@@ -7,10 +7,15 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/filters/FilterMessages.h"
 
-// How addresses are kept and compared. Only this text goes into the file, so nobody else decides
-// what a ban line says.
+// How addresses are kept and compared.
 static VString ToKey(const AddressPointer& address) {
   return address ? UnmapIPv4(address)->ToNarrowString(false) : VString();
+}
+
+// Who is banned: whoever has one address of a network of IPv6 can use them all. Only this text goes
+// into the file, so nobody else decides what a ban line says.
+static VString ToBanKey(const AddressPointer& address) {
+  return address ? FormatClientNetwork(*UnmapIPv4(address)) : VString();
 }
 
 DenyHostsFilterList::DenyHostsFilterList(ITemporaryBans& temporaryBans)
@@ -24,7 +29,7 @@ void DenyHostsFilterList::SetWhiteList(DenyHostsWhiteList whiteList) {
 
 void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t* path,
                                     uint32_t failureCount) {
-  const VString key = ToKey(address);
+  const VString key = ToBanKey(address);
   {
     const std::lock_guard lock(lock_);
     if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
@@ -36,7 +41,7 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
 }
 
 void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
-  const VString key = ToKey(address);
+  const VString key = ToBanKey(address);
   const std::lock_guard lock(lock_);
   if (key.IsEmpty() || whiteList_.Contains(address.Get())) return;
   temporaryBans_.Add(key, time);
@@ -55,8 +60,8 @@ bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unban
   if (std::any_of(host.addresses.begin(), host.addresses.end(), isWhite)) return true;
 
   for (const AddressPointer& address : host.addresses) {
-    const VString key = ToKey(address);
-    const bool isInFile = hosts_.contains(key);
+    const VString key = ToBanKey(address);
+    const bool isInFile = hosts_.contains(key) || hosts_.contains(ToKey(address));
     if (!isInFile && !temporaryBans_.Contains(key)) continue;
     report.Reset(isInFile ? msg::HostInDenyFile : msg::HostTemporarilyBanned);
     return false;
@@ -69,9 +74,13 @@ void DenyHostsFilterList::Clear() {
 }
 
 bool DenyHostsFilterList::AddEntry(const VString& line) {
-  const AddressPointer address = CreateInternetAddressFromText(line.c_str(), 0);
-  if (!address) return false;
-  hosts_.insert(ToKey(address));
+  static const std::string kNetworkEnd = "/" + std::to_string(kClientPrefix);
+  std::string host(line.c_str());
+  const bool isNetwork = host.ends_with(kNetworkEnd);
+  if (isNetwork) host.resize(host.size() - kNetworkEnd.size());
+  const AddressPointer address = CreateInternetAddressFromText(host.c_str(), 0);
+  if (!address || (isNetwork && UnmapIPv4(address)->GetFamily() != AF_INET6)) return false;
+  hosts_.insert(isNetwork ? ToBanKey(address) : ToKey(address));
   return true;
 }
 

@@ -9,7 +9,8 @@
 #include "config/filters/ITemporaryBans.h"
 
 // Clients that may not connect: those in the deny-hosts file, to which the server adds whoever
-// fails to log in too often, and those banned for a time. The white list goes before both.
+// fails to log in too often, and those banned for a time. A ban holds for the client's network
+// where he has one of IPv6. The white list goes before both.
 class DenyHostsFilterList final : public DenyFilterListBase {
  public:
   explicit DenyHostsFilterList(ITemporaryBans& temporaryBans);  // they outlive the list
@@ -31,7 +32,7 @@ class DenyHostsFilterList final : public DenyFilterListBase {
   bool AddEntry(const VString& line) override;
   void LiftBansUntil(time_t time);
 
-  std::set<VString> hosts_;  // addresses in canonical form, without port
+  std::set<VString> hosts_;  // addresses in canonical form, without port, and networks of clients
   DenyHostsWhiteList whiteList_;
   ITemporaryBans& temporaryBans_;
 };

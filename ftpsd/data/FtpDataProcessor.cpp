@@ -46,6 +46,7 @@ void FtpDataProcessor::SetProtected(bool isProtected) {
 }
 
 void FtpDataProcessor::Detach() {
+  connecting_.Cancel();
   CloseConnection(Ending::Abort);
   target_.Release();
   isRefused_ = false;
@@ -56,9 +57,14 @@ void FtpDataProcessor::Detach() {
 }
 
 AddressPointer FtpDataProcessor::Listen(VReportMessageParams& error) {
-  const AddressPointer address = listener_->Open(*session_.GetServerAddress(), error);
+  constexpr uint32_t kSecondsToUse = 60;  // a port that others may need
+  const AddressPointer address = listener_->Open(session_, error);
   isPassive_ = static_cast<bool>(address);
   wasSoughtByStranger_ = false;
+  if (isPassive_) {
+    connecting_.Set(kSecondsToUse,
+                    [this] { FailConnection(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+  }
   return address;
 }
 
@@ -90,9 +96,10 @@ void FtpDataProcessor::AwaitConnection() {
 
 void FtpDataProcessor::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
                               IInternetAddress* peer) {
+  if (status == ETIMEDOUT) return FailConnection(msg::FtpDataConnectionFailed, status);
   if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
   wasSoughtByStranger_ = false;
-  if (transfer_) AwaitConnection();
+  transfer_ ? AwaitConnection() : connecting_.Cancel();
   local_ = local;
   peer_ = peer;
   connection_ = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));

@@ -1,28 +1,62 @@
 #include "ftpsd/data/PassiveListener.h"
 
+#include <chrono>
+#include <thread>
+
 #include "config/ServerConfig.h"
+#include "ftpsd/data/PassivePorts.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/daemon/ListenSockets.h"
 #include "server/session/CommonClientSession.h"
 
-AddressPointer PassiveListener::Open(const IInternetAddress& host, VReportMessageParams& error) {
+static size_t GetOwner(const IClientSession& session) {
+  return std::hash<std::wstring_view>()(session.GetUser()->GetDisplayName());
+}
+
+AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessageParams& error) {
   Close();
   const auto config = GetServerConfig();
   const uint16_t minimum = config->FTPSPassivePortRangeMinimum;
   const uint16_t maximum = config->FTPSPassivePortRangeMaximum;
   if (!config->FTPSEnablePassivePortRange ||
       !CommonClientSession::ValidatePortRange(minimum, maximum, error)) {
-    return Listen(host, /*any*/ 0, error);
+    return Listen(*session.GetServerAddress(), /*any*/ 0, error);
   }
+  const AddressPointer address = OpenInRange(session, minimum, maximum);
+  if (!address) {
+    error.Reset(msg::FtpNoPassivePort);
+    error.With(std::to_string(minimum)).With(std::to_string(maximum));
+    return {};
+  }
+  portOfRange_ = address->GetPort();
+  passive_ports::Add(portOfRange_, GetOwner(session));
+  LookForClaim();
+  return address;
+}
+
+AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint16_t minimum,
+                                            uint16_t maximum) {
+  const AddressPointer host = session.GetServerAddress();
+  VReportMessageParams ignored;
   for (int left = maximum - minimum + 1; left > 0; --left) {
-    if (const AddressPointer address = Listen(host, config->NextPassivePort(), error)) {
-      return address;
-    }
+    const uint16_t port = GetServerConfig()->NextPassivePort();
+    if (const AddressPointer address = Listen(*host, port, ignored)) return address;
   }
-  error.Reset(msg::FtpNoPassivePort);
-  error.With(std::to_string(minimum)).With(std::to_string(maximum));
+  const uint16_t claimed = passive_ports::Claim(GetOwner(session), minimum, maximum);
+  for (int left = claimed == 0 ? 0 : 20; left > 0; --left) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // this client alone waits
+    if (const AddressPointer address = Listen(*host, claimed, ignored)) return address;
+  }
   return {};
+}
+
+void PassiveListener::LookForClaim() {
+  nextLook_.Set(1, [this] {
+    if (!passive_ports::IsClaimed(portOfRange_)) return LookForClaim();
+    Close();
+    accepted_(ETIMEDOUT, nullptr, nullptr, nullptr);
+  });
 }
 
 AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t port,
@@ -36,6 +70,8 @@ AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t po
 }
 
 void PassiveListener::Close() {
+  nextLook_.Cancel();
+  if (const uint16_t port = std::exchange(portOfRange_, 0)) passive_ports::Remove(port);
   if (const auto socket = std::exchange(socket_, {})) socket->Close();
 }
 

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/VListenSocket.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
+#include "server/interfaces/IClientSession.h"
 
-// The port that a client is told by PASV or EPSV. It takes his connection, and no other.
+// The port that a client is told by PASV or EPSV. It takes his connection, and no other. Should
+// another user need the port meanwhile, it ends with ETIMEDOUT.
 class PassiveListener final : public VUnknown<IListenSocketSink> {
  public:
   using Accepted = std::function<void(SocketStatus status, ISocket* socket, IInternetAddress* local,
@@ -16,15 +19,19 @@ class PassiveListener final : public VUnknown<IListenSocketSink> {
 
   // On the next free port of the configured range, or on any. The address that it listens on; null
   // with the reason in `error`.
-  AddressPointer Open(const IInternetAddress& host, VReportMessageParams& error);
+  AddressPointer Open(const IClientSession& session, VReportMessageParams& error);
   void Close();
 
  private:
+  AddressPointer OpenInRange(const IClientSession& session, uint16_t minimum, uint16_t maximum);
   AddressPointer Listen(const IInternetAddress& host, uint16_t port, VReportMessageParams& error);
+  void LookForClaim();
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* peer) override;
 
   const Check isClient_;
   const Accepted accepted_;
   VUnknownPointer<VListenSocket> socket_;
+  uint16_t portOfRange_ = 0;
+  Deadline nextLook_;
 };

@@ -1,5 +1,6 @@
 // Addresses from which log-ins fail too often are banned.
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
@@ -16,6 +17,10 @@ static void LogAboutAddress(int32_t topic, uint32_t id, const IClientSession& se
   PostLogEvent(event);
 }
 
+static VString GetCountedNetwork(const AddressPointer& client) {
+  return client ? FormatClientNetwork(*UnmapIPv4(client)) : VString();
+}
+
 bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (!config->DenyHostAfterFailure) return false;
@@ -23,13 +28,16 @@ bool CommonClientSession::OnAuthenticationFailure() {
   if (IsClientBanned()) return true;
 
   ITervox& server = *GetServer();
-  const VString address = GetClientAddressText();
+  const VString network = GetCountedNetwork(client_);
   const uint64_t failures =
-      server.GetGlobalData().CountAuthenticationFailure(address, config->DenyHostAfterFailureTime);
+      server.GetGlobalData().CountAuthenticationFailure(network, config->DenyHostAfterFailureTime);
   const std::string count = std::to_string(failures);
   const std::string window = std::to_string(config->DenyHostAfterFailureTime);
   LogAboutAddress(topic::kAuthentication, msg::FailureCounted, *this, *user_, count, window);
-  if (failures < config->DenyHostAfterFailureCount) return false;
+  if (failures < config->DenyHostAfterFailureCount ||
+      config->DenyHostsWhiteList.CreateWhiteList().Contains(client_.Get())) {
+    return false;
+  }
 
   if (config->DenyHostsTemporarily) {
     LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
@@ -39,7 +47,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
                     config->DenyHostsFile.GetValue(), count, window);
     server.DenyHostPermanently(client_, static_cast<uint32_t>(failures));
   }
-  server.GetGlobalData().ResetAuthenticationFailures(address);
+  server.GetGlobalData().ResetAuthenticationFailures(network);
   return true;
 }
 
@@ -49,6 +57,6 @@ bool CommonClientSession::IsClientBanned() const {
 
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
   if (!GetServerConfig()->DenyHostAfterFailure) return;
-  GetServer()->GetGlobalData().ResetAuthenticationFailures(GetClientAddressText());
+  GetServer()->GetGlobalData().ResetAuthenticationFailures(GetCountedNetwork(client_));
   LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);
 }

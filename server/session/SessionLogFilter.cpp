@@ -1,7 +1,5 @@
 #include "server/session/SessionLogFilter.h"
 
-#include <algorithm>
-#include <array>
 #include <utility>
 
 #include "Library/VUtils/log/Report.h"
@@ -33,15 +31,7 @@ bool AdmitClientRecord(const VLogEvent& event, const VUnicodeString& owner) {
 }
 
 VUnicodeString GetNetworkName(const IInternetAddress& client) {
-  if (client.GetFamily() != AF_INET6) return client.ToString(false);
-  const void* bytes = nullptr;
-  int size = 0;
-  client.GetRawAddress(&bytes, &size);
-  std::array<uint8_t, 16> prefix = {};
-  std::copy_n(static_cast<const uint8_t*>(bytes), 48 / 8, prefix.begin());
-  const AddressPointer network = CreateInternetAddressOfFamily(AF_INET6);
-  network->SetRawAddress(prefix.data(), prefix.size());
-  return network->ToString(false) + L"/48";
+  return VUnicodeString(FormatClientNetwork(client, 48));
 }
 
 SessionLogFilter::SessionLogFilter(const IClientSession& session, std::function<void()> onTooMuch)

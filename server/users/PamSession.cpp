@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "config/ServerConfig.h"
+#include "server/users/RefusalTime.h"
 #include "server/users/UserMessages.h"
 
 PamSession::~PamSession() {
@@ -23,6 +24,7 @@ int PamSession::Start(const VString& service, const VString& account, const VStr
     lastError_.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(result));
     return result;
   }
+  pam_set_item(handle_, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&DelayRefusal));
   // Without a host, rules for local logins would apply.
   return SetRemoteHost(clientHost.IsEmpty() ? "UNKNOWN" : clientHost) ? PAM_SUCCESS
                                                                       : PAM_SYSTEM_ERR;
@@ -41,6 +43,13 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
   auto* const self = static_cast<PamSession*>(session);
   return self->conversation_ ? self->conversation_(count, messages, responses)
                              : self->AnswerNothing(count, messages, responses);
+}
+
+// PAM's rules say how long a refusal takes. Of itself PAM would begin to wait once the work is
+// done, and it has no work with a name that is missing.
+void PamSession::DelayRefusal(int result, unsigned microseconds, void*) {
+  constexpr uint64_t kLongerThanHash = 250 * kFileTimeMillisecond;
+  if (result != PAM_SUCCESS) refusal_time::Await(uint64_t{10} * microseconds, kLongerThanHash);
 }
 
 int PamSession::AnswerNothing(int count, const pam_message** messages, pam_response** responses) {

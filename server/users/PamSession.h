@@ -48,6 +48,7 @@ class PamSession {
  private:
   static int Converse(int count, const pam_message** messages, pam_response** responses,
                       void* session);
+  static void DelayRefusal(int result, unsigned microseconds, void* session);
   int AnswerNothing(int count, const pam_message** messages, pam_response** responses);
   bool IsAboutAccount() const;
   int Check(int result, uint32_t error);

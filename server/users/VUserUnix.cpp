@@ -15,6 +15,7 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/LoginWatch.h"
+#include "server/users/RefusalTime.h"
 #include "server/users/StrangerText.h"
 #include "server/users/UserLimits.h"
 #include "server/users/UserLog.h"
@@ -44,6 +45,7 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 }
 
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
+  refusal_time::Start();
   std::optional<LoginWatch> watch;  // of a log-in; the master looks users up, too, and goes on
   if (checkDeniedUsers) watch.emplace(*this);
   const bool isSame = who_->isLookedUp && name == who_->givenName;

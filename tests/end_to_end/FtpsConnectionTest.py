@@ -183,6 +183,16 @@ class FtpsConnectionTest(ftps.FtpsTest):
                     socket.create_server(("127.0.0.1", first + 2)):
                 self.check_replies(client, ("EPSV", "500"), ("LIST", "425"))
         self.daemon.wait_for_log(f"specified range: {first} - {first + 2}")
+        client.close()
+
+        # Nobody keeps all of them.
+        hoarding = [self.log_in() for _ in range(3)]
+        for client in hoarding:
+            self.check_replies(client, ("EPSV", "229"))
+        self.user = tervox.Account()
+        self.assertTrue(self.log_in().get("LIST"))
+        self.check_replies(hoarding[0], ("LIST", "425"))
+        self.check_replies(hoarding[1], ("LIST", "150"))
 
     def test_data_goes_to_the_client_alone(self):
         self.serve(level=0)

@@ -69,6 +69,18 @@ class GuessTest(ftps.FtpsTest):
             # PAM waits for two seconds, give or take half of that.
             self.assertGreater(min(seconds for _, seconds in answers), 0.9, (daemon.name, answers))
 
+    def test_offered_keys_are_refused_as_late_whoever_exists(self):
+        user = Account()
+        key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key()).asbytes()
+        with tervox.connect(self.start()) as client:
+            client.request(user.name, "none")
+            client.get_answer()
+            for name in ("nobody-of-this-name", user.name):
+                start = time.monotonic()
+                client.request(name, "publickey", False, "ssh-ed25519", key)
+                client.get_answer()
+                self.assertGreater(time.monotonic() - start, 0.005, name)
+
     def test_accounts_without_a_password(self):
         user = Account()
         run(f"passwd -d {user.name}")

@@ -7,6 +7,7 @@ import select
 import signal
 import socket
 import subprocess
+import threading
 import time
 
 import https
@@ -248,12 +249,27 @@ class HttpsConnectionTest(https.HttpsTest):
         run("sed -i 's/^hosts:.*/hosts: files dns/' /etc/nsswitch.conf")
         self.addCleanup(run, "sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf")
         daemon = self.start("ConnectionFilterTableV2 { {host pc.example.test, access allow} }")
-        for tls in True, False:
+
+        def check(tls):
             with Client(daemon, basic(self.user), source="127.0.0.9", tls=tls) as client:
                 answer = client.request("GET", "/a")
                 self.assertEqual(answer.status, 503)
                 self.assertIn(b"Service not available, closing connection.", answer.body)
                 self.assertTrue(client.is_closed())
+
+        check(tls=True)
+        check(tls=False)
+
+        def answer_not_authoritative(server):
+            with contextlib.suppress(OSError):
+                while True:
+                    question, client = server.recvfrom(1000)
+                    server.sendto(question[:2] + b"\x81\x89" + question[4:], client)
+
+        with socket.socket(type=socket.SOCK_DGRAM) as server:
+            server.bind(("127.0.0.1", 53))
+            threading.Thread(target=answer_not_authoritative, args=(server,), daemon=True).start()
+            check(tls=True)
 
     def test_only_current_tls_versions_are_offered(self):
         for options, versions in ("", ["1.2", "1.3"]), ("EnabledTLSVersions 1.2=0", ["1.3"]):

@@ -1,5 +1,8 @@
 #include "Library/VUtils/net/HostnameLookup.h"
 
+#include <netdb.h>
+
+#include <cerrno>
 #include <cstring>
 
 #include "Library/VUtils/net/AddrInfo.h"
@@ -35,15 +38,40 @@ int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResol
   return 0;
 }
 
+static int ToLookupCode(int hostError) {
+  switch (hostError) {
+    case HOST_NOT_FOUND:
+    case NO_DATA:
+      return EAI_NONAME;
+    case TRY_AGAIN:
+      return EAI_AGAIN;
+    case NO_RECOVERY:
+      return EAI_FAIL;
+    default:
+      return EAI_SYSTEM;
+  }
+}
+
+// Not by getnameinfo(), to which a name server that refuses to answer says that there is no name.
 int ResolveAddressName(const IInternetAddress* address, HostnameResolution& result) {
   const sockaddr* socketAddress;
   socklen_t length;
-  if (!address || !address->GetSockAddr(&socketAddress, &length)) return EAI_FAMILY;
-
-  char host[NI_MAXHOST];
-  const int code = getnameinfo(socketAddress, length, host, sizeof(host), nullptr, 0, NI_NAMEREQD);
-  if (code != 0) return code;
-  result = {VString(host), {CreateInternetAddress(socketAddress, length)}, {}};
+  const void* bytes;
+  int size;
+  if (!address || !address->GetSockAddr(&socketAddress, &length) ||
+      !address->GetRawAddress(&bytes, &size)) {
+    return EAI_FAMILY;
+  }
+  hostent entry;
+  hostent* found = nullptr;
+  int error = 0;
+  std::vector<char> texts(1024);
+  while (gethostbyaddr_r(bytes, static_cast<socklen_t>(size), address->GetFamily(), &entry,
+                         texts.data(), texts.size(), &found, &error) == ERANGE) {
+    texts.resize(2 * texts.size());
+  }
+  if (!found) return ToLookupCode(error);
+  result = {VString(found->h_name), {CreateInternetAddress(socketAddress, length)}, {}};
   return 0;
 }
 

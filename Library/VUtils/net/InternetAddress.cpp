@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -190,6 +191,19 @@ VUnicodeString MakeHostFileName(const wchar_t* host, wchar_t replacement, bool l
   }
   for (const wchar_t separator : {L':', L'\\', L'/'}) name.Replace(separator, replacement);
   return name;
+}
+
+VString FormatClientNetwork(const IInternetAddress& client, int prefix) {
+  const void* bytes;
+  int size;
+  if (client.GetFamily() != AF_INET6 || !client.GetRawAddress(&bytes, &size)) {
+    return client.ToNarrowString(false);
+  }
+  std::array<uint8_t, sizeof(in6_addr)> network = {};
+  std::copy_n(static_cast<const uint8_t*>(bytes), prefix / 8, network.begin());
+  const AddressPointer first = CreateInternetAddressOfFamily(AF_INET6);
+  first->SetRawAddress(network.data(), network.size());
+  return first->ToNarrowString(false) + "/" + std::to_string(prefix).c_str();
 }
 
 // ---- Comparing. ----

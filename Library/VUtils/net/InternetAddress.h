@@ -26,10 +26,14 @@ VString FormatHostPort(const char* host, const char* port);
 VString FormatHostPort(const char* host, uint16_t port);
 // One file name per host, in its canonical form.
 VUnicodeString MakeHostFileName(const wchar_t* host, wchar_t replacement, bool lowerCase);
+// One client has many addresses of IPv6, which begin with the same bits: «2001:db8:1:2::/64». Any
+// other address stands for itself.
+inline constexpr int kClientPrefix = 64;
+VString FormatClientNetwork(const IInternetAddress& client, int prefix = kClientPrefix);
 
 // ---- Comparing. ----
-bool AreSameAddress(const char* a, const char* b);        // without ports
-bool AreSameAddress(const wchar_t* a, const wchar_t* b);  // a text without port matches any
+bool AreSameAddress(const char* a, const char* b);         // without ports
+bool AreSameAddress(const wchar_t* a, const wchar_t* b);   // a text without port matches any
 bool IsLinkLocalAddress(const IInternetAddress* address);  // no program calls this yet
 
 // ---- Network prefixes. ----

@@ -6,6 +6,7 @@
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
+#include "server/users/RefusalTime.h"
 #include "server/users/StrangerText.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/SshMessages.h"
@@ -136,6 +137,10 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
 // ---- It isn't. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
+  // An offered key takes longer where there are keys to compare it with. All clients ask first
+  // which methods there are, and needn't wait for that.
+  constexpr uint64_t kLongerThanSearch = 5 * kFileTimeMillisecond;
+  if (requests_ > 1) refusal_time::Await(0, kLongerThanSearch);
   if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }

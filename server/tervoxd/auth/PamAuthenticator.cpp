@@ -11,6 +11,7 @@
 #include "server/tervoxd/auth/SecretText.h"
 #include "server/users/LoginWatch.h"
 #include "server/users/PamSession.h"
+#include "server/users/RefusalTime.h"
 #include "ssh/packet/UserauthMessages.h"
 
 using SSH2::SSHPacket;
@@ -175,6 +176,7 @@ bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
     return true;
   }
   const std::lock_guard lock(mutex_);
+  refusal_time::Start();
   answers_ = std::move(answers);
   change_.notify_all();
   return true;

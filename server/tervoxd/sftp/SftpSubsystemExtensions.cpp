@@ -90,6 +90,7 @@ Status SftpSubsystem::FindHome(const VUnicodeString& user, VString& path) {
     (void)files_->GetDefaultDirectory(path);
     return {};
   }
+  if (!files_->IsUnrestricted()) return Status(ENOENT);  // whether or not there is such a user
   VUnicodeString home;
   if (!VGetUserHomeDirectory(user.c_str(), home)) return Status(msg::SftpNoSuchUser);
   path = VUnicodeToUTF8(home);

@@ -108,6 +108,40 @@ TEST_F(DenyListsTest, ReadsAgainOnlyWhatChanged) {
   EXPECT_FALSE(users_.IsUserAllowed(L"eve"));
 }
 
+TEST_F(DenyListsTest, ParsesOnlyAddedLines) {
+  const struct {
+    const char* text;
+    std::vector<int> reported;  // lines, as they are parsed
+    std::vector<const char*> refused;
+  } versions[] = {
+      {"10.1.2.1\n?\n", {2}, {"10.1.2.1"}},
+      {"10.1.2.1\n?\n10.1.2.2\n?\n10.1.2.3", {4}, {"10.1.2.1", "10.1.2.2", "10.1.2.3"}},
+      {"10.1.2.1\n?\n10.1.2.2\n?\n10.1.2.34\n", {2, 4}, {"10.1.2.1", "10.1.2.2", "10.1.2.34"}},
+      {"10.1.2.5\n?\n10.1.2.2\n?\n10.1.2.34\n?\n",
+       {2, 4, 6},
+       {"10.1.2.2", "10.1.2.34", "10.1.2.5"}},
+  };
+  for (const auto& version : versions) {
+    WriteList(version.text);
+    log_->texts.clear();
+    EXPECT_TRUE(hosts_.Load(path_));
+    log_->texts.pop_back();
+    std::vector<std::string> expected;
+    for (const int line : version.reported) {
+      expected.push_back("1 Line number " + std::to_string(line) +
+                         " in the deny hosts file is invalid\n");
+    }
+    EXPECT_EQ(log_->texts, expected) << version.text;
+    std::vector<const char*> refused;
+    for (const char* address : {"10.1.2.1", "10.1.2.2", "10.1.2.3", "10.1.2.34", "10.1.2.5"}) {
+      if (GetRefusal(address) != 0) refused.push_back(address);
+    }
+    EXPECT_EQ(std::vector<std::string>(refused.begin(), refused.end()),
+              std::vector<std::string>(version.refused.begin(), version.refused.end()))
+        << version.text;
+  }
+}
+
 TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   WriteList("bob\n");
   EXPECT_TRUE(users_.Load(path_));
@@ -159,14 +193,16 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 
   WriteList("10.1.2.4");  // without a line end
   EXPECT_TRUE(hosts_.Load(path_));
-  hosts_.BanInFile(Address("2001:db8::1"), path_, 50);
-  hosts_.BanInFile(Address("2001:db8::1"), path_, 50);
-  EXPECT_EQ(ReadTestFile(nativePath_), "10.1.2.4\r\n2001:db8::1" + tail);
+  // Who has one of these addresses has them all.
+  hosts_.BanInFile(Address("2001:db8:1:2::1"), path_, 50);
+  hosts_.BanInFile(Address("2001:db8:1:2:a:b:c:d"), path_, 50);
+  EXPECT_EQ(ReadTestFile(nativePath_), "10.1.2.4\r\n2001:db8:1:2::/64" + tail);
 
   DenyHostsFilterList reader(bans_);
   EXPECT_TRUE(reader.Load(path_));
   VReportMessageParams report;
-  EXPECT_FALSE(reader.IsHostAllowed({{}, {Address("2001:db8::1")}, {}}, 1, report));
+  EXPECT_FALSE(reader.IsHostAllowed({{}, {Address("2001:db8:1:2::3")}, {}}, 1, report));
+  EXPECT_TRUE(reader.IsHostAllowed({{}, {Address("2001:db8:1:3::1")}, {}}, 1, report));
 
   unsetenv("TZ");
   tzset();

@@ -109,10 +109,20 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   EXPECT_TRUE(other->OnAuthenticationFailure());
   EXPECT_EQ(server_.bannedInFile, "192.0.2.8 3");
 
-  Configure(settings + "ConnectionFilterTableV2 {{ip 192.0.2.9, access allow}}");
-  const auto trusted = NewSession();
-  trusted->Connect("192.0.2.9");
-  for (int i = 0; i < 5; ++i) EXPECT_FALSE(trusted->OnAuthenticationFailure());
+  // One client has many of these addresses.
+  for (const std::string host : {"1", "2", "3"}) {
+    const auto roaming = NewSession();
+    roaming->Connect(("2001:db8::" + host).c_str());
+    EXPECT_EQ(roaming->OnAuthenticationFailure(), host == "3");
+  }
+
+  for (const char* option : {"ConnectionFilterTableV2 {{ip 192.0.2.9, access allow}}",
+                             "DenyHostsWhiteList {{ip 192.0.2.9}}"}) {
+    Configure(settings + option);
+    const auto trusted = NewSession();
+    trusted->Connect("192.0.2.9");
+    for (int i = 0; i < 5; ++i) EXPECT_FALSE(trusted->OnAuthenticationFailure()) << option;
+  }
 }
 
 TEST_F(SessionTest, TimeOutsEndTheSession) {

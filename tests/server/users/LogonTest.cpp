@@ -4,6 +4,7 @@
 #include <csignal>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/users/UserFixture.h"
 #include "tests/support/ChildProcess.h"
@@ -50,6 +51,13 @@ TEST_F(Logon, PasswordsAreCheckedByPam) {
   EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("", GetService()));
   config->DisallowBlankPasswords.SetValue(false);
   EXPECT_TRUE(MakeUser(account.GetName())->Authenticate("", GetService()));
+}
+
+// PAM has no work with a missing name, and that mustn't show.
+TEST_F(Logon, RefusesMissingNamesNoSoonerThanOthers) {
+  const VFileTime start = VGetMonotonicTime();
+  EXPECT_FALSE(MakeUser("tvx-nobody")->Authenticate("secret", GetService()));
+  EXPECT_GE(VGetElapsedSince(start), uint64_t{250} * kFileTimeMillisecond);
 }
 
 TEST_F(Logon, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {

@@ -60,6 +60,15 @@ TEST_F(SftpExtensionsTest, HomesAndVendors) {
   EXPECT_EQ(client.AskExtended("home-directory", ""), "name " + folder.GetPath());
   EXPECT_EQ(client.AskExtended("home-directory", "root"), "name /root");
   EXPECT_EQ(client.AskExtended("home-directory", "no such user"), "status 4");
+  // Whoever has roots isn't told who else there is.
+  VirtualRoot root;
+  root.alias = L"files";
+  root.directory = VUnicodeString(folder.GetPath().c_str());
+  session->config->SFTPVirtualDirectories.SetValue({root});
+  SftpClient confined(*session);
+  confined.Begin(3);
+  EXPECT_EQ(confined.AskExtended("home-directory", "root"), "status 2");
+  EXPECT_EQ(confined.AskExtended("home-directory", "no such user"), "status 2");
 
   const SSHPacket vendor = SftpClient::Pack("Acme", "Mover", "1.2", uint64_t{5});
   EXPECT_EQ(client.AskExtended("vendor-id", vendor), "status 0");

@@ -1,0 +1,66 @@
+#include "ftpsd/data/PassivePorts.h"
+
+#include <atomic>
+#include <unordered_map>
+
+#include "Library/VUtils/system/MonotonicClock.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
+
+namespace {
+
+// Written by the process that has the port, so there is no lock. A claim that comes too late
+// reaches the next one, who is rarely still waiting when he looks.
+struct WaitingPort {
+  std::atomic<VFileTime> since;  // 0: nobody waits
+  std::atomic<size_t> owner;
+  std::atomic<bool> isClaimed;
+};
+
+}  // namespace
+
+static VSharedMemoryCache sharedPorts;
+static WaitingPort* ports;
+
+void passive_ports::Share() {
+  void* data = nullptr;
+  sharedPorts.Create(sizeof(WaitingPort) * (size_t{UINT16_MAX} + 1), &data, nullptr);
+  ports = static_cast<WaitingPort*>(data);
+}
+
+void passive_ports::Add(uint16_t port, size_t owner) {
+  if (!ports) return;
+  ports[port].isClaimed = false;
+  ports[port].owner = owner;
+  ports[port].since = VGetMonotonicTime();
+}
+
+void passive_ports::Remove(uint16_t port) {
+  if (ports) ports[port].since = 0;
+}
+
+bool passive_ports::IsClaimed(uint16_t port) {
+  return ports && ports[port].isClaimed;
+}
+
+uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximum) {
+  if (!ports) return 0;
+  struct Holder {
+    size_t count = 0;
+    uint16_t oldest = 0;
+  };
+  std::unordered_map<size_t, Holder> holders;
+  for (uint32_t port = minimum; port <= maximum; ++port) {
+    const VFileTime since = ports[port].since;
+    if (since == 0 || ports[port].isClaimed) continue;
+    Holder& holder = holders[ports[port].owner];
+    if (holder.count++ == 0 || since < ports[holder.oldest].since) {
+      holder.oldest = static_cast<uint16_t>(port);
+    }
+  }
+  Holder most{holders[newcomer].count + 1};
+  for (const auto& [owner, holder] : holders) {
+    if (holder.count > most.count) most = holder;
+  }
+  if (most.oldest != 0) ports[most.oldest].isClaimed = true;
+  return most.oldest;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The ports on which sessions wait for their clients' data connections, as all processes of the
+// daemon know them. When a range is used up, whoever waits on the most ports gives one up.
+namespace passive_ports {
+
+void Share();  // before the first fork; without it nobody gives way
+
+// This process waits there for a client of that owner.
+void Add(uint16_t port, size_t owner);
+void Remove(uint16_t port);
+bool IsClaimed(uint16_t port);  // the process should give it up
+
+// Claims the oldest port of the one with the most. 0 when nobody has more than the newcomer would.
+uint16_t Claim(size_t newcomer, uint16_t minimum, uint16_t maximum);
+
+}  // namespace passive_ports
