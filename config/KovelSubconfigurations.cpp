@@ -18,6 +18,10 @@ void KovelConfig::ReadSubconfigurations() {
 }
 
 bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
+  // An IdleTimeout here counts more than what an earlier file gives to single protocols.
+  for (VProfileData* const item : {&IdleTimeout, &SSH2IdleTimeout, &FTPSIdleTimeout}) {
+    item->SetDirty(true);
+  }
   return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }
 

@@ -118,7 +118,7 @@ class RootReader {
     root.protocol = VirtualRoot::Protocol::Sftp;
     VirtualRoot::Remote& remote = root.remote;
     if (!text.Take(L"RemoteHost")) return Fail(msg::RemoteHostMissing);
-    remote.host = text.TakeWord();
+    remote.host = Unquote(text.TakeWord());
     if (!text.Take(L"RemotePort")) return Fail(msg::RemotePortMissing);
     int64_t port;
     if (!ParseProfileNumber(port, VString(text.TakeWord()), 10, 0, UINT16_MAX, parser_, report_)) {
@@ -126,7 +126,7 @@ class RootReader {
     }
     remote.port = static_cast<uint16_t>(port);
     if (!text.Take(L"RemoteUsername")) return Fail(msg::RemoteUsernameMissing);
-    remote.username = text.TakeWord();
+    remote.username = Unquote(text.TakeWord());
     if (!text.Take(L"RemotePassword")) return Fail(msg::RemotePasswordMissing);
     remote.password = text.TakeWord();
     if (!text.Take(L"RemoteDirectory")) return Fail(msg::RemoteDirectoryMissing);

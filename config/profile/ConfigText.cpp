@@ -11,6 +11,10 @@ ConfigText ConfigText::Read(const VUnicodeString& path) {
   while (isRead && (isRead = file.Read(block, sizeof block, &count)) && count != 0) {
     result.text.Append(block, count);
   }
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (std::string_view(result.text).starts_with(kByteOrderMark)) {
+    result.text = result.text.Mid(kByteOrderMark.size());
+  }
   if (!isRead) result.error = static_cast<uint32_t>(VGetLastError());
   return result;
 }

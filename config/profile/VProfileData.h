@@ -21,6 +21,7 @@ class VProfileData {
 
   // Dirty: the next save writes the value whatever the key holds.
   bool IsDirty() const { return dirty_; }
+  void SetDirty(bool dirty) { dirty_ = dirty; }
 
   // False with the message in `report`; the value stays.
   virtual bool ParseConfigValue(const VString& value, IParser& parser,
@@ -38,7 +39,6 @@ class VProfileData {
  protected:
   explicit VProfileData(const wchar_t* name) : name_(name) {}  // a literal
   VProfileData(const VProfileData&) = default;
-  void SetDirty(bool dirty) { dirty_ = dirty; }
 
  private:
   const wchar_t* name_;

@@ -46,17 +46,22 @@ TEST_F(KovelTest, MissingProgramsAreTold) {
 
 TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   KovelConfig config;
-  EXPECT_EQ(Load(config, "IdentProduct A\nIdentVersion 1\nUploadCommand a\nLoginCommand a"), "");
+  EXPECT_EQ(Load(config,
+                 "IdentProduct A\nIdentVersion 1\nUploadCommand a\nLoginCommand a\n"
+                 "FTPSIdleTimeout 600\nSSH2IdleTimeout 600"),
+            "");
   const std::string before = Store(config);
 
   KovelConfig copy(config);
   WriteTestFile(folder_ / "sub",
-                "IdentProduct B\nUploadCommand b\nIdleTimeout 60\nAccessControl {}");
+                "\xEF\xBB\xBFIdentProduct B\nUploadCommand b\nIdleTimeout 60\nFTPSIdleTimeout 90\n"
+                "AccessControl {}");
   VReportMessageParams error;
   EXPECT_TRUE(copy.ApplySubconfiguration(ConfigText::Read(InFolder("sub")), error));
   EXPECT_EQ(copy.IdentProduct, L"B");
   EXPECT_EQ(copy.IdentVersion, L"1");
   EXPECT_EQ(copy.SSH2IdleTimeout, 60);
+  EXPECT_EQ(copy.FTPSIdleTimeout, 90);
   EXPECT_EQ(GetCommand(copy, TriggerEvent::Upload), "b|");
   EXPECT_EQ(GetCommand(copy, TriggerEvent::Login), "a|");
   EXPECT_EQ(GetRights(copy.AccessControl, kRoot), 0u);

@@ -62,15 +62,14 @@ TEST_F(ItemsTest, RightsInAVirtualRoot) {
 }
 
 TEST_F(ItemsTest, VirtualRoots) {
-  EXPECT_EQ(
-      Read(
-          "SFTPVirtualDirectories {\n"
-          "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
-          "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
-          "  Alias \"docs\" { Protocol SFTP\n"
-          "    RemoteHost files.test\n RemotePort 2022 RemoteUsername ann\nRemotePassword a=\\#b,\n"
-          "RemoteDirectory \"/pub\"\n    AllowUsers{root} } }"),
-      "");
+  EXPECT_EQ(Read("SFTPVirtualDirectories {\n"
+                 "  Alias \"my docs\" { protocol local directory \"/srv/my docs\" AllowUsers{*} }\n"
+                 "  ALIAS \"Docs\" {\n    Protocol Local\n    Directory \"$HOME\"\n }\n"
+                 "  Alias \"docs\" { Protocol SFTP\n"
+                 "    RemoteHost \"files.test\"\n RemotePort 2022 RemoteUsername "
+                 "'ann'\nRemotePassword a=\\#b,\n"
+                 "RemoteDirectory \"/pub\"\n    AllowUsers{root} } }"),
+            "");
   ASSERT_EQ(options_.Roots->size(), 3u);
   const VirtualRoot& spaced = options_.Roots.GetValue()[0];
   EXPECT_EQ(spaced.alias, L"my docs");
