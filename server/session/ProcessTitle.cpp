@@ -35,7 +35,10 @@ void SetProcessTitle(std::string_view text) {
   std::string title(program_invocation_short_name);
   title.append(": ").append(text);
   // A name that is cut could be another user's.
-  if (title.size() >= place.size()) title.replace(place.size() - 2, title.npos, "+");
+  if (title.size() >= place.size()) {
+    title.resize(place.size() - 2);
+    title += '+';
+  }
   title.resize(place.size());
   title.copy(place.data(), place.size());
 }
