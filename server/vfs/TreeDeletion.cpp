@@ -29,6 +29,23 @@ Status VirtualFileSystem::TreeDeletion::UnlinkVersion(int folder, const char* na
   return wanted ? Status::FromSystemResult(Unlink(folder, name) == 0) : wanted;
 }
 
+// Many names share a record: one for each would take as long as the deletion. Whoever began it logs
+// the top.
+void VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
+  constexpr size_t kLongestRecord = 1000;
+  FireTrigger(event, status, GetPlace());
+  if (!status || GetPosition().empty()) return;
+  if (deleted_.size() + GetPosition().size() > kLongestRecord) LogDeleted();
+  deleted_.append(deleted_.empty() ? "'" : ", '").append(GetPosition(), 1).append("'");
+}
+
+void VirtualFileSystem::TreeDeletion::LogDeleted() {
+  if (deleted_.empty()) return;
+  const RealPath names = {.path = FromSystemPath(deleted_), .root = top_.root, .target = {}};
+  RunAsSelf([&] { files_.LogChange(msg::MembersDeleted, top_, &names); });
+  deleted_.clear();
+}
+
 Status VirtualFileSystem::TreeDeletion::RunOnFile(int folder, const char* name) {
   return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
 }
@@ -38,7 +55,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
                         : check_   ? UnlinkVersion(folder, name)
                                    : Status::FromSystemResult(Unlink(folder, name) == 0);
   if (status.GetId() == ENOENT) return {};
-  if (status.GetId() != EISDIR) FireTrigger(TriggerEvent::FileDelete, status, GetPlace());
+  if (status.GetId() != EISDIR) Report(TriggerEvent::FileDelete, status);
   return status;
 }
 
@@ -75,7 +92,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
   const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
   if (isReplaced) return DeleteSuccessor(folder, name, status);
-  FireTrigger(TriggerEvent::FolderDelete, status, GetPlace());
+  Report(TriggerEvent::FolderDelete, status);
   return status;
 }
 

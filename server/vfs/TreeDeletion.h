@@ -2,13 +2,14 @@
 
 #include "server/vfs/TreeWalk.h"
 
-// Deletes a directory with all that it holds, and fires the triggers of each member. It ends at the
-// first failure. What somebody else has deleted meanwhile is none.
+// Deletes a directory with all that it holds, logs the members and fires their triggers. It ends at
+// the first failure. What somebody else has deleted meanwhile is none.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
   // With `check`, only files that it succeeds for.
   TreeDeletion(VirtualFileSystem& files, const RealPath& top, VersionCheck check = {})
       : TreeWalk(files, top), check_(std::move(check)) {}
+  ~TreeDeletion() { LogDeleted(); }
 
   // The top is `name` in that folder.
   Status Run(int folder, const char* name) {
@@ -23,7 +24,10 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
   Status DeleteSuccessor(int folder, const char* name, const Status& failure);
   Status DeleteMembers(OpenFolder& directory);
   Status DeleteFile(int folder, const char* name, bool isAllowed);
+  void Report(TriggerEvent event, const Status& status);
+  void LogDeleted();
   Status UnlinkVersion(int folder, const char* name) const;
 
   const VersionCheck check_;
+  std::string deleted_;  // the names that aren't logged yet
 };

@@ -269,7 +269,9 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {}));
   EXPECT_EQ(take(), "00007: bob copied '/docs/b' --> '/docs/c'");
   EXPECT_TRUE(files->DeleteTree("/docs/c", failed));
-  EXPECT_EQ(take(), "00007: bob deleted directory '/docs/c'");
+  const std::string deletion = take();
+  EXPECT_TRUE(deletion.starts_with("00007: bob deleted from '/docs/c': 'file'")) << deletion;
+  EXPECT_TRUE(deletion.ends_with("00007: bob deleted directory '/docs/c'")) << deletion;
   EXPECT_EQ(remove("/docs/b/file"), 0u);
   EXPECT_EQ(take(), "00007: bob deleted file '/docs/b/file'");
   EXPECT_NE(remove("/docs/b/file"), 0u);
