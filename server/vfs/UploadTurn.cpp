@@ -383,6 +383,12 @@ bool UploadTurn::MustWait(std::span<Entry> entries) const {
   });
 }
 
+void UploadTurn::KillStoppedRivals(std::span<Entry> entries) const {
+  for (Entry& other : entries) {
+    if (MustWait({&other, 1})) KillIfStopped(other.process);
+  }
+}
+
 Status UploadTurn::Take(uint64_t from) {
   {
     const Access table;
@@ -394,13 +400,15 @@ Status UploadTurn::Take(uint64_t from) {
   return WaitForRivals();
 }
 
-// Their last write may hang with its disk, or be on its way to another server.
+// Their last write may hang with its disk, or be on its way to another server. A process that its
+// user has stopped in the middle of one would hang for ever.
 Status UploadTurn::WaitForRivals() const {
   constexpr auto kPause = 1ms, kLongestWait = 20000ms;
   for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
     {
       const Access table;
       if (!table || !MustWait(table.GetEntries())) return {};
+      if (waited % 1000ms == 999ms) KillStoppedRivals(table.GetEntries());
     }
     std::this_thread::sleep_for(kPause);
   }

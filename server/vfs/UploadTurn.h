@@ -148,6 +148,7 @@ class UploadTurn {
   bool IsLate(Moment asked) const;
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
+  void KillStoppedRivals(std::span<Entry> entries) const;
   void Leave();
 
   Status WaitForRivals() const;

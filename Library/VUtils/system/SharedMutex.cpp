@@ -35,6 +35,10 @@ static bool IsStopped(pid_t process) {
   return false;
 }
 
+void KillIfStopped(pid_t process) {
+  if (IsStopped(process)) kill(process, SIGKILL);
+}
+
 // A robust lock is a word that holds its holder's number from the very moment when it is taken: the
 // system needs that, too.
 static pid_t GetHolder(const pthread_mutex_t& mutex) {
@@ -44,7 +48,7 @@ static pid_t GetHolder(const pthread_mutex_t& mutex) {
 
 void SharedMutex::KillStoppedHolder() const {
   const pid_t holder = GetHolder(mutex_);
-  if (holder != 0 && IsStopped(holder) && GetHolder(mutex_) == holder) kill(holder, SIGKILL);
+  if (holder != 0) KillIfStopped(holder);
 }
 
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others

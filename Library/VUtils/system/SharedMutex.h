@@ -1,6 +1,10 @@
 #pragma once
 
 #include <pthread.h>
+#include <sys/types.h>
+
+// For whoever has waited for it in vain.
+void KillIfStopped(pid_t process);
 
 // Whoever takes such a one after a holder that was killed gets EOWNERDEAD, and calls
 // pthread_mutex_consistent.

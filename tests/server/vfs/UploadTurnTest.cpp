@@ -214,6 +214,22 @@ TEST_F(UploadTurnTest, ATryThatWasTakenTellsHowItLeftTheFile) {
   EXPECT_EQ(result, 0);
 }
 
+TEST_F(UploadTurnTest, NobodyWaitsForAProcessThatIsStopped) {
+  const pid_t stopped = fork();
+  if (stopped == 0) {
+    UploadTurn turn;
+    if (turn.Enter(file, {.user = "ann"}) && turn.BeginWrite(0, 10)) raise(SIGSTOP);
+    _exit(1);
+  }
+  int result;
+  waitpid(stopped, &result, WUNTRACED);
+  ASSERT_TRUE(WIFSTOPPED(result));
+  UploadTurn later;
+  EXPECT_TRUE(later.Enter(file, {.user = "bob", .isWhole = true}));
+  EXPECT_EQ(waitpid(stopped, &result, 0), stopped);
+  EXPECT_TRUE(WIFSIGNALED(result));
+}
+
 // There, a file is known by its path alone.
 TEST_F(UploadTurnTest, RenamesOnAnotherServerTakeUploadsAlong) {
   const auto begin = [](UploadTurn& turn, const char* path) {
