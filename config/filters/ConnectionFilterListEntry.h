@@ -26,6 +26,7 @@ class ConnectionFilterListEntry {
   Kind GetKind() const { return kind_; }
   bool IsAllow() const { return allow_; }
   const VUnicodeString& GetAddress() const { return address_; }
+  const VString& GetName() const { return name_; }  // that or, for a domain, how its names end
   const VUnicodeString& GetComment() const { return comment_; }
 
   bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }

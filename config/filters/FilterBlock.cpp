@@ -23,7 +23,9 @@ static VUnicodeString GetHostKind(const VUnicodeString& host) {
     if (IsValid(kind, host)) return kind;
   }
   // No name ends in a number: that is a range of addresses, or a slip of the pen.
-  const std::wstring_view name = host, digits = L"0123456789";
+  constexpr std::wstring_view digits = L"0123456789";
+  std::wstring_view name = host;
+  if (name.ends_with(L'.')) name.remove_suffix(1);
   const std::wstring_view last = name.substr(name.rfind(L'.') + 1);
   const bool isName = name.find_first_of(L"*/ \t\"'") == name.npos &&
                       last.find_first_not_of(digits) != last.npos;

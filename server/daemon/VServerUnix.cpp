@@ -299,7 +299,8 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
   VServer::RefreshFilters();
-  if (IsConnectionLimitReached(CountChildren(ChildKind::Session)) &&
+  const size_t leaving = GetGlobalData().CountLeaving();  // however long their clients take
+  if (IsConnectionLimitReached(CountChildren(ChildKind::Session) - leaving) &&
       !TakePlaceOfStranger(*client)) {
     refusal.Reset(msg::ConnectionLimitExceeded);
     LogConnection(refusal, local, client);
@@ -313,10 +314,8 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
 bool VServerUnix::TakePlaceOfStranger(IInternetAddress& client) {
   if (JudgeClient(client) == FilterAnswer::Denied) return false;
   const pid_t ended = GetGlobalData().TakeStrangerFor(client);
-  if (ended == 0) return false;
-  EndStranger(ended, client);
-  children_[ended].kind = ChildKind::Leaving;
-  return true;
+  if (ended != 0) EndStranger(ended, client);
+  return ended != 0;
 }
 
 size_t VServerUnix::CountChildren(ChildKind kind) const {

@@ -47,12 +47,7 @@ class VServerUnix : public VServer {
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
 
  private:
-  enum class ChildKind {
-    Program,
-    Session,
-    Leaving,  // a session that gives way to another, however long its client takes
-    Refusal,
-  };
+  enum class ChildKind { Program, Session, Refusal };
   struct Child {
     VUnknownPointer<IChildNotify> sink;
     ChildKind kind = ChildKind::Program;

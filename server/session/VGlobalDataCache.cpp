@@ -111,6 +111,7 @@ struct VGlobalDataCache::Data {
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
   Stranger strangers[kMostStrangers];  // the oldest first, and free ones behind the latest
+  pid_t leaving[kMostStrangers];       // 0: the entry is free
 };
 
 size_t VGlobalDataCache::GetStrangerLimit() {
@@ -216,7 +217,15 @@ pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
   if (count(found->network) <= count(GetNetwork(client)) + 1) return 0;
   const pid_t taken = found->pid;
   *std::copy(found + 1, end, found) = Stranger();
+  pid_t* const free = std::ranges::find(data_->leaving, 0);
+  if (free != std::end(data_->leaving)) *free = taken;
   return taken;
+}
+
+size_t VGlobalDataCache::CountLeaving() const {
+  const Guard guard(memory_);
+  if (!guard) return 0;
+  return std::size(data_->leaving) - static_cast<size_t>(std::ranges::count(data_->leaving, 0));
 }
 
 void VGlobalDataCache::RemoveStranger(pid_t pid) {
@@ -226,6 +235,7 @@ void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const auto isIt = [pid](const Stranger& stranger) { return stranger.pid == pid; };
   std::fill(std::remove_if(std::begin(strangers), std::end(strangers), isIt), std::end(strangers),
             Stranger());
+  std::ranges::replace(data_->leaving, pid, 0);
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

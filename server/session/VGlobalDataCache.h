@@ -42,6 +42,8 @@ class VGlobalDataCache final : public ITemporaryBans {
   // For a client who finds all places taken: one of the network that has the most strangers is
   // forgotten and returned, if that are more than of his own with him. Else 0.
   pid_t TakeStrangerFor(const IInternetAddress& client);
+  // Those that were returned so and have neither ended nor logged in at the last moment.
+  size_t CountLeaving() const;
   void RemoveStranger(pid_t pid);
 
   LogAccounts& GetLogAccounts() { return logAccounts_; }  // with a lock of their own

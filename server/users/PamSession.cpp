@@ -47,9 +47,10 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
 
 // PAM's rules say how long a refusal takes. Of itself PAM would begin to wait once the work is
 // done, and it has no work with a name that is missing.
-void PamSession::DelayRefusal(int result, unsigned microseconds, void*) {
+void PamSession::DelayRefusal(int result, unsigned microseconds, void* session) {
   constexpr uint64_t kLongerThanHash = 250 * kFileTimeMillisecond;
-  if (result != PAM_SUCCESS) refusal_time::Await(uint64_t{10} * microseconds, kLongerThanHash);
+  const bool isDelayed = result != PAM_SUCCESS && static_cast<PamSession*>(session)->delays_;
+  if (isDelayed) refusal_time::Await(uint64_t{10} * microseconds, kLongerThanHash);
 }
 
 int PamSession::AnswerNothing(int count, const pam_message** messages, pam_response** responses) {

@@ -32,6 +32,7 @@ class PamSession {
   const VString& GetLastMessage() const { return lastMessage_; }
 
   int Authenticate();
+  void StopDelays() { delays_ = false; }  // of refusals
   int AccountManagement();
   int ChangeAuthToken();  // an expired one
   int SetCredentials(int flags);
@@ -58,6 +59,7 @@ class PamSession {
   Conversation conversation_;
   VString lastMessage_;
   VReportMessageParams lastError_;
+  bool delays_ = true;
   bool hasCredentials_ = false;
   bool isOpen_ = false;
 };

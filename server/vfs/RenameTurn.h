@@ -9,7 +9,7 @@ class RenameTurn {
  public:
   // For the master, before its first fork. The turns lie in a file that the daemons have in common;
   // where there can be none, each daemon has its own. False with an errno: then there are no turns.
-  static bool OpenTable(int* error, const char* path = "/run/tervox-rename-turns");
+  static bool OpenTable(int* error, const char* path = "/run/tervox-renames");
 
   // In seconds. Whoever has the turn may hang with his disk.
   static constexpr int kLongestWait = 20;

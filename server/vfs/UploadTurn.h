@@ -29,7 +29,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.4";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.3";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.

@@ -110,7 +110,10 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
   if (user.IsInternalUser()) {
     const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
     isInternalUserKnown_ = std::ranges::any_of(answers, isPassword);
-    if (isInternalUserKnown_) return PAM_CONV_ERR;  // PAM has nothing more to ask
+    if (isInternalUserKnown_) {  // and PAM has nothing more to ask
+      pamForNobody_.StopDelays();
+      return PAM_CONV_ERR;
+    }
   }
   *responses = MakeResponses(messages, answers);
   return *responses ? PAM_SUCCESS : PAM_BUF_ERR;

@@ -117,43 +117,36 @@ void LocalForward::Check(const HostnameResolution& target) {
       refusedBy_ = decision.position;
     }
   }
-  LookUpDenials(target.isNameless);
+  LookUpDenials();
 }
 
 // An address leads to its host, whatever the client has called it. So the hosts that the filter
 // denies are looked up, and where it denies domains, the names of the addresses. What comes after
 // the entries that allow them changes nothing.
-void LocalForward::LookUpDenials(bool isNameless) {
+void LocalForward::LookUpDenials() {
   lookups_ = 1;  // this one, which ends last if the others answer at once
-  const auto allowed = addresses_;
-  size_t last = 0;
-  for (const AllowedAddress& each : allowed) last = std::max(last, each.position);
-  bool deniesDomains = false;
+  size_t last = 0, firstDomain = 0;
+  for (const AllowedAddress& each : addresses_) last = std::max(last, each.position);
   const std::span entries(session_->GetPortForwardFilterList().GetEntries());
   for (size_t i = 0; i < last; ++i) {
-    const VString name(entries[i].GetAddress());
+    const VString& name = entries[i].GetName();
     if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
     if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      LookUpDeniedHost(name);
-    } else if (isNameless) {
-      // The client has chosen to give a number, and any domain may have it.
-      addresses_.clear();
-      refusedBy_ = i + 1;
-    } else {
-      deniesDomains = true;
+      LookUpDeniedHost(name, i + 1);
+    } else if (firstDomain == 0) {
+      firstDomain = i + 1;
     }
   }
-  if (deniesDomains) {
-    for (const AllowedAddress& each : allowed) LookUpDomain(each.address);
-  }
+  if (firstDomain != 0) LookUpNames(firstDomain);
   EndLookup();
 }
 
-void LocalForward::LookUpDeniedHost(const VString& name) {
-  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name](
+void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
+  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
                         const IReportMessageParams& status, const HostnameResolution& found) {
-    self->NoteDoubt(name, status);
     for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
+    // While its name server fails, the host may be any that has no other name.
+    if (status.GetMessageId() != 0 && !HasNoName(status)) self->LookUpNames(position);
     self->EndLookup();
   };
   ++lookups_;
@@ -161,11 +154,20 @@ void LocalForward::LookUpDeniedHost(const VString& name) {
                                                  name.c_str(), 0, IPPROTO_TCP);
 }
 
-void LocalForward::LookUpDomain(const AddressPointer& address) {
-  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), address](
-                        const IReportMessageParams& status, const HostnameResolution& found) {
-    self->NoteDoubt(address->ToNarrowString(false), status);
-    if (!found.name.IsEmpty()) self->Deny(found.name, address);
+void LocalForward::LookUpNames(size_t position) {
+  const auto allowed = addresses_;
+  for (const AllowedAddress& each : allowed) {
+    if (each.position > position) LookUpNamesOf(each.address, position);
+  }
+}
+
+// An address without a name may belong to what the filter denies there by name.
+void LocalForward::LookUpNamesOf(const AddressPointer& address, size_t position) {
+  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), address, position](
+                        const IReportMessageParams&, const HostnameResolution& found) {
+    if (found.name.IsEmpty()) self->TakeAway(address, position);
+    self->Deny(found.name, address);
+    for (const VString& alias : found.aliases) self->Deny(alias, address);
     self->EndLookup();
   };
   ++lookups_;
@@ -173,20 +175,18 @@ void LocalForward::LookUpDomain(const AddressPointer& address) {
                                                     address.Get());
 }
 
-// While the name server is silent, nobody knows whether a filter denies the target.
-void LocalForward::NoteDoubt(const VString& lookedUp, const IReportMessageParams& status) {
-  if (status.GetMessageId() == 0 || HasNoName(status)) return;
-  doubt_ = lookedUp + ": " + VString(status.GetSingleLineTextTrimmed());
+void LocalForward::Deny(const VString& name, const AddressPointer& address) {
+  if (name.IsEmpty()) return;
+  const FilterDecision decision = AskFilter({name, {address}, {}});
+  if (decision.answer == FilterAnswer::Denied) TakeAway(address, decision.position);
 }
 
-// Takes the address away if a filter before the one that allows it denies it by this name.
-void LocalForward::Deny(const VString& name, const AddressPointer& address) {
-  const FilterDecision decision = AskFilter({name, {address}, {}});
-  if (decision.answer != FilterAnswer::Denied || decision.position == 0) return;
+// If the filter at that position comes before the one that allows the address.
+void LocalForward::TakeAway(const AddressPointer& address, size_t position) {
   const size_t taken = std::erase_if(addresses_, [&](const AllowedAddress& each) {
-    return decision.position < each.position && each.address->IsEqual(address.Get());
+    return position != 0 && position < each.position && each.address->IsEqual(address.Get());
   });
-  if (taken != 0 && refusedBy_ == 0) refusedBy_ = decision.position;
+  if (taken != 0 && refusedBy_ == 0) refusedBy_ = position;
 }
 
 void LocalForward::EndLookup() {
@@ -194,10 +194,6 @@ void LocalForward::EndLookup() {
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
-  }
-  if (!doubt_.IsEmpty()) {
-    return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
-                  MakeMessage(msg::PortForwardFailed).With(doubt_));
   }
   LogForSession(*session_, topic::kForward, MakeMessage(msg::PortForwardStarted));
   ConnectToNext();

@@ -25,11 +25,12 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void RefuseForLookup(const IReportMessageParams& status);
   FilterDecision AskFilter(const HostnameResolution& host) const;
   void Check(const HostnameResolution& target);
-  void LookUpDenials(bool isNameless);
-  void LookUpDeniedHost(const VString& name);
-  void LookUpDomain(const AddressPointer& address);
-  void NoteDoubt(const VString& lookedUp, const IReportMessageParams& status);
+  void LookUpDenials();
+  void LookUpDeniedHost(const VString& name, size_t position);
+  void LookUpNames(size_t position);  // of the addresses that filters behind it allow
+  void LookUpNamesOf(const AddressPointer& address, size_t position);
   void Deny(const VString& name, const AddressPointer& address);
+  void TakeAway(const AddressPointer& address, size_t position);
   void EndLookup();
   void ConnectToNext();
 
@@ -47,5 +48,4 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   std::deque<AllowedAddress> addresses_;  // that are left to be tried
   size_t refusedBy_ = 0;                  // the position of the filter that was the first to refuse
   size_t lookups_ = 0;                    // for denials, that haven't ended
-  VString doubt_;                         // why one of them has told nothing
 };

@@ -36,6 +36,7 @@ TEST(FilterBlock, BecomesAnEntry) {
       {L"ip 10.1.2.3, host a.test", 0, L"H,deny,a.test,0", false, {L"ip"}},
       {L"domain *.test", 0, L"D,deny,*.test,0"},
       {L"host \"a.test\"", 0, L"H,deny,a.test,0"},
+      {L"host a.test.", 0, L"H,deny,a.test.,0"},
       {L"ip '10.1.2.3'", 0, L"I,deny,10.1.2.3,0"},
       {L"host 10.1.2.0-10.1.2.9", msg::FilterAddressNotValid, L"host 10.1.2.0-10.1.2.9"},
       {L"host \"a.test", msg::FilterAddressNotValid, L"host \"a.test"},

@@ -85,6 +85,17 @@ TEST_F(VGlobalDataCacheTest, ManyNetworksOfOneSitePushOutTheirOwn) {
   EXPECT_EQ(add(limit + 2, "192.0.2.1"), 3);
 }
 
+// One that logs in at the last moment keeps its place.
+TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
+  for (pid_t pid = 1; pid <= 3; ++pid) cache_.AddStranger(pid, *ParseInternetAddress("192.0.2.1"));
+  const AddressPointer newcomer = ParseInternetAddress("192.0.2.9");
+  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 1);
+  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 2);
+  EXPECT_EQ(cache_.CountLeaving(), 2u);
+  cache_.RemoveStranger(1);
+  EXPECT_EQ(cache_.CountLeaving(), 1u);
+}
+
 TEST_F(VGlobalDataCacheTest, WhoeverCausesTooManyLogRecordsLosesThemForAWhile) {
   constexpr uint64_t kSize = 100'000, kShare = LogAccounts::kShare / kSize;
   TestClock clock(VTime(1'000'000));

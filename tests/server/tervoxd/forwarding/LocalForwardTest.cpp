@@ -85,11 +85,19 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
   EXPECT_EQ(Open("open.example"), kNotConnected);  // the first match decides
   EXPECT_EQ(Open("free.example"), kNotConnected);
   EXPECT_EQ(Open("127.0.0.4"), kFiltered);  // which has no name, and may be in the farm
+  server.resolver.addresses["alias-in-farm.example"] = "127.0.0.4";
+  EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
+}
 
-  server.resolver.addresses.erase("host.example");
-  EXPECT_EQ(Open("alias.example"), kNotConnected);
-  server.resolver.failure = msg::LookupSystemError;  // it may still lead there
-  EXPECT_EQ(Open("alias.example"), kFiltered);
+// While a name server fails, they may be what is denied.
+TEST_F(LocalForwardTest, TargetsWithoutANameAreInDoubt) {
+  session->portForwardFilters.AddEntry(L"H,deny,host.example.,0");
+  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
+  server.resolver.names = {{"127.0.0.1", "other.example"}};
+  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+  server.resolver.failure = msg::LookupSystemError;
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
+  EXPECT_EQ(Open("127.0.0.2"), kFiltered);
 }
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
