@@ -75,7 +75,7 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
         L"D,deny,*.farm.example,0", L"N,allow,127.0.0.0/8,0"}) {
     session->portForwardFilters.AddEntry(entry);
   }
-  server.resolver.names = {{"127.0.0.2", "a.farm.example"}};
+  server.resolver.names = {{"127.0.0.2", "a.farm.example"}, {"127.0.0.3", "free.example"}};
   server.resolver.addresses = {
       {"host.example", "127.0.0.1"},       {"alias.example", "127.0.0.1"},
       {"open.example", "127.0.0.1"},       {"alias-in-farm.example", "127.0.0.2"},
@@ -94,6 +94,7 @@ TEST_F(LocalForwardTest, TargetsWithoutANameAreInDoubt) {
   session->portForwardFilters.AddEntry(L"H,deny,host.example.,0");
   session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
   server.resolver.names = {{"127.0.0.1", "other.example"}};
+  server.resolver.addresses = {{"other.example", "127.0.0.1"}};
   EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
   server.resolver.failure = msg::LookupSystemError;
   EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
