@@ -23,7 +23,8 @@ enum class Match { No, Yes, NameNeeded };
 static Match MatchEntry(const ConnectionFilterListEntry& entry, const ResolvedHost& host,
                         uint16_t port) {
   const auto isNamed = [&](const VString& name) { return entry.MatchName(name, port); };
-  if (std::any_of(host.aliases.begin(), host.aliases.end(), isNamed)) return Match::Yes;
+  if (std::ranges::any_of(host.aliases, isNamed)) return Match::Yes;
+  if (!entry.IsAllow() && std::ranges::any_of(host.otherNames, isNamed)) return Match::Yes;
   if (entry.NeedsName()) {
     if (host.isNameless) return Match::No;
     if (host.name.IsEmpty()) return Match::NameNeeded;

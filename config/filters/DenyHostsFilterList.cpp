@@ -52,7 +52,7 @@ void DenyHostsFilterList::LiftTemporaryBans() {
 }
 
 bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes,
-                                        IReportMessageParams& report) {
+                                        IReportMessageParams& report, bool isTrusted) {
   LiftBansUntil(VTime::Now().GetTime() - time_t{60} * unbanMinutes);
 
   const std::lock_guard lock(lock_);
@@ -61,8 +61,9 @@ bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unban
 
   for (const AddressPointer& address : host.addresses) {
     const VString key = ToBanKey(address);
-    const bool isInFile = hosts_.contains(key) || hosts_.contains(ToKey(address));
-    if (!isInFile && !temporaryBans_.Contains(key)) continue;
+    const bool isInFile =
+        hosts_.contains(ToKey(address)) || (!isTrusted && hosts_.contains(key));
+    if (!isInFile && (isTrusted || !temporaryBans_.Contains(key))) continue;
     report.Reset(isInFile ? msg::HostInDenyFile : msg::HostTemporarilyBanned);
     return false;
   }

@@ -25,7 +25,9 @@ class DenyHostsFilterList final : public DenyFilterListBase {
 
   // Lets temporary bans go that are `unbanMinutes` old. A refusal puts msg::HostInDenyFile or
   // msg::HostTemporarilyBanned into the report, whose inserts are the session's to add.
-  bool IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes, IReportMessageParams& report);
+  // A trusted one is never counted, and not banned with its network.
+  bool IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes, IReportMessageParams& report,
+                     bool isTrusted = false);
 
  private:
   void Clear() override;

@@ -69,6 +69,7 @@ class VServer : public VUnknown<Interface::VServer> {
 
   KovelConfig& GetOwnConfig() { return *config_; }
   // By the server's own filters and denied hosts. His name isn't looked up.
+  bool IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal);
   FilterAnswer JudgeClient(IInternetAddress& client);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 

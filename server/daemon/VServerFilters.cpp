@@ -48,11 +48,15 @@ bool VServer::ResolveAccessLists() {
   return isResolved;
 }
 
+bool VServer::IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal) {
+  return denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, refusal,
+                                  connectionFilters_.IsTrustedAddress(host, 0));
+}
+
 FilterAnswer VServer::JudgeClient(IInternetAddress& client) {
   const ResolvedHost host{{}, {AddressPointer::Retain(&client)}, {}};
   VReportMessageParams ignored;
-  const bool isBanned = !denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, ignored);
-  return isBanned ? FilterAnswer::Denied : connectionFilters_.Check(host, 0).answer;
+  return !IsHostAllowed(host, ignored) ? FilterAnswer::Denied : connectionFilters_.Check(host, 0).answer;
 }
 
 bool VServer::IsConnectionLimitReached(size_t connections) const {
@@ -67,7 +71,7 @@ bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& 
     denyHosts_.Load(path);
   }
   VReportMessageParams refusal;
-  if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal)) return true;
+  if (IsHostAllowed(client, refusal)) return true;
   session.InsertSessionId(refusal);
   refusal.With(session.GetClientAddressText()).With(config_->DenyHostsFile->c_str());
   LogForSession(session, topic::kDebug, refusal);

@@ -89,7 +89,7 @@ void CommonClientSession::LookUpClientName() {
 
 void CommonClientSession::TakeClientName(const HostnameResolution& client) {
   host_.name = client.name;
-  host_.aliases = client.aliases;
+  host_.otherNames = client.otherNames;
   host_.isNameless = client.isNameless;
   CheckConnectionAllowed();
 }

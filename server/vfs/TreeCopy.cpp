@@ -198,7 +198,6 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
     const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
     if (isWithin || IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
-    if (const Status allowed = CheckReplacement(to.GetTarget()); !allowed) return allowed;
   }
 
   session_.SettleUmask();
@@ -206,6 +205,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   // What has the name keeps it until the new tree is whole.
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
   Status status = copy.Make(name.GetFolder(), made.c_str());
+  if (status && options.replaces) status = CheckReplacement(to.GetTarget());
   if (status && options.isDeep) status = copy.Fill(source);
   if (options.replaces) {
     if (status) status = copy.GetFirstFailure();

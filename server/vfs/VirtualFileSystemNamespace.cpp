@@ -264,12 +264,18 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& dest
   const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
   const auto clear = [&] {
     const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
-    Status cleared = spared ? CheckReplacement(aside, spared) : Status();
-    if (cleared) cleared = localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr);
-    LogWhatIsLeft(destination, aside, cleared);
+    LogWhatIsLeft(destination, aside,
+                  localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr));
   };
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {
+    // Somebody may have saved something there after the first look.
+    const Status kept = spared ? CheckReplacement(aside, spared) : Status();
+    VString back;
+    VSplitPath(source, back);
+    if (!kept && localFiles_->RenameSwapping(aside, destination, back.c_str(), PlaceRule())) {
+      return kept;
+    }
     clear();
     return swapped;
   }

@@ -72,7 +72,7 @@ int ResolveAddressName(const IInternetAddress* address, HostnameResolution& resu
   }
   if (!found) return ToLookupCode(error);
   result = {VString(found->h_name), {CreateInternetAddress(socketAddress, length)}, {}};
-  for (char** alias = found->h_aliases; *alias; ++alias) result.aliases.emplace_back(*alias);
+  for (char** alias = found->h_aliases; *alias; ++alias) result.otherNames.emplace_back(*alias);
   return 0;
 }
 

@@ -196,7 +196,10 @@ VUnicodeString MakeHostFileName(const wchar_t* host, wchar_t replacement, bool l
 VString FormatClientNetwork(const IInternetAddress& client, int prefix) {
   const void* bytes;
   int size;
-  if (client.GetFamily() != AF_INET6 || !client.GetRawAddress(&bytes, &size)) {
+  // Behind a translator the whole of IPv4 has one network (RFC 6052).
+  static constexpr uint8_t kTranslated[12] = {0x00, 0x64, 0xFF, 0x9B};
+  if (client.GetFamily() != AF_INET6 || !client.GetRawAddress(&bytes, &size) ||
+      memcmp(bytes, kTranslated, sizeof kTranslated) == 0) {
     return client.ToNarrowString(false);
   }
   std::array<uint8_t, sizeof(in6_addr)> network = {};

@@ -137,10 +137,9 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
 // ---- It isn't. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
-  // An offered key takes longer where there are keys to compare it with. All clients ask first
-  // which methods there are, and needn't wait for that.
+  // An offered key takes longer where there are keys to compare it with.
   constexpr uint64_t kLongerThanSearch = 5 * kFileTimeMillisecond;
-  if (requests_ > 1) refusal_time::Await(0, kLongerThanSearch);
+  refusal_time::Await(0, kLongerThanSearch);
   if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }

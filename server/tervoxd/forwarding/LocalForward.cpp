@@ -84,12 +84,11 @@ void LocalForward::LookUpName(const AddressPointer& address) {
                                        const HostnameResolution& named) {
     if (HasNoName(status)) return self->Check({{}, {address}, {}, /*isNameless=*/true});
     if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
-    const auto check = [self, address, name = named.name](const IReportMessageParams& status,
-                                                          const HostnameResolution&,
-                                                          bool leadsBack) {
+    const auto check = [self, address, named](const IReportMessageParams& status,
+                                              const HostnameResolution&, bool leadsBack) {
       if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
       if (!leadsBack) return self->RefuseForLookup(VReportMessageParams(msg::HostNotFound));
-      self->Check({name, {address}, {}});
+      self->Check({named.name, {address}, {}, false, named.otherNames});
     };
     ConfirmHostName(named.name, address, check);
   };
@@ -167,7 +166,7 @@ void LocalForward::LookUpNamesOf(const AddressPointer& address, size_t position)
                         const IReportMessageParams&, const HostnameResolution& found) {
     if (found.name.IsEmpty()) self->TakeAway(address, position);
     self->Deny(found.name, address);
-    for (const VString& alias : found.aliases) self->Deny(alias, address);
+    for (const VString& other : found.otherNames) self->Deny(other, address);
     self->EndLookup();
   };
   ++lookups_;

@@ -203,6 +203,8 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
   VReportMessageParams report;
   EXPECT_FALSE(reader.IsHostAllowed({{}, {Address("2001:db8:1:2::3")}, {}}, 1, report));
   EXPECT_TRUE(reader.IsHostAllowed({{}, {Address("2001:db8:1:3::1")}, {}}, 1, report));
+  const ResolvedHost neighbour = {{}, {Address("2001:db8:1:2::4")}, {}};
+  EXPECT_TRUE(reader.IsHostAllowed(neighbour, 1, report, /*isTrusted=*/true));
 
   unsetenv("TZ");
   tzset();
