@@ -23,7 +23,11 @@ static WaitingPort* ports;
 
 void passive_ports::Share() {
   void* data = nullptr;
-  sharedPorts.Create(sizeof(WaitingPort) * (size_t{UINT16_MAX} + 1), &data, nullptr);
+  constexpr size_t kSize = sizeof(WaitingPort) * (size_t{UINT16_MAX} + 1);
+  // Sessions from before a restart go on.
+  if (!sharedPorts.Open("/run/tervox-passive-ports", kSize, &data, nullptr)) {
+    sharedPorts.Create(kSize, &data, nullptr);
+  }
   ports = static_cast<WaitingPort*>(data);
 }
 

@@ -61,7 +61,7 @@ class IClientSession : public IInsertSessionId {
   using Moment = std::chrono::steady_clock::time_point;
   virtual Moment GetLastSign() const { return std::chrono::steady_clock::now(); }
   // Somebody else waits for what this client holds: if his line is dead, the session ends soon.
-  virtual void ProbeClient() {}
+  virtual void ProbeClient(bool /*on*/) {}
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end

@@ -41,8 +41,9 @@ CommonClientSession::Moment CommonClientSession::GetLastSign() const {
   return std::chrono::steady_clock::now() - std::chrono::milliseconds(silence);
 }
 
-void CommonClientSession::ProbeClient() {
-  if (connection_) ProbePeer(*connection_);
+void CommonClientSession::ProbeClient(bool on) {
+  if (!connection_) return;
+  on ? ProbePeer(*connection_) : LeavePeerAlone(*connection_, GetServerConfig()->KeepAlive);
 }
 
 void CommonClientSession::SetSessionId(uint32_t number) {

@@ -40,7 +40,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void Shutdown();
   bool IsEnding() const override;
   Moment GetLastSign() const override;
-  void ProbeClient() override;
+  void ProbeClient(bool on) override;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }

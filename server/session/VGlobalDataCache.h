@@ -14,7 +14,7 @@
 // everything as it is.
 class VGlobalDataCache final : public ITemporaryBans {
  public:
-  static constexpr size_t kHostLimit = 500;
+  static constexpr size_t kHostLimit = 16'384;
   static constexpr size_t kUserConnectionLimit = 5000;
   // How many clients there may be without a log-in: 1,000, and fewer on machines with less than 32
   // GB of memory. For each, PAM may compute the hash of a password, which takes 16 MB with

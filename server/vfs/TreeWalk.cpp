@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/vfs/SystemPath.h"
 
 OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struct stat& status) {
@@ -19,9 +20,14 @@ void VirtualFileSystem::TreeWalk::Enter(int folder) {
   folders_.push_back({folder, status.st_dev, status.st_ino});
 }
 
-// By the folders' own links upwards: names may change at any moment.
-bool VirtualFileSystem::TreeWalk::IsInTree() const {
+// By the folders' own links upwards: names may change at any moment. Deep trees would be slow if all
+// of them were asked for each file.
+bool VirtualFileSystem::TreeWalk::IsInTree() {
+  const VFileTime now = VGetMonotonicTime();
+  const bool asksAll = now >= nextWholeLook_;
+  if (asksAll) nextWholeLook_ = now + kFileTimeMillisecond;
   for (size_t i = folders_.size(); i > 1; --i) {
+    if (!asksAll && i < folders_.size()) break;
     struct statx above;
     const Folder& expected = folders_[i - 2];
     if (statx(folders_[i - 1].descriptor, "..", AT_STATX_DONT_SYNC, STATX_INO, &above) == 0 &&

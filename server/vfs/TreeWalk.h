@@ -17,7 +17,7 @@ class VirtualFileSystem::TreeWalk {
   // The folder that holds the tree, for walks that end when somebody moves the whole.
   void BeginIn(int folder) { Enter(folder); }
   // Whether the folders that the walk has come through still lie within each other.
-  bool IsInTree() const;
+  bool IsInTree();
   // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
   // moves the folder away.
   using Work = std::function<Status(const char* name, mode_t type)>;
@@ -44,6 +44,7 @@ class VirtualFileSystem::TreeWalk {
   void Enter(int folder);
 
   std::vector<Folder> folders_;  // that are open, from the top
+  VFileTime nextWholeLook_ = 0;
   std::string position_;         // in the system's encoding
   unsigned members_ = 0;
 };

@@ -314,9 +314,15 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 // A client whose line is dead would keep them out for hours.
 void UploadTurn::AwaitOthers() {
   constexpr uint32_t kSeconds = 5;
+  constexpr int kLooksWhileProbing = 5;  // as long as a dead line takes to end, and a little more
   if (!session_) return;
   nextLook_.Set(kSeconds, [this] {
-    if (entry_->isWanted.exchange(false)) session_->ProbeClient();
+    if (entry_->isWanted.exchange(false)) {
+      session_->ProbeClient(true);
+      probing_ = kLooksWhileProbing;
+    } else if (probing_ > 0 && --probing_ == 0) {
+      session_->ProbeClient(false);
+    }
     AwaitOthers();
   });
 }
@@ -348,6 +354,7 @@ void UploadTurn::Leave() {
   entry_->LetGo();
   entry_ = nullptr;
   nextLook_.Cancel();
+  if (std::exchange(probing_, 0) > 0) session_->ProbeClient(false);
   // Or many uploads at once would slow down all later ones.
   while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
 }

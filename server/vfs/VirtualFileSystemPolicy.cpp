@@ -7,10 +7,13 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Which names may be created, whatever the rights. CheckNewName is asked wherever one is made, and
-// by TreeCopy for each file of a folder. What a rule says of the data itself must be asked in
-// LocalFileHandle::Write and RemoteSftpFileHandle::Write, in SetStat of both back ends, in
-// VirtualFileSystemUnix::CopyFile and in TreeCopy::CopyFile.
+// Which names may be created, whatever the rights: without a rule, all that the system takes, line
+// ends too. A rule for every name stands in CheckCharacters, one for files in CheckExtension.
+// HasNameRules spares copies the questions while there is none.
+//
+// What a rule says of the data itself must be asked in LocalFileHandle::Write and
+// RemoteSftpFileHandle::Write, in SetStat of both back ends, in VirtualFileSystemUnix::CopyFile and
+// in TreeCopy::CopyFile.
 
 static VReportMessageParams MakeRefusal(const IClientSession& session, uint32_t id,
                                         uint32_t operation) {

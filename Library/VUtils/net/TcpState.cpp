@@ -2,6 +2,7 @@
 
 #include <linux/tcp.h>
 #include <netinet/in.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <optional>
@@ -49,15 +50,29 @@ uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
 }
 
+static void Set(ISocket& socket, int option, int value, int level = IPPROTO_TCP) {
+  socket.SetOption(option, &value, sizeof value, level);
+}
+
 void ProbePeer(ISocket& socket) {
   constexpr int kSeconds = 5, kProbes = 3;
-  const auto set = [&socket](int option, int value, int level = IPPROTO_TCP) {
-    socket.SetOption(option, &value, sizeof value, level);
-  };
-  set(SO_KEEPALIVE, true, SOL_SOCKET);
-  set(TCP_KEEPINTVL, kSeconds);
-  set(TCP_KEEPCNT, kProbes);
-  set(TCP_KEEPIDLE, kSeconds);
+  Set(socket, SO_KEEPALIVE, true, SOL_SOCKET);
+  Set(socket, TCP_KEEPINTVL, kSeconds);
+  Set(socket, TCP_KEEPCNT, kProbes);
+  Set(socket, TCP_KEEPIDLE, kSeconds);
   // There are no probes while something is on its way to him: the system repeats that, for long.
-  set(TCP_USER_TIMEOUT, GetUnacknowledgedBytes(socket) > 0 ? kSeconds * kProbes * 1000 : 0);
+  Set(socket, TCP_USER_TIMEOUT, GetUnacknowledgedBytes(socket) > 0 ? kSeconds * kProbes * 1000 : 0);
+}
+
+void LeavePeerAlone(ISocket& socket, bool keepAlive) {
+  Set(socket, SO_KEEPALIVE, keepAlive, SOL_SOCKET);
+  Set(socket, TCP_USER_TIMEOUT, 0);
+  // A new socket has the system's own times.
+  const int fresh = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  for (const int option : {TCP_KEEPINTVL, TCP_KEEPCNT, TCP_KEEPIDLE}) {
+    int value;
+    socklen_t size = sizeof value;
+    if (getsockopt(fresh, IPPROTO_TCP, option, &value, &size) == 0) Set(socket, option, value);
+  }
+  if (fresh != -1) close(fresh);
 }

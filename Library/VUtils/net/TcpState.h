@@ -16,3 +16,4 @@ uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at th
 // Has the system ask for a sign of life whenever the peer is silent. If none comes for about 15
 // seconds, the connection ends as one that has timed out.
 void ProbePeer(ISocket& socket);
+void LeavePeerAlone(ISocket& socket, bool keepAlive);  // again

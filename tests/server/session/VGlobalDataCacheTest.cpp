@@ -144,11 +144,11 @@ TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
 }
 
 TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {
-  const int full = VGlobalDataCache::kHostLimit;
+  constexpr int full = VGlobalDataCache::kHostLimit, kWindow = 2 * full;
   TestClock clock(VTime(1'000'000));
   for (int i = 1; i <= full; ++i) {
     clock.Set(VTime(1'000'000 + i));
-    EXPECT_EQ(cache_.CountAuthenticationFailure(Address(i), 3600), 1u);
+    EXPECT_EQ(cache_.CountAuthenticationFailure(Address(i), kWindow), 1u);
     cache_.Add(Address(i), 1'000'000 + i);
   }
   cache_.Add(Address(1), 2'000'000);  // banned anew: the next one is the oldest
@@ -157,9 +157,9 @@ TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {
   EXPECT_FALSE(cache_.Contains(Address(2)));
   EXPECT_TRUE(cache_.Contains(Address(full + 1)));
 
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(full + 1), 3600), 1u);
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(2), 3600), 2u);
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 3600), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(full + 1), kWindow), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(2), kWindow), 2u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), kWindow), 1u);
 }
 
 TEST_F(VGlobalDataCacheTest, BansOutliveTheProcessThatMadeThem) {
