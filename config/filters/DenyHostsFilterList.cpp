@@ -61,8 +61,7 @@ bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unban
 
   for (const AddressPointer& address : host.addresses) {
     const VString key = ToBanKey(address);
-    const bool isInFile =
-        hosts_.contains(ToKey(address)) || (!isTrusted && hosts_.contains(key));
+    const bool isInFile = hosts_.contains(ToKey(address)) || (!isTrusted && hosts_.contains(key));
     if (!isInFile && (isTrusted || !temporaryBans_.Contains(key))) continue;
     report.Reset(isInFile ? msg::HostInDenyFile : msg::HostTemporarilyBanned);
     return false;

@@ -56,7 +56,8 @@ bool VServer::IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refu
 FilterAnswer VServer::JudgeClient(IInternetAddress& client) {
   const ResolvedHost host{{}, {AddressPointer::Retain(&client)}, {}};
   VReportMessageParams ignored;
-  return !IsHostAllowed(host, ignored) ? FilterAnswer::Denied : connectionFilters_.Check(host, 0).answer;
+  return !IsHostAllowed(host, ignored) ? FilterAnswer::Denied
+                                       : connectionFilters_.Check(host, 0).answer;
 }
 
 bool VServer::IsConnectionLimitReached(size_t connections) const {

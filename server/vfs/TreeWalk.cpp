@@ -20,8 +20,8 @@ void VirtualFileSystem::TreeWalk::Enter(int folder) {
   folders_.push_back({folder, status.st_dev, status.st_ino});
 }
 
-// By the folders' own links upwards: names may change at any moment. Deep trees would be slow if all
-// of them were asked for each file.
+// By the folders' own links upwards: names may change at any moment. Deep trees would be slow if
+// all of them were asked for each file.
 bool VirtualFileSystem::TreeWalk::IsInTree() {
   const VFileTime now = VGetMonotonicTime();
   const bool asksAll = now >= nextWholeLook_;

@@ -45,6 +45,6 @@ class VirtualFileSystem::TreeWalk {
 
   std::vector<Folder> folders_;  // that are open, from the top
   VFileTime nextWholeLook_ = 0;
-  std::string position_;         // in the system's encoding
+  std::string position_;  // in the system's encoding
   unsigned members_ = 0;
 };

@@ -161,6 +161,6 @@ class UploadTurn {
   int changes_ = 0;         // under way
   Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
   SessionPointer session_;  // that of the claim's channel
-  int probing_ = 0;  // for as many looks
+  int probing_ = 0;         // for as many looks
   Deadline nextLook_;
 };
