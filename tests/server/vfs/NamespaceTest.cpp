@@ -169,6 +169,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   } cases[] = {
       {"/docs/a:b", {}, {}, kCharacter, kCharacter, kCharacter},
       {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter, kCharacter},
+      {"/docs/a\nb", {}, {}, 0, 0, 0},  // without a rule all is allowed that the system takes
       {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, EACCES, 0},  // a file may replace the folder
       {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0, 0},
       {"/docs/run.TXT", {}, {L"txt"}, 0, 0, 0},
