@@ -262,20 +262,15 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& dest
                                       const PlaceRule& isAllowed, const Spared* spared) const {
   const std::string name = MakeFreeName("replaced");
   const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
+  // Somebody may have saved something there after the first look.
   const auto clear = [&] {
     const HeldFile old(aside, GetLinkRule(*this), O_NOFOLLOW);
-    LogWhatIsLeft(destination, aside,
-                  localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr));
+    Status cleared = spared ? CheckReplacement(aside, spared) : Status();
+    if (cleared) cleared = localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr);
+    LogWhatIsLeft(destination, aside, cleared);
   };
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {
-    // Somebody may have saved something there after the first look.
-    const Status kept = spared ? CheckReplacement(aside, spared) : Status();
-    VString back;
-    VSplitPath(source, back);
-    if (!kept && localFiles_->RenameSwapping(aside, destination, back.c_str(), PlaceRule())) {
-      return kept;
-    }
     clear();
     return swapped;
   }

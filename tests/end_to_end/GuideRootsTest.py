@@ -116,7 +116,7 @@ class GuideRootsTest(guide.RecipesTest):
             for client, folder in (ann, "home"), (carol, "files"):
                 pool.submit(client.openssh, "sftp", "-o", "BatchMode=no", "-b", "endless", HOST)
                 for protocol in "ftp", "https":
-                    pool.submit(client.curl, client.url(protocol, f"/{folder}/new"), "-T", "endless")
+                    pool.submit(client.curl, client.url(protocol, f"/{folder}/{protocol}"), "-T", "endless")
             tervox.wait_for(lambda: run(titled) == "6\n", "the log-ins", 60)
             follow("When somebody leaves")
             tervox.wait_for(lambda: run(titled) == "0\n", "the end of the sessions")
