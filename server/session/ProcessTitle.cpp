@@ -21,7 +21,7 @@ void PrepareProcessTitle(char** arguments) {
   if (!begin || !*begin) return;
   place = {begin, FindEnd(FindEnd(begin, arguments), environ)};
 
-  auto& moved = *new std::vector<char*>;  // for as long as the process lasts
+  static auto& moved = *new std::vector<char*>;  // for as long as the process lasts
   for (char** variable = environ; *variable; ++variable) moved.push_back(strdup(*variable));
   moved.push_back(nullptr);
   environ = moved.data();
