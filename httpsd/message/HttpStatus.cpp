@@ -63,6 +63,7 @@ static constexpr struct {
     {msg::MkcolPathInUse, {405, "Method Not Allowed"}},
     {msg::NoAcceptableCoding, {406, "Not Acceptable"}},
     {msg::RequestTimedOut, {408, "Request Time-out"}},
+    {ECANCELED, {408, "Request Time-out"}},  // the session ends
     {msg::MkcolParentMissing, kConflict},
     {msg::DestinationParentMissing, kConflict},
     {msg::UploadReplaced, kConflict},
