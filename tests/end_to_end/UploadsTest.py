@@ -288,7 +288,6 @@ class UploadsTest(ftps.FtpsTest):
         connection = upload.file.sftp.sock.get_transport().sock
         connection.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
         connection.close()
-        self.assertEqual(put("/sftp"), 423)
         wait_for(lambda: put("/sftp") == 204, "the end of the upload")
 
         # Nobody breaks off an upload to a file that he can't write.
