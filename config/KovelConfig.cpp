@@ -5,6 +5,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/accounts/ListedUser.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
 

@@ -9,7 +9,7 @@ cmake --install "$1" --strip
 [[ ! -d /run/systemd/system ]] || systemctl daemon-reload
 echo
 
-# A daemon that can't listen tells only its log.
+# Better told here than by the first start.
 warn_of_taken_ports() {
   local daemon=$1 port listeners holder
   for port in "${@:2}"; do

@@ -1,17 +1,23 @@
 #include "config/items/ProfileUserDatabase.h"
 
 #include "Library/VUtils/log/Report.h"
+#include "config/accounts/UserDatabaseFile.h"
 
 ProfileUserDatabase::ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path)
-    : ProfileFilename(name, path) {
-  database_.SetEnabled(false);
-  database_.SetPath(path);
+    : ProfileFilename(name, path), database_(std::make_unique<UserDatabaseFile>()) {
+  database_->SetEnabled(false);
+  database_->SetPath(path);
 }
 
+ProfileUserDatabase::ProfileUserDatabase(const ProfileUserDatabase& other)
+    : ProfileFilename(other), database_(std::make_unique<UserDatabaseFile>(*other.database_)) {}
+
+ProfileUserDatabase::~ProfileUserDatabase() = default;
+
 void ProfileUserDatabase::EnableDatabase(bool enabled) {
-  database_.SetEnabled(enabled);
+  database_->SetEnabled(enabled);
   VReportMessageParams error;
-  if (enabled && !database_.Load(error) && error.GetMessageId() != 0) {
+  if (enabled && !database_->Load(error) && error.GetMessageId() != 0) {
     ReportMessage(topic::kError, error);
   }
 }
@@ -19,16 +25,16 @@ void ProfileUserDatabase::EnableDatabase(bool enabled) {
 bool ProfileUserDatabase::ParseConfigValue(const VString& text, IParser& parser,
                                            IReportMessageParams& report) {
   if (!ProfileFilename::ParseConfigValue(text, parser, report)) return false;
-  database_.SetPath(GetValue());
+  database_->SetPath(GetValue());
   return true;
 }
 
 bool ProfileUserDatabase::LoadFromKey(VProfileKey& key) {
   if (!ProfileFilename::LoadFromKey(key)) return false;
-  database_.SetPath(GetValue());
+  database_->SetPath(GetValue());
   return true;
 }
 
 bool ProfileUserDatabase::IsModified() const {
-  return ProfileFilename::IsModified() || database_.IsModified();
+  return ProfileFilename::IsModified() || database_->IsModified();
 }

@@ -1,16 +1,21 @@
 #pragma once
 
-#include "config/accounts/UserDatabaseFile.h"
+#include <memory>
+
 #include "config/profile/ProfileFilename.h"
+
+class UserDatabaseFile;
 
 // The path of the internal user database, with the database itself. A copy has a database of its
 // own. The database is off until the configuration was read and says otherwise.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
+  ProfileUserDatabase(const ProfileUserDatabase& other);
+  ~ProfileUserDatabase() override;
 
-  UserDatabaseFile& GetUserDatabase() { return database_; }
-  const UserDatabaseFile& GetUserDatabase() const { return database_; }
+  UserDatabaseFile& GetUserDatabase() { return *database_; }
+  const UserDatabaseFile& GetUserDatabase() const { return *database_; }
 
   // Reads the file; a failure is logged and leaves the database empty.
   void EnableDatabase(bool enabled);
@@ -21,5 +26,5 @@ class ProfileUserDatabase : public ProfileFilename {
   bool IsModified() const override;  // the path, or what is in the database
 
  private:
-  UserDatabaseFile database_;
+  const std::unique_ptr<UserDatabaseFile> database_;
 };

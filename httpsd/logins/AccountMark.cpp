@@ -4,6 +4,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "config/ServerConfig.h"
+#include "config/accounts/UserDatabaseFile.h"
 
 // Empty where the system's own files don't hold it, or the daemon may not read them.
 static VString ReadPasswordHash(const VString& account) {

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/filters/FilterMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/VServer.h"

@@ -12,6 +12,7 @@
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/LoginWatch.h"

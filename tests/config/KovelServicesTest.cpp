@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "config/accounts/UserDatabaseFile.h"
 #include "tests/config/KovelFixture.h"
 
 static std::string GetCommand(const KovelConfig& config, TriggerEvent event) {

@@ -1,4 +1,5 @@
 #include "Library/VUtils/net/InternetAddress.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "tests/config/items/ItemsFixture.h"
 
 TEST_F(ItemsTest, AccessRights) {

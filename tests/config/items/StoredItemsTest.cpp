@@ -1,5 +1,6 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileStore.h"
 #include "tests/config/items/ItemsFixture.h"
 

@@ -6,6 +6,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/ConfigMessages.h"
 #include "config/accounts/AccountMessages.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"

@@ -5,6 +5,7 @@
 
 #include "config/ConfigMessages.h"
 #include "config/accounts/AccountMessages.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/UserMessages.h"
