@@ -8,6 +8,7 @@
 #include "CommonCrypto/AccountNames.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
+#include "config/accounts/UserDatabaseFile.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/LoginWatch.h"

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Library/VUtils/log/HexDump.h"
+#include "Library/VUtils/net/LingeringClose.h"
 #include "ssh/packet/SshMessages.h"
 #include "ssh/packet/TransportMessages.h"
 #include "ssh/transport/LibrarySettings.h"
@@ -350,8 +351,8 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
   ChangeState(Closed);
   output_.Close();
   if (const SocketPointer socket = std::move(socket_)) {
-    socket->Shutdown(force ? SHUT_RD : SHUT_WR);
-    socket->Close();
+    if (force) socket->Shutdown(SHUT_RD);
+    force ? socket->Close() : CloseWhenDelivered(socket);
   }
   if (const auto service = std::move(service_)) service->OnTransportClosed(error);
 
