@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
+#include <atomic>
 #include <cerrno>
 #include <iterator>
 
@@ -11,6 +12,7 @@
 // File systems have one each, as a rule.
 struct Turns {
   bool areReady;
+  std::atomic<uint32_t> count;
   SharedMutex locks[4096];
 };
 static Turns* turns = nullptr;
@@ -48,5 +50,11 @@ RenameTurn::RenameTurn(int folder, int longestWait) {
 }
 
 RenameTurn::~RenameTurn() {
-  if (isMine_ && lock_) lock_->Unlock();
+  if (!isMine_ || !lock_) return;
+  ++turns->count;
+  lock_->Unlock();
+}
+
+uint32_t RenameTurn::Count() {
+  return turns ? turns->count.load() : 0;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "Library/VUtils/system/SharedMutex.h"
 
 // Renames on one file system wait for each other, whatever daemon they come from, as the system has
@@ -19,6 +21,9 @@ class RenameTurn {
   RenameTurn& operator=(const RenameTurn&) = delete;
 
   explicit operator bool() const { return isMine_; }  // false with the last error
+
+  // How many there were. As long as this is the same, no session has moved a folder.
+  static uint32_t Count();
 
  private:
   SharedMutex* lock_ = nullptr;

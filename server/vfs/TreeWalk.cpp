@@ -8,6 +8,7 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/MonotonicClock.h"
+#include "server/vfs/RenameTurn.h"
 #include "server/vfs/SystemPath.h"
 
 OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struct stat& status) {
@@ -21,11 +22,14 @@ void VirtualFileSystem::TreeWalk::Enter(int folder) {
 }
 
 // By the folders' own links upwards: names may change at any moment. Deep trees would be slow if
-// all of them were asked for each file.
+// all of them were asked for each file, so that is only done when a session has renamed something,
+// and once in a while for all other programs.
 bool VirtualFileSystem::TreeWalk::IsInTree() {
   const VFileTime now = VGetMonotonicTime();
-  const bool asksAll = now >= nextWholeLook_;
+  const uint32_t renames = RenameTurn::Count();
+  const bool asksAll = now >= nextWholeLook_ || renames != renames_;
   if (asksAll) nextWholeLook_ = now + kFileTimeMillisecond;
+  renames_ = renames;
   for (size_t i = folders_.size(); i > 1; --i) {
     if (!asksAll && i < folders_.size()) break;
     struct statx above;
@@ -33,6 +37,7 @@ bool VirtualFileSystem::TreeWalk::IsInTree() {
     if (statx(folders_[i - 1].descriptor, "..", AT_STATX_DONT_SYNC, STATX_INO, &above) == 0 &&
         (above.stx_ino != expected.inode ||
          makedev(above.stx_dev_major, above.stx_dev_minor) != expected.device)) {
+      nextWholeLook_ = 0;  // the folders above must find out by themselves which of them are left
       return false;
     }
   }

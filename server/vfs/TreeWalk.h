@@ -45,6 +45,7 @@ class VirtualFileSystem::TreeWalk {
 
   std::vector<Folder> folders_;  // that are open, from the top
   VFileTime nextWholeLook_ = 0;
+  uint32_t renames_ = 0;  // when all of them were asked
   std::string position_;  // in the system's encoding
   unsigned members_ = 0;
 };

@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <sys/wait.h>
+
+#include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 namespace fs = std::filesystem;
@@ -172,6 +176,36 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
         usleep(10'000);  // the file system's clock may stand still for as long
         WriteTestFile(folder / "docs/old/sub/c", saved = "theirs");
       });
+}
+
+// At that moment the walk is three levels below it.
+TEST_F(TreeFilesTest, ADeletionEndsInAFolderThatMovesAway) {
+  int error;
+  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+  const std::string tree = folder / "docs/d/sub", kept = folder / "docs/kept";
+  const std::string deepest = "/deep/deeper";
+  fs::create_directories(tree + deepest);
+  for (int i = 0; i < 3000; ++i) WriteTestFile(tree + deepest + "/" + std::to_string(i), "");
+  const auto countLeft = [&] {
+    return std::distance(fs::directory_iterator(kept + deepest), fs::directory_iterator());
+  };
+
+  const auto full = fs::last_write_time(tree + deepest);
+  const pid_t other = fork();
+  if (other == 0) {
+    while (fs::last_write_time(tree + deepest) == full) continue;
+    {
+      const RenameTurn turn(open((folder / "docs").c_str(), O_PATH));
+      fs::rename(tree, kept);
+    }
+    WriteTestFile(folder / "left", std::to_string(countLeft()));
+    _exit(0);
+  }
+  EXPECT_EQ(Delete("/docs/d"), 0u);
+  waitpid(other, nullptr, 0);
+  EXPECT_FALSE(fs::exists(folder / "docs/d"));
+  EXPECT_GT(countLeft(), 0);
+  EXPECT_GE(countLeft() + 1, std::stoi(ReadTestFile(folder / "left")));  // one was on its way
 }
 
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
