@@ -67,6 +67,7 @@ static constexpr struct {
     {msg::MkcolParentMissing, kConflict},
     {msg::DestinationParentMissing, kConflict},
     {msg::UploadReplaced, kConflict},
+    {msg::UploadedFileGone, kConflict},
     {EISDIR, kConflict},
     {msg::ConditionNotMet, kPreconditionFailed},
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},

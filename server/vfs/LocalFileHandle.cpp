@@ -60,6 +60,9 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   const mode_t mask = isExact ? umask(0) : 0;
   const Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
+  // SFTP's clients may work on with a file that they have deleted. Some file systems know of no file
+  // how many names it has.
+  mustKeepName_ = turn_ && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
   if (status && request.isTry) {
     try_ = {path, links, {}};
     NoteWritten();
@@ -253,8 +256,10 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   // An upload of which nothing has come leaves the file as it was.
   const Status cut = reason != 0 && end_ == 0 ? Status() : CutOffRest();
+  const bool isGone = mustKeepName_ && !HasName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
+  if (status && isGone) status = Status(msg::UploadedFileGone);
   // What has failed still has its turn while it is deleted.
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
@@ -264,6 +269,11 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });
   turn_.reset();
   return status;
+}
+
+bool LocalFileHandle::HasName() const {
+  struct stat found;
+  return file_.GetStatus(&found) && found.st_nlink > 0;
 }
 
 void LocalFileHandle::NoteWritten() {

@@ -35,6 +35,7 @@ class LocalFileHandle : public IFileHandle {
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   Status TakeWantedFile(const OpenRequest& request);
+  bool HasName() const;
   void NoteWritten();
   void DeleteTry();
 
@@ -43,6 +44,7 @@ class LocalFileHandle : public IFileHandle {
   FileTransfer transfer_;
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
+  bool mustKeepName_ = false;  // or the upload has failed
   struct Try {
     VString path;
     Links links;

@@ -185,6 +185,20 @@ class UploadsTest(ftps.FtpsTest):
             log.write(b"two")
         self.assertTrue(self.read("/log") == WHOLE + b"two")
 
+    def test_file_that_is_gone_at_the_end(self):
+        for kind in Scp, Ftps, Put, PutNew:
+            for gone in os.unlink, lambda name: os.rename(self.home + "/other", name):
+                with self.subTest(kind.__name__, gone=gone):
+                    with open(self.home + "/other", "w"):
+                        pass
+                    upload = self.begin(kind, "/file")
+                    gone(self.home + "/file")
+                    self.assertFalse(upload.finish())
+                    run(f"rm -f {self.home}/file")
+        upload = self.begin(Sftp, "/temporary")
+        os.unlink(self.home + "/temporary")
+        self.assertTrue(upload.finish())
+
     def test_copy_is_an_upload_too(self):
         client = self.open_https()
         self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)
