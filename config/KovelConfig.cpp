@@ -13,7 +13,7 @@ KovelConfig::KovelConfig() = default;
 KovelConfig::KovelConfig(const KovelConfig&) = default;
 KovelConfig::~KovelConfig() = default;
 
-bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
+bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error, AccountScope accounts) {
   ForgetConfigWarnings();
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
@@ -24,7 +24,7 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   WarnOfMissingSwitches();
   if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
-  if (!Complete(error)) return false;
+  if (!Complete(error, accounts)) return false;
   WarnOfLimitedMembers();
   return true;
 }
@@ -52,7 +52,7 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
 }
 
 // Sets what follows from the options; again after each sub-configuration.
-bool KovelConfig::Complete(IReportMessageParams& error) {
+bool KovelConfig::Complete(IReportMessageParams& error, AccountScope accounts) {
   WarnOfReplacedRules();
   FillInFromOlderOptions();
   CompleteAddresses();
@@ -61,7 +61,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
   WarnOfPassivePorts();
   WarnOfQuotedPasswords();
   WarnOfShellCommands();
-  return ResolveAccessLists(AccessControlList::Scope::All, error);
+  return ResolveAccessLists(accounts, error);
 }
 
 // Whether a file or the key store has set the item.
@@ -307,7 +307,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   resolve(SFTPCommandControl);
   resolve(SubconfigurationUserMap);
   // Also at each log-in: the account may have joined a group since.
-  if (scope == AccessControlList::Scope::All) WarnOfSharedGroups();
+  if (scope != AccessControlList::Scope::Internal) WarnOfSharedGroups();
   return error.GetMessageId() == 0;
 }
 

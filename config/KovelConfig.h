@@ -42,7 +42,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Reads the key store when the program runs with one, else the file, and the files that the two
   // maps name. False with the reason in `error`: the configuration is not to be used. Warnings are
   // logged.
-  bool Load(const wchar_t* path, IReportMessageParams& error);
+  using AccountScope = AccessControlList::Scope;
+  bool Load(const wchar_t* path, IReportMessageParams& error,
+            AccountScope accounts = AccountScope::All);
 
   // What the maps' files held then, by their paths. It may be faulty.
   const std::map<VUnicodeString, ConfigText>& GetSubconfigurations() const {
@@ -356,7 +358,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   void ReadSubconfigurations();
-  bool Complete(IReportMessageParams& error);
+  bool Complete(IReportMessageParams& error, AccountScope accounts = AccountScope::All);
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();

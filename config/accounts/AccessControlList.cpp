@@ -79,7 +79,8 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
         entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));
     VReportMessageParams warning = message;
     LogConfigWarning(warning);
-    const bool isLost = !isNoAccount && !entry.principal;
+    const bool isAwaited = scope == Scope::AtStart && lookup == PrincipalLookup::SystemError;
+    const bool isLost = !isNoAccount && !isAwaited && !entry.principal;
     if (isLost && !entry.isAllow && isSafe) {
       report.CopyFrom(&message);
       isSafe = false;

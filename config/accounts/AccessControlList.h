@@ -28,8 +28,10 @@ class AccessControlList {
   void Clear() { entries_.clear(); }
 
   // Which entries are looked up: all or, after a change of the internal user database, those that
-  // it can answer, without asking the system.
-  enum class Scope { All, Internal };
+  // it can answer, without asking the system. AtStart is for all of them, while the service of
+  // accounts may not answer yet: a system error is no more than a warning then, and each log-in
+  // looks again before it is granted.
+  enum class Scope { All, Internal, AtStart };
   // Names that aren't found are logged as warnings and stay without effect. A look-up that
   // fails for a system error leaves an earlier result in force, as does for a deny entry one that
   // may have failed. False, with the message in `report`, when a deny entry is left without one, or

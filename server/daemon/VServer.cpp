@@ -35,15 +35,17 @@ bool VServer::Initialize(VReportMessageParams& error) {
   isLibraryStarted_ = true;
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
   RegisterRemoteRoots(GetProductName());
-  if (const auto config = ReadConfiguration(configError_)) PutInForce(config);
+  if (const auto config = ReadConfiguration(configError_, /*isStart=*/true)) PutInForce(config);
   return true;
 }
 
 // ---- The configuration and what follows from it. ----
 
-std::shared_ptr<KovelConfig> VServer::ReadConfiguration(VReportMessageParams& error) const {
+std::shared_ptr<KovelConfig> VServer::ReadConfiguration(VReportMessageParams& error,
+                                                        bool isStart) const {
+  using enum AccessControlList::Scope;
   const auto config = std::make_shared<KovelConfig>();
-  return config->Load(GetConfigPath().c_str(), error) ? config : nullptr;
+  return config->Load(GetConfigPath().c_str(), error, isStart ? AtStart : All) ? config : nullptr;
 }
 
 void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
@@ -55,7 +57,7 @@ void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
 
 uint32_t VServer::ReloadConfiguration(bool isStart) {
   VReportMessageParams error;
-  const auto config = ReadConfiguration(error);
+  const auto config = ReadConfiguration(error, isStart);
   if (!config) ReportMessage(topic::kConnection, error);
   // What is wrong with sub-configurations is told here, and not at each log-in.
   uint32_t failure =

@@ -91,7 +91,7 @@ class VServer : public VUnknown<Interface::VServer> {
   void OnLogFileCreated() override { OnSettingsApplied(); }
   uint32_t TestListenAddresses();
   uint32_t FailWithoutAddress() const;
-  std::shared_ptr<KovelConfig> ReadConfiguration(VReportMessageParams& error) const;
+  std::shared_ptr<KovelConfig> ReadConfiguration(VReportMessageParams& error, bool isStart) const;
   void PutInForce(const std::shared_ptr<KovelConfig>& config);
   void ApplyConfiguration();
   void SetUpRemoteSyslog();

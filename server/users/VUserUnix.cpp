@@ -182,16 +182,30 @@ std::optional<bool> VUserUnix::FindInLists(const VStringArray& users,
   if (isListed(L"*") || isListed(GetAccountName())) return true;
 
   int error = 0;
-  for (const VUnicodeString& name : groups) {
-    const auto [group, isNew] = who_->listedGroups.try_emplace(name);
-    std::string native;
-    if (isNew && VFileNameToNative(name, native) &&
-        group->second.ResolveGroup(native.c_str()) == PrincipalLookup::SystemError) {
-      error = VGetLastError();
-      who_->listedGroups.erase(group);
-    } else if (group->second.Matches(*this)) {
-      return true;
+  const auto isAmong = [&](const VStringArray& names, auto& known, const auto& resolve) {
+    for (const VUnicodeString& name : names) {
+      const auto [principal, isNew] = known.try_emplace(name);
+      std::string native;
+      if (isNew && VFileNameToNative(name, native) &&
+          resolve(principal->second, native.c_str()) == PrincipalLookup::SystemError) {
+        error = VGetLastError();
+        known.erase(principal);
+      } else if (principal->second.Matches(*this)) {
+        return true;
+      }
     }
+    return false;
+  };
+  // A directory may take several spellings of a name.
+  const auto resolveUser = [](AccessControlPrincipal& user, const char* name) {
+    return user.Resolve(name, /*isGroup=*/false, nullptr);
+  };
+  const auto resolveGroup = [](AccessControlPrincipal& group, const char* name) {
+    return group.ResolveGroup(name);
+  };
+  if (isAmong(users, who_->listedUsers, resolveUser) ||
+      isAmong(groups, who_->listedGroups, resolveGroup)) {
+    return true;
   }
   if (error == 0) return false;
   VSetLastError(error);

@@ -109,8 +109,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's variables that the user's have replaced; no value where there was none.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
-    // Those of "Chroot Groups", as this log-in has found them.
-    std::map<VUnicodeString, AccessControlPrincipal> listedGroups;
+    // Those of "Chroot Users" and "Chroot Groups", as this log-in has found them.
+    std::map<VUnicodeString, AccessControlPrincipal> listedUsers, listedGroups;
   };
 
   // IUserInfo
@@ -124,7 +124,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
 
-  // Nothing, with the cause in the last error, when a group can't be looked up.
+  // Nothing, with the cause in the last error, when a name can't be looked up.
   std::optional<bool> FindInLists(const VStringArray& users, const VStringArray& groups) const;
   bool IsConfinementKnown(const KovelConfig& config) const;
 

@@ -240,6 +240,7 @@ void VUserUnix::LogOff() {
   who_->place.reset();
   who_->umask.reset();
   who_->key.reset();
+  who_->listedUsers.clear();
   who_->listedGroups.clear();
 }
 

@@ -60,8 +60,8 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   const mode_t mask = isExact ? umask(0) : 0;
   const Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
-  // SFTP's clients may work on with a file that they have deleted. Some file systems know of no file
-  // how many names it has.
+  // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
+  // file how many names it has.
   mustKeepName_ = turn_ && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
   if (status && request.isTry) {
     try_ = {path, links, {}};

@@ -219,6 +219,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
+  bool IsCommonRoot(const RealPath& at) const;
+  bool MayChangeAttributes(const RealPath& at) const;
   Status ExplainMissing(const VString& path) const;
   static Place GetPlaceOfLink(const VString& path);
 

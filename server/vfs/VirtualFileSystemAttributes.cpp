@@ -46,6 +46,9 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
+           constexpr uint32_t kAccess = SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kUidGid |
+                                        SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kAcl;
+           if ((attributes.flags & kAccess) && IsCommonRoot(at)) return done(Status(EACCES));
            // Somebody may be uploading the file. The local back end asks for its turn itself.
            std::shared_ptr<UploadTurn> turn;
            if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {

@@ -1,6 +1,7 @@
 #include "Library/VUtils/net/VHostnameResolver.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -58,8 +59,23 @@ struct Request {
   std::optional<ForkGuard> guard{std::in_place};  // until the look-up has ended
 };
 
+// A client may keep all the descriptors of his process in use, and without one a look-up fails, or
+// misses what the machine itself knows. So it gets a table of its own.
+int LookUp(Request& request) {
+  int code = 0;
+  try {
+    std::thread([&] {
+      close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_UNSHARE);
+      code = request.lookup(request.result);
+    }).join();
+  } catch (const std::system_error&) {
+    code = request.lookup(request.result);
+  }
+  return code;
+}
+
 void Serve(std::shared_ptr<Request> request) {
-  const int code = request->lookup(request->result);
+  const int code = LookUp(*request);
   request->guard.reset();
 
   // The loop waits until this thread has left the dispatcher: its last reference may go with the

@@ -1,9 +1,6 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
 #include <arpa/inet.h>
-#include <fcntl.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <span>
@@ -143,27 +140,12 @@ void LocalForward::LookUpDenials() {
   EndLookup();
 }
 
-// A look-up needs some, and fails in one way or another where a client has used up all.
-static bool HasSpareDescriptors() {
-  constexpr rlim_t kSpare = 100;
-  rlimit limit;
-  const int next = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);  // the lowest that is free
-  if (next == -1 || getrlimit(RLIMIT_NOFILE, &limit) != 0) return false;
-  close(next);
-  return static_cast<rlim_t>(next) + kSpare < limit.rlim_cur;
-}
-
 void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
   const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
                         const IReportMessageParams& status, const HostnameResolution& found) {
     for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
-    const bool hasFailed = status.GetMessageId() != 0;
-    if (hasFailed && !HasSpareDescriptors()) {
-      std::erase_if(self->addresses_, [&](const auto& each) { return each.position > position; });
-      if (self->refusedBy_ == 0) self->refusedBy_ = position;
-    }
     // While its name server fails, the host may be any that has no other name.
-    if (hasFailed && !HasNoName(status)) self->LookUpNames(position);
+    if (status.GetMessageId() != 0 && !HasNoName(status)) self->LookUpNames(position);
     self->EndLookup();
   };
   ++lookups_;

@@ -165,6 +165,8 @@ TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
   EXPECT_FALSE(Resolve());
   EXPECT_STREQ(error_.GetText(),
                L"Parse ACL: Could not resolve user name root: Input/output error\n");
+  EXPECT_TRUE(Resolve(AccessControlList::Scope::AtStart));
+  EXPECT_FALSE(Resolve());  // the next log-in
   accountsError = 0;
   ASSERT_TRUE(Resolve());
   EXPECT_EQ(error_.GetMessageId(), 0u);

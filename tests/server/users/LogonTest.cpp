@@ -294,6 +294,7 @@ TEST_F(Logon, ListsNameUsersAndTheirGroups) {
                     nobody = MakeUser("tvx-nobody");
 
   EXPECT_TRUE(user->IsInUserOrGroupList({L"x", name.c_str()}, {}));
+  EXPECT_TRUE(user->IsInUserOrGroupList({Wide(account.GetName() + "@corp.example").c_str()}, {}));
   EXPECT_TRUE(user->IsInUserOrGroupList({}, {name.c_str()}));
   EXPECT_TRUE(user->IsInUserOrGroupList({}, {L"x", L"daemon"}));
   EXPECT_FALSE(user->IsInUserOrGroupList({L"daemon"}, {L"root"}));

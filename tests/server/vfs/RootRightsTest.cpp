@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "Library/VUtils/text/Encoding.h"
 #include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/RootsFixture.h"
 
@@ -466,6 +467,31 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   }
   listedUser->uid = 0;
   umask(mask);
+}
+
+// They share the account that owns the folder.
+TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
+  MakeTrees(kAll);
+  std::filesystem::create_symlink(".", folder / "open/around");
+  listedUser->isInternal = true;
+  session->config->UserDatabaseHomeDirectory.SetValue(VFileNameFromNative(folder / "$user"));
+  listedUser->home = VFileNameFromNative(folder / "ann");
+  const std::string before = Describe("");
+  const auto change = [&](const char* path) {
+    return Run([&](auto done) { files->SetStat(path, MakeMode(0700), done); });
+  };
+  for (const char* path : {"/open", "/open/empty/..", "/open/around"}) {
+    EXPECT_EQ(change(path), static_cast<uint32_t>(EACCES)) << path;
+    files->OpenDirectory(path, [&](const Status& opened, auto handle) {
+      EXPECT_EQ(ChangeMode(opened, handle), static_cast<uint32_t>(EACCES)) << path;
+    });
+  }
+  EXPECT_EQ(Describe(""), before);
+  EXPECT_EQ(change("/open/empty"), 0u);
+  listedUser->home = VFileNameFromNative(folder / "open");
+  EXPECT_EQ(change("/open"), 0u);
+  listedUser->isInternal = false;
+  EXPECT_EQ(change("/fixed"), 0u);
 }
 
 // The lists grant everything here, but the trees are root's.

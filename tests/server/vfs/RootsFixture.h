@@ -108,13 +108,14 @@ class RootsTest : public testing::Test {
       return list.IsAccessAllowed(Anybody(), rights);
     }
     bool Exists() const override { return exists; }
+    bool IsInternalUser() const override { return isInternal; }
     bool ImpersonateRaw() override {
       ++switches;
       return exists && seteuid(uid) == 0;
     }
     bool RevertRaw() override { return seteuid(0) == 0; }
 
-    bool exists = true;
+    bool exists = true, isInternal = false;
     int switches = 0;               // to his identity
     std::function<void()> onCheck;  // runs after a path was resolved, and before it is used
   };

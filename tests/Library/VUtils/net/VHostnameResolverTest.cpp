@@ -104,6 +104,15 @@ TEST_F(HostnameResolver, FindsAddressesOnTheGivenLoop) {
   }
 }
 
+TEST_F(HostnameResolver, NeedsNoneOfTheProcessesDescriptors) {
+  std::vector<int> all;
+  while (all.empty() || all.back() != -1) all.push_back(dup(STDERR_FILENO));
+  const Outcome outcome = ResolveName("localhost");
+  for (const int each : all) close(each);
+  EXPECT_EQ(outcome.id, 0u);
+  EXPECT_EQ(outcome.result.name, "localhost");
+}
+
 TEST_F(HostnameResolver, FindsTheNameOfAnAddress) {
   const Outcome outcome = ResolveAddress(ParseInternetAddress("127.0.0.1:22"));
   EXPECT_EQ(outcome.id, 0u);
