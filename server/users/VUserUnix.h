@@ -136,6 +136,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void ExportEnvironment();
   void RestoreEnvironment();
   // The umask that a module has set, if one has.
+  void EstablishCredentials();
   std::optional<mode_t> OpenPamSession();
   mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit();

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "CommonCrypto/AccountNames.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
@@ -139,9 +140,18 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
   return false;
 }
 
+// Modules may add groups to the user's.
+void VUserUnix::EstablishCredentials() {
+  UnixAccount& account = *who_->account;
+  const bool hasGroups = process_groups::Set(account.gid, account.groups);
+  GetPamSession()->EstablishCredentials();
+  if (hasGroups) account.groups = process_groups::GetInForce();
+  process_groups::RestoreOwn();
+}
+
 std::optional<mode_t> VUserUnix::OpenPamSession() {
   PamSession* const pam = GetPamSession();
-  pam->EstablishCredentials();
+  EstablishCredentials();
   // As private as 077, but nobody's choice: pam_umask is seen to set 077, too.
   constexpr mode_t kUnset = 067;
   const mode_t own = umask(kUnset);

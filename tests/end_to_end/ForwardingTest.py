@@ -349,7 +349,7 @@ def get_owners(port, peer):
 
 
 def is_open(address):
-    with contextlib.suppress(ConnectionRefusedError):
+    with contextlib.suppress(ConnectionRefusedError, ConnectionResetError):
         socket.create_connection(address).close()
         return True
     return False

@@ -159,6 +159,17 @@ class UserRulesTest(tervox.DaemonTest):
         run("sed -i s/umask=037/umask=077/ /etc/pam.d/tervoxd")
         check("", "0077")
 
+    def test_groups_that_pam_adds(self):
+        """They hold for files as for programs."""
+        run("groupadd listeners")
+        write("/etc/security/group.conf", "*;*;*;Al0000-2400;listeners\n")
+        self.add_pam_rule("auth optional pam_group.so")
+        path = write(f"{FOLDER}/for-listeners", "heard", 0o640)
+        run(f"chgrp listeners {path}")
+        with self.connect(self.start(), Account()) as client:
+            self.assertEqual(self.execute(client, f"cat {path}"), "heard")
+            self.assertEqual(client.open_sftp_client().open(path).read(), b"heard")
+
     def test_nobody_gets_in_without_a_session_of_pam(self):
         """Its modules may count log-ins, or mount the home."""
         user = Account()

@@ -23,15 +23,17 @@ bool worksAsSelf = true;
 
 // The first to ask has them.
 const Groups& GetOwn() {
-  static const Groups own = [] {
-    std::vector<gid_t> others(NGROUPS_MAX);
-    others.resize(static_cast<size_t>(std::max(0, getgroups(NGROUPS_MAX, others.data()))));
-    return Groups{getgid(), std::move(others)};
-  }();
+  static const Groups own = {getgid(), GetInForce()};
   return own;
 }
 
 }  // namespace
+
+std::vector<gid_t> GetInForce() {
+  std::vector<gid_t> groups(NGROUPS_MAX);
+  groups.resize(static_cast<size_t>(std::max(0, getgroups(NGROUPS_MAX, groups.data()))));
+  return groups;
+}
 
 uid_t GetOwnUser() {
   static const uid_t own = getuid();

@@ -24,5 +24,6 @@ bool BecomeForGood(uid_t user);  // the real user too, with the groups that are 
 bool Set(gid_t group, const std::vector<gid_t>& groups);
 // Does nothing while the process works as a user. Ends it if it can't get its own.
 void RestoreOwn();
+std::vector<gid_t> GetInForce();  // asked of the system
 
 }  // namespace process_groups

@@ -14,6 +14,7 @@
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
+#include "server/tervoxd/forwarding/KnownAddresses.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
 using SSH2::OpenFailure;
@@ -143,9 +144,13 @@ void LocalForward::LookUpDenials() {
 void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
   const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
                         const IReportMessageParams& status, const HostnameResolution& found) {
-    for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
-    // While its name server fails, the host may be any that has no other name.
-    if (status.GetMessageId() != 0 && !HasNoName(status)) self->LookUpNames(position);
+    known_addresses::Add(name, found.addresses);
+    auto addresses = known_addresses::Find(name);
+    addresses.insert(addresses.end(), found.addresses.begin(), found.addresses.end());
+    for (const AddressPointer& each : addresses) self->Deny(name, UnmapIPv4(each));
+    // A host that nobody has ever found, because its name server fails, may be any.
+    const bool hasFailed = status.GetMessageId() != 0 && !HasNoName(status);
+    if (hasFailed && addresses.empty()) self->TakeAwayAll(position);
     self->EndLookup();
   };
   ++lookups_;
@@ -182,8 +187,12 @@ void LocalForward::Deny(const VString& name, const AddressPointer& address) {
 
 // If the filter at that position comes before the one that allows the address.
 void LocalForward::TakeAway(const AddressPointer& address, size_t position) {
+  TakeAwayAll(position, address.Get());
+}
+
+void LocalForward::TakeAwayAll(size_t position, const IInternetAddress* equal) {
   const size_t taken = std::erase_if(addresses_, [&](const AllowedAddress& each) {
-    return position != 0 && position < each.position && each.address->IsEqual(address.Get());
+    return position != 0 && position < each.position && (!equal || each.address->IsEqual(equal));
   });
   if (taken != 0 && refusedBy_ == 0) refusedBy_ = position;
 }

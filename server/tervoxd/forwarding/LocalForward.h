@@ -31,6 +31,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void LookUpNamesOf(const AddressPointer& address, size_t position);
   void Deny(const VString& name, const AddressPointer& address);
   void TakeAway(const AddressPointer& address, size_t position);
+  void TakeAwayAll(size_t position, const IInternetAddress* equal = nullptr);
   void EndLookup();
   void ConnectToNext();
 

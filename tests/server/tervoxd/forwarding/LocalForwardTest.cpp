@@ -1,9 +1,11 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
 #include "Library/VUtils/net/VSelectSocket.h"
+#include "server/tervoxd/forwarding/KnownAddresses.h"
 #include "tests/server/session/SessionFixture.h"
 #include "tests/ssh/connection/FakeConnection.h"
 #include "tests/support/FakeSession.h"
+#include "tests/support/TemporaryFolder.h"
 
 using namespace SSH2;
 
@@ -89,16 +91,30 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
   EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
 }
 
-// While a name server fails, they may be what is denied.
-TEST_F(LocalForwardTest, TargetsWithoutANameAreInDoubt) {
-  session->portForwardFilters.AddEntry(L"H,deny,host.example.,0");
-  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
-  server.resolver.names = {{"127.0.0.1", "other.example"}};
-  server.resolver.addresses = {{"other.example", "127.0.0.1"}};
-  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
+  const TemporaryFolder folder;
+  int error;
+  ASSERT_TRUE(known_addresses::OpenTable(&error, (folder / "hosts").c_str()));
+  for (const wchar_t* const entry :
+       {L"N,allow,127.0.0.3/32,0", L"H,deny,host.example,0", L"N,allow,127.0.0.0/8,0"}) {
+    session->portForwardFilters.AddEntry(entry);
+  }
+  auto& addresses = server.resolver.addresses;
+  addresses = {{"a.example", "127.0.0.1"}, {"b.example", "127.0.0.2"}, {"c.example", "127.0.0.4"}};
+  for (const auto& [name, address] : addresses) server.resolver.names[address] = name;
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);  // there is no such host
   server.resolver.failure = msg::LookupSystemError;
-  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
-  EXPECT_EQ(Open("127.0.0.2"), kFiltered);
+  EXPECT_EQ(Open("127.0.0.1"), kFiltered);
+  EXPECT_EQ(Open("127.0.0.3"), kNotConnected);
+
+  for (const char* const address : {"127.0.0.1", "127.0.0.4"}) {
+    addresses["host.example"] = address;
+    EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+  }
+  addresses.erase("host.example");
+  EXPECT_EQ(Open("127.0.0.1"), kFiltered);
+  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+  EXPECT_EQ(Open("127.0.0.4"), kFiltered);
 }
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {

@@ -1,0 +1,85 @@
+#include "server/tervoxd/forwarding/KnownAddresses.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <span>
+
+#include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/MonotonicClock.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
+
+namespace {
+
+using Host = std::array<uint64_t, 2>;
+struct Entry {
+  Host host;
+  VFileTime found;  // 0: the entry is free
+  sockaddr_storage address;
+};
+
+constexpr size_t kEntries = 4096;
+
+VSharedMemoryCache& GetMemory() {
+  static VSharedMemoryCache memory;
+  return memory;
+}
+
+// Calls `work` with all entries, unless there is no table.
+void WithAddresses(const auto& work) {
+  auto* const entries = static_cast<Entry*>(GetMemory().GetData());
+  if (!entries || GetMemory().Lock() != 0) return;
+  work(std::span(entries, kEntries));
+  GetMemory().Unlock();
+}
+
+Host Identify(const VString& host) {
+  Host key;
+  std::memcpy(&key, ComputeSha256(host).data(), sizeof key);
+  return key;
+}
+
+AddressPointer Read(const Entry& entry) {
+  return CreateInternetAddress(reinterpret_cast<const sockaddr*>(&entry.address),
+                               sizeof entry.address);
+}
+
+}  // namespace
+
+bool known_addresses::OpenTable(int* error, const char* path) {
+  constexpr size_t kSize = kEntries * sizeof(Entry);
+  void* data;
+  return GetMemory().Open(path, kSize, &data, error) || GetMemory().Create(kSize, &data, error);
+}
+
+void known_addresses::Add(const VString& host, const std::vector<AddressPointer>& found) {
+  const Host key = Identify(host);
+  WithAddresses([&](std::span<Entry> entries) {
+    for (const AddressPointer& each : found) {
+      const sockaddr* address = nullptr;
+      socklen_t length = 0;
+      if (!each->GetSockAddr(&address, &length) || length > sizeof(sockaddr_storage)) continue;
+      auto entry = std::ranges::find_if(entries, [&](const Entry& known) {
+        return known.found != 0 && known.host == key && Read(known)->IsEqual(each.Get());
+      });
+      if (entry == entries.end()) entry = std::ranges::min_element(entries, {}, &Entry::found);
+      *entry = {key, VGetMonotonicTime(), {}};
+      std::memcpy(&entry->address, address, length);
+    }
+  });
+}
+
+std::vector<AddressPointer> known_addresses::Find(const VString& host) {
+  constexpr VFileTime kLongest = 24 * 3600 * kFileTimeSecond;
+  const Host key = Identify(host);
+  std::vector<AddressPointer> found;
+  WithAddresses([&](std::span<Entry> entries) {
+    for (const Entry& entry : entries) {
+      if (entry.found != 0 && entry.host == key && VGetElapsedSince(entry.found) < kLongest) {
+        found.push_back(Read(entry));
+      }
+    }
+  });
+  return found;
+}
