@@ -6,6 +6,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
+// FTPS logs its answer to a transfer as well, with what it has counted itself.
 VLogEvent VirtualFileSystem::MakeLogEvent(int32_t topic, const VString& path,
                                           uint64_t bytesReceived, uint64_t bytesSent) const {
   VLogEvent event(topic);

@@ -19,7 +19,9 @@ TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   }
   std::ranges::sort(shown);
   std::ranges::sort(known);
-  EXPECT_EQ(shown, known);
+  std::vector<std::string> different;
+  std::ranges::set_symmetric_difference(shown, known, std::back_inserter(different));
+  EXPECT_EQ(different, std::vector<std::string>());
 }
 
 TEST_F(KovelTest, TheExamplesOfTheSampleAreValid) {

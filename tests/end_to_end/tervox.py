@@ -1,9 +1,9 @@
 """What the tests of this folder share: the daemon, accounts, and clients.
 
-Each test is a program: `/usr/bin/python3 LoginTest.py BUILD_FOLDER`. It runs as root in a system of
-its own, with copies of /etc and of all that it writes. This system begins without the machine's
-users, names and rules for log-ins, has only the loopback interface, where all ports are free, and
-leaves nothing behind, not even when it is killed.
+Each test is a program: `/usr/bin/python3 LoginTest.py BUILD_FOLDER [LoginTest.test_…]`. It runs as
+root in a system of its own, with copies of /etc and of all that it writes. This system begins
+without the machine's users, names and rules for log-ins, has only the loopback interface, where all
+ports are free, and leaves nothing behind, not even when it is killed.
 """
 
 import contextlib

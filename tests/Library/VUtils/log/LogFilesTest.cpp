@@ -54,7 +54,7 @@ TEST_F(LogFiles, W3CFileOfEachDay) {
   file.LogEvent(Event(topic::kError, L"one"));
   file.LogEvent(Event(topic::kDebug, L"not listed"));
 
-  const std::string began = " Tervox info - - - - - - 0 0 0 0 - - \"began\"\n";
+  const std::string began = PlainRecord(" Tervox info", "began");
   EXPECT_EQ(ReadTestFile(Path("ssh-20240131.log")),
             kMark +
                 "#Version: 1.0\n"
@@ -62,14 +62,13 @@ TEST_F(LogFiles, W3CFileOfEachDay) {
                 "#Fields: date time x-source x-topic x-session c-ip c-port cs-username cs-method"
                 " uri-stem sc-status cs-bytes sc-bytes bytes s-ip s-port x-message\n"
                 "2024-01-31 23:59:59" +
-                began + "2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"one\"\n");
+                began + PlainRecord("2024-01-31 23:59:59 Tervox err", "one"));
 
   // The next line comes on the 31st of another month.
   clock_.Set(VTime(2024, 3, 31, 0, 0, 0));
   file.LogEvent(Event(topic::kError, L"two"));
   EXPECT_EQ(ReadRecords(Path("ssh-20240331.log")),
-            "2024-03-31 00:00:00" + began +
-                "2024-03-31 00:00:00 Tervox err - - - - - - 0 0 0 0 - - \"two\"\n");
+            "2024-03-31 00:00:00" + began + PlainRecord("2024-03-31 00:00:00 Tervox err", "two"));
 }
 
 TEST_F(LogFiles, OldFilesAreDeleted) {
@@ -179,7 +178,7 @@ TEST_F(LogFiles, FullDisk) {
   std::string expected;
   const auto log = [&](const std::string& text) {
     file.LogEvent(Event(topic::kError, Wide(text).c_str()));
-    expected += "2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"" + text + "\"\n";
+    expected += PlainRecord("2024-01-31 23:59:59 Tervox err", text);
   };
   {
     // Not even the header has room.
@@ -230,7 +229,6 @@ TEST_F(LogFiles, ForkedProcesses) {
   };
   EXPECT_TRUE(contents.starts_with(kMark + "#Version"));
   EXPECT_EQ(count("#Version"), 1);
-  EXPECT_EQ(count("\n2024-01-31 23:59:59 Tervox err - - - - - - 0 0 0 0 - - \"child\"\n"),
-            10 * kProcesses);
+  EXPECT_EQ(count("\n" + PlainRecord("2024-01-31 23:59:59 Tervox err", "child")), 10 * kProcesses);
   EXPECT_EQ(count("\"parent\"\n"), 2);
 }

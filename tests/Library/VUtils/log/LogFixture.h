@@ -35,6 +35,11 @@ inline VLogEvent Event(int32_t topic, const wchar_t* text) {
   return event;
 }
 
+// A record of W3C's format without any field but these.
+inline std::string PlainRecord(const std::string& topic, const std::string& text) {
+  return topic + " - - - - - - 0 0 0 0 - - \"" + text + "\"\n";
+}
+
 class LogTest : public testing::Test {
  protected:
   static void SetUpTestSuite() { CarryMessages({kLogMessages}); }

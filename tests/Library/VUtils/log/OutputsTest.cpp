@@ -18,15 +18,15 @@
 TEST(ConsoleDestination, Modes) {
   const struct {
     void (*choose)(VConsoleDestination& console);
-    const char* out;
-    const char* err;
+    std::string out;
+    std::string err;
   } cases[] = {
       {[](VConsoleDestination&) {}, "", "failed\nready\n"},
       {[](VConsoleDestination& console) { console.SetOutputStdout(); }, "failed\nready\n", ""},
       {[](VConsoleDestination& console) { console.SetOutputInfoToStdout(); }, "ready\n",
        "failed\n"},
       {[](VConsoleDestination& console) { console.SetW3CFormat(true); }, "",
-       "- err - - - - - - 0 0 0 0 - - \"failed\"\n- info - - - - - - 0 0 0 0 - - \"ready\"\n"},
+       "- " + PlainRecord("err", "failed") + "- " + PlainRecord("info", "ready")},
   };
   for (const auto& [choose, out, err] : cases) {
     VConsoleDestination console;

@@ -8,12 +8,12 @@
 TEST(W3CLine, EmptyRecord) {
   RecordingDestination destination;
   destination.AddTopic(topic::kInformation, L"info");
-  EXPECT_EQ(FormatW3CLine(destination, VLogEvent(), false),
-            L"- info - - - - - - 0 0 0 0 - - \"\"\n");
+  const std::wstring record = VLocaleToUnicode(PlainRecord("- info", ""));
+  EXPECT_EQ(FormatW3CLine(destination, VLogEvent(), false), record);
   VLogEvent event;
   event.SetTime(kFileTimeEpoch);
   const std::wstring line = FormatW3CLine(destination, event, true);
-  EXPECT_EQ(line, L"- - - info - - - - - - 0 0 0 0 - - \"\"\n");
+  EXPECT_EQ(line, L"- - " + record);
 
   const std::wstring header = FormatW3CHeader();
   const std::wstring names = header.substr(header.find(L"date time"));
