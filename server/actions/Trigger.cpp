@@ -1,5 +1,7 @@
 #include "server/actions/Trigger.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "Library/VUtils/log/Report.h"
@@ -9,6 +11,15 @@
 #include "server/interfaces/RunAs.h"
 
 static constexpr int kSuccessDebugLevel = 5;
+
+// Before a log-in it is the session: no stranger holds up what runs for the user whom he names.
+static ActionPlaces::Owner FindOwner(TriggerEvent event, const VLogEvent& record) {
+  if (event == TriggerEvent::AuthenticationFailedOnce ||
+      event == TriggerEvent::AuthenticationFailedMax) {
+    return {static_cast<uint64_t>(getpid())};
+  }
+  return ActionPlaces::Identify(record.GetUserName());
+}
 
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions,
@@ -22,7 +33,10 @@ void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& qu
 
 Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
                  const VLogEvent& record, const TriggerSubstitutions& substitutions)
-    : event_(event), queue_(VUnknownPointer<ITriggerSink>::Retain(&queue)), record_(record) {
+    : event_(event),
+      queue_(VUnknownPointer<ITriggerSink>::Retain(&queue)),
+      record_(record),
+      owner_(FindOwner(event, record)) {
   for (const TriggerActionInfo& action : info.actions) {
     const auto* command = std::get_if<ActionInfoCommand>(&action.action);
     actions_.push_back({command ? substitutions.SubstituteCommandLine(command->command)

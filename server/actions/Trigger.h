@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "config/triggers/TriggerGroupMap.h"
+#include "server/actions/ActionPlaces.h"
 #include "server/actions/ITriggerSink.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/ITervox.h"
@@ -20,6 +21,9 @@ class Trigger final : public VUnknown<IChildNotify> {
 
   // The virtual root of a file event; empty outside the roots and for other events.
   const VUnicodeString& GetRootAlias() const { return rootAlias_; }
+
+  // Whose places its actions take.
+  const ActionPlaces::Owner& GetOwner() const { return owner_; }
 
   // Called by the queue when a slot is free. The caller holds a reference.
   void RunNextActions();
@@ -43,6 +47,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   const TriggerEvent event_;
   const VUnknownPointer<ITriggerSink> queue_;
   const VLogEvent record_;
+  const ActionPlaces::Owner owner_;
   VUnicodeString rootAlias_;
   std::vector<Action> actions_;
   size_t next_ = 0, ended_ = 0;

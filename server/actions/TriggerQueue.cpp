@@ -1,12 +1,21 @@
 #include "server/actions/TriggerQueue.h"
 
-#include <algorithm>
+#include <unistd.h>
 
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <utility>
+
+#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "config/ServerConfig.h"
 #include "server/actions/Trigger.h"
 
+// All of this process, whatever queue they came by.
 static size_t activeTriggers = 0;
+static std::map<ActionPlaces::Owner, std::deque<VUnknownPointer<Trigger>>> waitingTriggers;
+static bool hasPlaceForFirst = false;  // of them, which is about to go on
 
 size_t GetActiveTriggerCount() {
   return activeTriggers;
@@ -14,10 +23,8 @@ size_t GetActiveTriggerCount() {
 
 void ForgetActiveTriggers() {
   activeTriggers = 0;
+  waitingTriggers.clear();
 }
-
-TriggerQueue::TriggerQueue() = default;
-TriggerQueue::~TriggerQueue() = default;
 
 void TriggerQueue::OnTriggerStarted(Trigger&) {
   ++activeTriggers;
@@ -27,35 +34,49 @@ void TriggerQueue::OnTriggerFinished(Trigger&) {
   --activeTriggers;
 }
 
-bool TriggerQueue::AdmitAction(Trigger& trigger) {
-  if (!HasRoom()) {
-    waiting_.push_back(VUnknownPointer<Trigger>::Retain(&trigger));
-    return false;
-  }
-  ++running_;
-  return true;
-}
-
-void TriggerQueue::OnActionFinished(Trigger&) {
-  --running_;
-  if (isResumeQueued_ || waiting_.empty() || !HasRoom()) return;
-  isResumeQueued_ = true;
-  GetDeferredProcedureDispatcher()->QueueCall(
-      [self = VUnknownPointer<TriggerQueue>::Retain(this)] { self->ResumeWaiting(); });
-}
-
-bool TriggerQueue::HasRoom() const {
+static bool TakePlace(const ActionPlaces::Owner& owner) {
   const auto config = GetServerConfig();
   if (!config->ConcurrentTriggerActionLimitEnabled) return true;
   // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
-  return running_ < std::max(1u, config->ConcurrentTriggerActionLimit.GetValue());
+  return ActionPlaces::Take(owner, std::max(1u, config->ConcurrentTriggerActionLimit.GetValue()));
 }
 
-void TriggerQueue::ResumeWaiting() {
-  isResumeQueued_ = false;
-  while (!waiting_.empty() && HasRoom()) {
-    const VUnknownPointer<Trigger> trigger = std::move(waiting_.front());
-    waiting_.pop_front();
-    trigger->RunNextActions();
+// No signal comes from a process that was killed.
+static void LookAgainLater() {
+  constexpr uint32_t kSeconds = 5;
+  static Deadline nextLook;
+  nextLook.Set(kSeconds, ResumeWaitingTriggers);
+}
+
+bool TriggerQueue::AdmitAction(Trigger& trigger) {
+  if (std::exchange(hasPlaceForFirst, false)) return true;
+  const ActionPlaces::Owner& owner = trigger.GetOwner();
+  const auto found = waitingTriggers.find(owner);
+  const bool isFirst = found == waitingTriggers.end() || found->second.empty();
+  if (isFirst && TakePlace(owner)) return true;
+  if (waitingTriggers.empty()) LookAgainLater();
+  waitingTriggers[owner].push_back(VUnknownPointer<Trigger>::Retain(&trigger));
+  return false;
+}
+
+void TriggerQueue::OnActionFinished(Trigger& trigger) {
+  const pid_t next = ActionPlaces::GiveBack(trigger.GetOwner());
+  if (next == getpid()) {
+    GetDeferredProcedureDispatcher()->QueueCall(ResumeWaitingTriggers);
+  } else if (next != 0) {
+    kill(next, kActionEndedSignal);
   }
+}
+
+void ResumeWaitingTriggers() {
+  for (auto& [owner, triggers] : waitingTriggers) {
+    while (!triggers.empty() && TakePlace(owner)) {
+      const VUnknownPointer<Trigger> trigger = std::move(triggers.front());
+      triggers.pop_front();
+      hasPlaceForFirst = true;
+      trigger->RunNextActions();
+    }
+  }
+  std::erase_if(waitingTriggers, [](const auto& entry) { return entry.second.empty(); });
+  if (!waitingTriggers.empty()) LookAgainLater();
 }

@@ -4,8 +4,9 @@
 #include <csignal>
 
 #include "Library/VUtils/loop/VSelector.h"
+#include "server/actions/TriggerQueue.h"
 
-static constexpr int kCaught[] = {SIGCHLD, SIGHUP, SIGTERM};
+static constexpr int kCaught[] = {SIGCHLD, SIGHUP, SIGTERM, kActionEndedSignal};
 
 static std::atomic<bool> noted[NSIG];
 static std::atomic<bool> givesWay;

@@ -13,6 +13,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/actions/ActionPlaces.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
 #include "server/daemon/PidFile.h"
@@ -43,7 +44,7 @@ uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
   if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
-                 !RemoteOutage::OpenTable(&error)) {
+                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
   }
@@ -147,6 +148,7 @@ void VServerUnix::RunLoop() {
     }
     if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
+    if (TakeSignal(kActionEndedSignal)) ResumeWaitingTriggers();
     timers_->RunDueTimers();
     // Last, as any of the others may have registered a child that has ended already.
     while (TakeSignal(SIGCHLD)) ReapChildren();

@@ -6,9 +6,11 @@
 #include <cstring>
 #include <cwchar>
 #include <span>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
 
@@ -39,7 +41,8 @@ struct CountedUser {
 
 struct Stranger {
   pid_t pid;  // 0: the entry is free
-  uint64_t network;
+  size_t network;
+  size_t site;  // one client can have 65,536 networks of IPv6, which begin with the same 48 bits
 };
 
 namespace {
@@ -65,32 +68,24 @@ CountedHost* Find(std::span<CountedHost> hosts, const VString& address) {
   return found == hosts.end() ? nullptr : &*found;
 }
 
-// The address, or the first 64 bits of one of IPv6.
-uint64_t GetNetwork(const IInternetAddress& client) {
-  uint64_t network = 0;
-  const void* bytes;
-  int size;
-  if (client.GetRawAddress(&bytes, &size)) {
-    memcpy(&network, bytes, std::min<size_t>(size, sizeof network));
-  }
-  return network;
+// The same for all addresses of one.
+size_t GetNetwork(const IInternetAddress& client, int prefix = kClientPrefix) {
+  return std::hash<std::string_view>()(FormatClientNetwork(client, prefix).c_str());
 }
 
-// One client can have 65,536 networks of IPv6, which begin with the same 48 bits.
-uint64_t GetSite(uint64_t network) {
-  memset(reinterpret_cast<char*>(&network) + 48 / 8, 0, sizeof network - 48 / 8);
-  return network;
+size_t GetSite(const IInternetAddress& client) {
+  return GetNetwork(client, 48);
 }
 
 // The first one of the network that has the most, at the site that has the most.
 Stranger* FindMostCrowded(std::span<Stranger> strangers) {
-  std::unordered_map<uint64_t, size_t> atSite, inNetwork;
+  std::unordered_map<size_t, size_t> atSite, inNetwork;
   for (const Stranger& stranger : strangers) {
-    ++atSite[GetSite(stranger.network)];
+    ++atSite[stranger.site];
     ++inNetwork[stranger.network];
   }
   return &*std::ranges::max_element(strangers, {}, [&](const Stranger& stranger) {
-    return std::pair(atSite[GetSite(stranger.network)], inNetwork[stranger.network]);
+    return std::pair(atSite[stranger.site], inNetwork[stranger.network]);
   });
 }
 
@@ -198,7 +193,7 @@ pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
     ended = found->pid;
     free = std::copy(found + 1, end, found);
   }
-  *free = {pid, GetNetwork(client)};
+  *free = {pid, GetNetwork(client), GetSite(client)};
   return ended;
 }
 
@@ -208,13 +203,11 @@ pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
   Stranger* const begin = data_->strangers;
   Stranger* const end = std::ranges::find(begin, std::end(data_->strangers), 0, &Stranger::pid);
   if (begin == end) return 0;
-  const auto count = [&](uint64_t network) {
-    return std::count_if(begin, end, [site = GetSite(network)](const Stranger& stranger) {
-      return GetSite(stranger.network) == site;
-    });
+  const auto count = [&](size_t site) {
+    return std::ranges::count(begin, end, site, &Stranger::site);
   };
   Stranger* const found = FindMostCrowded({begin, end});
-  if (count(found->network) <= count(GetNetwork(client)) + 1) return 0;
+  if (count(found->site) <= count(GetSite(client)) + 1) return 0;
   const pid_t taken = found->pid;
   *std::copy(found + 1, end, found) = Stranger();
   pid_t* const free = std::ranges::find(data_->leaving, 0);

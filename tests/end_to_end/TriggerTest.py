@@ -1,7 +1,9 @@
 """Triggers run their commands, and a session's process waits for them."""
 
 import os
+import shlex
 
+import https
 import tervox
 from tervox import Account, run, wait_for
 
@@ -42,6 +44,39 @@ class TriggerTest(tervox.DaemonTest):
             f"failed {user.name}",
             "failed _-file=/etc/shadow",  # no option of the command
         ])
+
+    def test_the_limit_holds_for_all_sessions_of_a_user(self):
+        """What waits for its turn runs though the clients have left."""
+        notes, gate = f"{tervox.FOLDER}/turns", f"{tervox.FOLDER}/turns-gate"
+        hold = self.make_command(
+            "hold", f'echo "$1" >> {notes}; while [ ! -e {gate} ]; do sleep 0.01; done')
+        options = f"""
+            UploadCommand {hold} "$Filepath"
+            ConcurrentTriggerActionLimitEnabled yes
+            ConcurrentTriggerActionLimit 2
+            RestrictSFTPToHome yes
+            HTTPSEnablePUT yes"""
+        self.log_in(options)
+        web = self.start(options, https.Daemon)
+        other = Account()
+
+        def upload(user, name):
+            with https.Client(web, https.basic(user)) as client:
+                self.assertIn(client.request("PUT", f"/{name}", b"").status, (201, 204))
+
+        def started():
+            return [os.path.basename(line) for line in run(f"cat {notes}").splitlines()]
+
+        for number in range(4):
+            upload(self.user, f"web{number}")
+        run(shlex.join([*self.ssh, "127.0.0.1", "scp -t ."]), input="C0644 0 ssh\n\0")
+        wait_for(lambda: "Queued Upload" in self.daemon.log(), "the queueing")
+        upload(other, "other")
+        wait_for(lambda: "other" in started(), "the other user's command")
+        self.assertEqual(started(), ["web0", "web1", "other"])
+        open(gate, "w").close()
+        wait_for(lambda: len(started()) == 6, "the end of the queue", seconds=4)
+        self.assertEqual(sorted(started()), ["other", "ssh", "web0", "web1", "web2", "web3"])
 
 
 if __name__ == "__main__":

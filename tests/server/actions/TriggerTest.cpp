@@ -38,6 +38,11 @@ struct LogRecorder : VReportMessageDestination {
 
 class TriggerTest : public testing::Test {
  protected:
+  static void SetUpTestSuite() {
+    const TemporaryFolder folder;
+    int error;
+    ASSERT_TRUE(ActionPlaces::OpenTable(&error, (folder / "places").c_str()));
+  }
   TriggerTest() {
     CarryMessages({kActionMessages});
     SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
@@ -173,6 +178,52 @@ TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
     }
     EXPECT_EQ(started, order) << limit;
   }
+}
+
+// A process that has taken a place, or waits for one, and does nothing more.
+class IdleProcess {
+ public:
+  IdleProcess(const ActionPlaces::Owner& owner, size_t limit) {
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
+    pid = fork();
+    if (pid == 0) {
+      alarm(60);
+      const bool answer = ActionPlaces::Take(owner, limit);
+      if (write(ends[1], &answer, sizeof answer) == sizeof answer) pause();
+      _exit(1);
+    }
+    EXPECT_EQ(read(ends[0], &hasPlace, sizeof hasPlace), 1);
+    close(ends[0]);
+    close(ends[1]);
+  }
+  ~IdleProcess() { Kill(); }
+  void Kill() {
+    if (pid == 0) return;
+    kill(pid, SIGKILL);
+    waitpid(std::exchange(pid, 0), nullptr, 0);
+  }
+
+  pid_t pid;
+  bool hasPlace = false;
+};
+
+TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
+  const auto ann = ActionPlaces::Identify(L"ann"), bob = ActionPlaces::Identify(L"bob");
+  IdleProcess running(ann, 2);
+  EXPECT_TRUE(running.hasPlace);
+  EXPECT_TRUE(ActionPlaces::Take(ActionPlaces::Identify(L"Ann"), 2));
+  IdleProcess first(ann, 2), second(ann, 2);
+  EXPECT_FALSE(first.hasPlace || second.hasPlace);
+  EXPECT_FALSE(ActionPlaces::Take(ann, 2));
+  EXPECT_TRUE(ActionPlaces::Take(bob, 1));
+  EXPECT_EQ(ActionPlaces::GiveBack(bob), 0);
+
+  running.Kill();
+  EXPECT_TRUE(ActionPlaces::Take(ann, 2));
+  EXPECT_EQ(ActionPlaces::GiveBack(ann), first.pid);
+  first.Kill();
+  EXPECT_EQ(ActionPlaces::GiveBack(ann), second.pid);
 }
 
 TEST_F(TriggerTest, WaitsForTheActionsThatSaySo) {

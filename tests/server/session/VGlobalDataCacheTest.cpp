@@ -21,6 +21,10 @@ class VGlobalDataCacheTest : public testing::Test {
     EXPECT_TRUE(cache_.Create(error));
   }
 
+  pid_t AddStranger(pid_t pid, const std::string& address) {
+    return cache_.AddStranger(pid, *ParseInternetAddress(address.c_str()));
+  }
+
   VGlobalDataCache cache_;
 };
 
@@ -58,31 +62,34 @@ TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
 // Somebody who opens many connections pushes out his own, not who is about to log in.
 TEST_F(VGlobalDataCacheTest, TheOldestStrangerOfTheNetworkWithTheMostGivesWay) {
   const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
-  const auto add = [&](pid_t pid, const char* address) {
-    return cache_.AddStranger(pid, *ParseInternetAddress(address));
-  };
-  EXPECT_EQ(add(1, "192.0.2.1"), 0);
-  EXPECT_EQ(add(2, "2001:db8:0:1::1"), 0);
+  EXPECT_EQ(AddStranger(1, "192.0.2.1"), 0);
+  EXPECT_EQ(AddStranger(2, "2001:db8:0:1::1"), 0);
   for (pid_t pid = 3; pid <= limit; ++pid) {
-    EXPECT_EQ(add(pid, pid % 2 == 0 ? "2001:db8::1" : "2001:db8::2"), 0);
+    EXPECT_EQ(AddStranger(pid, pid % 2 == 0 ? "2001:db8::1" : "2001:db8::2"), 0);
   }
   cache_.RemoveStranger(4);
-  EXPECT_EQ(add(limit + 1, "2001:db8::3"), 0);
-  EXPECT_EQ(add(limit + 2, "192.0.2.2"), 3);
-  EXPECT_EQ(add(limit + 3, "2001:db8::4"), 5);
+  EXPECT_EQ(AddStranger(limit + 1, "2001:db8::3"), 0);
+  EXPECT_EQ(AddStranger(limit + 2, "192.0.2.2"), 3);
+  EXPECT_EQ(AddStranger(limit + 3, "2001:db8::4"), 5);
 }
 
 TEST_F(VGlobalDataCacheTest, ManyNetworksOfOneSitePushOutTheirOwn) {
   const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
-  const auto add = [&](pid_t pid, const std::string& address) {
-    return cache_.AddStranger(pid, *ParseInternetAddress(address.c_str()));
-  };
-  EXPECT_EQ(add(1, "2001:db8:a::1"), 0);
+  EXPECT_EQ(AddStranger(1, "2001:db8:a::1"), 0);
   for (pid_t pid = 2; pid <= limit; ++pid) {
-    EXPECT_EQ(add(pid, "2001:db8:b:" + std::to_string(pid) + "::1"), 0);
+    EXPECT_EQ(AddStranger(pid, "2001:db8:b:" + std::to_string(pid) + "::1"), 0);
   }
-  EXPECT_EQ(add(limit + 1, "2001:db8:b::1"), 2);
-  EXPECT_EQ(add(limit + 2, "192.0.2.1"), 3);
+  EXPECT_EQ(AddStranger(limit + 1, "2001:db8:b::1"), 2);
+  EXPECT_EQ(AddStranger(limit + 2, "192.0.2.1"), 3);
+}
+
+// There the whole of IPv4 lies in one network.
+TEST_F(VGlobalDataCacheTest, EachClientBehindATranslatorHasPlacesOfHisOwn) {
+  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
+  EXPECT_EQ(AddStranger(1, "64:ff9b::c000:201"), 0);
+  for (pid_t pid = 2; pid <= limit; ++pid) EXPECT_EQ(AddStranger(pid, "64:ff9b::c000:202"), 0);
+  EXPECT_EQ(AddStranger(limit + 1, "64:ff9b::c000:203"), 2);
+  EXPECT_EQ(cache_.TakeStrangerFor(*ParseInternetAddress("64:ff9b::c000:204")), 3);
 }
 
 // One that logs in at the last moment keeps its place.

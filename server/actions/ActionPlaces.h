@@ -1,0 +1,28 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <array>
+#include <cstdint>
+
+#include "Library/VUtils/text/VBasicString.h"
+
+// How many trigger actions run for a user, counted over his sessions of all daemons. Those of a
+// session whose process was killed don't count.
+class ActionPlaces {
+ public:
+  // For the master, before its first fork. The table lies in a file that the daemons have in
+  // common; where there can be none, each daemon has its own. False with an errno: then nothing is
+  // limited.
+  static bool OpenTable(int* error, const char* path = "/run/tervox-actions");
+
+  using Owner = std::array<uint64_t, 2>;
+  static Owner Identify(const VUnicodeString& user);
+
+  // False when the owner has `limit` places already. This process then waits for one, in the order
+  // in which processes began to.
+  static bool Take(const Owner& owner, size_t limit);
+  // Gives back one of this process's places, if it has any. Returns the process that is to be told
+  // of it, or 0.
+  static pid_t GiveBack(const Owner& owner);
+};
