@@ -42,7 +42,7 @@ SSHPacketPointer ChannelProcessor::CreateMessage(uint8_t number) const {
 }
 
 void ChannelProcessor::SendPacket(const PacketPointer& packet) {
-  if (IPacketPump* pump = GetPump()) pump->SendPacket(packet.Get());
+  if (IPacketPump* pump = GetPump()) pump->SendInTurn(packet.Get(), turn_);
 }
 
 // ---- Opening. ----
@@ -357,6 +357,7 @@ SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t t
 void ChannelProcessor::ConsumeRemoteWindow(uint32_t bytes) {
   remote_.window -= std::min(bytes, remote_.window);
   bytesSent_ += bytes;
+  turn_ += bytes;
 }
 
 void ChannelProcessor::SendEof() {

@@ -117,6 +117,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   size_t unansweredRequests_ = 0;  // of the peer
   bool isEofSent_ = false;
   bool isCloseDelayed_ = false;  // by the sink
+  uint64_t turn_ = 0;            // among the channels that send
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;
 };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <set>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -15,12 +16,16 @@ namespace SSH2 {
 
 static constexpr size_t kMostUnsent = 4 << 20, kMostDeferred = 1000;  // beyond them, input waits
 static constexpr size_t kMostUnsentOfAll = 32 << 20;                  // of all channels together
+static constexpr size_t kMostWithOneMore = 2 * kMostUnsentOfAll;      // in channels that had none
 static constexpr size_t kLengthSize = 4;
+static constexpr uint32_t kLongestStreamed = 0xFFFFFF;
 static constexpr uint64_t kLongestTurn = kFileTimeSecond / 10;
 static constexpr uint64_t kLongestWorkAfterClose = 2 * kFileTimeSecond;
 
 // In all channels: a process serves one client, who may open many.
 static size_t unsentOfAll = 0;
+// Those that have nothing unsent themselves, and wait until less is.
+static std::set<PacketChannel*> waitingForOthers;
 
 // A piece of a record as a message of its own. Its bytes are copied once: to where the transport
 // encrypts them.
@@ -64,11 +69,13 @@ PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
     : pump_(pump),
       channel_(VUnknownPointer<IChannelProcessor>::Retain(&channel)),
       closesWithExitStatus_(closesWithExitStatus),
-      records_(longestRecord, FrameReader::Start::AfterText) {
+      longestRecord_(longestRecord),
+      records_(kLongestStreamed, FrameReader::Start::AfterText) {
   channel.SetSink(this);
 }
 
 PacketChannel::~PacketChannel() {
+  waitingForOthers.erase(this);
   CountUnsent(-static_cast<ptrdiff_t>(unsent_));
 }
 
@@ -131,11 +138,15 @@ bool PacketChannel::StartFirst() {
 void PacketChannel::CountUnsent(ptrdiff_t bytes) {
   unsent_ += bytes;
   unsentOfAll += bytes;
+  if (unsentOfAll >= kMostWithOneMore) return;
+  for (PacketChannel* const channel : std::exchange(waitingForOthers, {})) channel->Yield();
 }
 
-// A channel that has nothing unsent may always go on: nothing would wake it later.
+// A channel that has nothing unsent goes on for longer: a client may leave some channels unread
+// while he uses another one. Without timers nothing would wake it, so it always goes on.
 bool PacketChannel::IsPeerBehind() const {
-  return unsent_ >= kMostUnsent || (unsent_ > 0 && unsentOfAll >= kMostUnsentOfAll);
+  if (unsent_ > 0) return unsent_ >= kMostUnsent || unsentOfAll >= kMostUnsentOfAll;
+  return yield_ && unsentOfAll >= kMostWithOneMore;
 }
 
 void PacketChannel::OnSent(size_t bytes) {
@@ -225,11 +236,15 @@ void PacketChannel::CountWork(VFileTime start) {
   if (isClosed_) {
     if (workTime_ > kLongestWorkAfterClose) dropsInput_ = true;
   } else if (yield_ && workTime_ > kLongestTurn) {
-    // A deferred call, or a timer that is due already, would run before the loop polls again.
     workTime_ = 0;
-    yield_->SetMilliseconds(
-        1, [self = VUnknownPointer<PacketChannel>::Retain(this)] { self->ReadKept(); });
+    Yield();
   }
+}
+
+// A deferred call, or a timer that is due already, would run before the loop polls again.
+void PacketChannel::Yield() {
+  yield_->SetMilliseconds(
+      1, [self = VUnknownPointer<PacketChannel>::Retain(this)] { self->ReadKept(); });
 }
 
 void PacketChannel::EndYield() {
@@ -243,8 +258,8 @@ bool PacketChannel::ReadNext(SSHPacket::Bytes& data, SSHPacket& holder) {
   if (streamLeft_) return ReadStream(data, holder);
   const auto sink = sink_;
   SSHPacket::Bytes start;
-  if (headerSize_ > 0 && !wasOffered_) {
-    if (!Peek(data, headerSize_, start)) return false;
+  if (!wasOffered_) {
+    if (!Peek(data, std::max(headerSize_, kLengthSize), start)) return false;
     SSHPacket header = SSHPacket::View(start);
     if (start.size() == headerSize_ && sink->IsStreamed(header)) {
       streamLeft_ = kLengthSize + LoadBig<uint32_t>(start.data()) - headerSize_;
@@ -253,6 +268,7 @@ bool PacketChannel::ReadNext(SSHPacket::Bytes& data, SSHPacket& holder) {
       sink->OnStreamHeader(header);
       return true;
     }
+    if (LoadBig<uint32_t>(start.data()) > longestRecord_) throw SSHPacketError();
     wasOffered_ = true;
   }
   if (!Peek(data, SIZE_MAX, start)) return false;
@@ -302,6 +318,7 @@ void PacketChannel::FinishReading() {
     streamLeft_.reset();
   }
   Acknowledge();
+  if (HasUnread() && unsent_ == 0 && IsPeerBehind()) waitingForOthers.insert(this);
   if (isPaused_ || HasUnread()) return;
   if (isClosed_) {
     channel_.Release();

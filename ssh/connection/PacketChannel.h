@@ -46,10 +46,11 @@ class IQueueProgress : public IUnknown {
 // who wasn't reading his replies is dropped.
 class PacketChannel final : public VUnknown<IChannelSink> {
  public:
-  static constexpr uint32_t kLongestRecord = 0xFFFFFF;
+  // An access list of 1,500 entries. The peer may leave one unfinished in each of 1,024 channels.
+  static constexpr uint32_t kLongestRecord = 64 * 1024;
 
   // On an open channel, or on one to be opened through GetChannel. A record from the peer that is
-  // longer than `longestRecord` closes it.
+  // longer than `longestRecord` and isn't streamed closes it.
   PacketChannel(IPacketPump& pump, IChannelProcessor& channel, bool closesWithExitStatus,
                 uint32_t longestRecord = kLongestRecord);
   ~PacketChannel() override;
@@ -109,6 +110,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   bool ReadStream(SSHPacket::Bytes& data, SSHPacket& holder);
   bool Peek(SSHPacket::Bytes& data, size_t size, SSHPacket::Bytes& start);
   void CountWork(VFileTime start);
+  void Yield();
   bool IsYielding() const { return yield_ && yield_->IsSet(); }
   void EndYield();
   void OnInvalidRecord();
@@ -133,6 +135,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   size_t deferred_ = 0;
 
   // Input.
+  const uint32_t longestRecord_;
   FrameReader records_;
   size_t headerSize_ = 0;                  // 0: nothing is streamed
   bool wasOffered_ = false;                // IsStreamed has declined the current record

@@ -40,10 +40,10 @@ void PacketOutput::Close() {
   const auto servicePackets = std::exchange(serviceQueue_, {});
 }
 
-void PacketOutput::SendServicePacket(ISSHPacket* packet, Kind kind) {
+void PacketOutput::SendServicePacket(ISSHPacket* packet, Kind kind, uint64_t turn) {
   if (!socket_) return;
   const size_t size = kind == Kind::Answer ? GetCountedSize(*packet) : 0;
-  serviceQueue_.push_back({PacketPointer::Retain(packet), size});
+  serviceQueue_.emplace(turn, ServicePacket{PacketPointer::Retain(packet), size});
   waitingSize_ += size;
   Pump();
 }
@@ -96,9 +96,10 @@ PacketPointer PacketOutput::TakeNext() {
     packet = std::move(transportQueue_.front());
     transportQueue_.pop_front();
   } else if (!serviceQueue_.empty() && !holdsServices_) {
-    packet = std::move(serviceQueue_.front().packet);
-    waitingSize_ -= serviceQueue_.front().countedSize;
-    serviceQueue_.pop_front();
+    const auto next = serviceQueue_.extract(serviceQueue_.begin());
+    turn_ = next.key();
+    packet = std::move(next.mapped().packet);
+    waitingSize_ -= next.mapped().countedSize;
   }
   return packet;
 }

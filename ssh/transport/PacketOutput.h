@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 
 #include "Library/VUtils/net/ISocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
@@ -32,7 +33,10 @@ class PacketOutput {
   void Close();  // drops queued packets, and all that are sent later
 
   enum class Kind { Own, Answer };
-  void SendServicePacket(ISSHPacket* packet, Kind kind);
+  // They go out by their turns, and in the order of these calls where those are equal.
+  void SendServicePacket(ISSHPacket* packet, Kind kind, uint64_t turn);
+  uint64_t GetTurn() const { return turn_; }  // of the last that went out
+  static constexpr uint64_t kLastTurn = UINT64_MAX;
   void SendTransportPacket(ISSHPacket* packet);  // before those of services
   void HoldServices(bool on);
   // Until Release only full buffers are handed to the socket.
@@ -65,12 +69,13 @@ class PacketOutput {
   Owner& owner_;
   IDebugOutput& trace_;
   size_t bufferSize_ = 32768;
-  unsigned bufferCount_ = 6;
+  unsigned bufferCount_ = 2;
 
   SocketPointer socket_;
   PacketWriter writer_;
   std::deque<PacketPointer> transportQueue_;
-  std::deque<ServicePacket> serviceQueue_;
+  std::multimap<uint64_t, ServicePacket> serviceQueue_;  // by turn
+  uint64_t turn_ = 0;
   size_t waitingSize_ = 0;
   bool holdsServices_ = false;
   int holds_ = 0;

@@ -22,7 +22,7 @@ static constexpr size_t kMostWaiting = 1 << 20;
 static constexpr size_t kMostWaitingInKeyExchange = 4 * kMostWaiting;
 
 Transport::Transport(bool loopCheck)
-    : TransportBase(kDefaultBuffers),
+    : TransportBase(kReadBuffers),
       loopCheck_(loopCheck),
       output_(*this, *this),
       kex_(*this),
@@ -236,13 +236,20 @@ void Transport::OnIdentification() {
 // ---- Sending. ----
 
 void Transport::SendPacket(ISSHPacket* packet) {
+  uint64_t turn = 0;
+  SendInTurn(packet, turn);
+}
+
+void Transport::SendInTurn(ISSHPacket* packet, uint64_t& turn) {
   if (state_ <= SendDisconnect) return;
   lastActivity_ = VGetMonotonicTime();
   // Some answers of a server come later, and it asks little itself. A client must go on reading,
   // whatever it still has to ask: the server waits for that.
   const bool isAnswer = isDispatching_ || IsServer();
-  output_.SendServicePacket(packet,
-                            isAnswer ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own);
+  // Who has sent nothing for a while has saved up no turns.
+  turn = std::max(turn, output_.GetTurn());
+  output_.SendServicePacket(packet, isAnswer ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own,
+                            turn);
 }
 
 void Transport::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
@@ -292,7 +299,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   if (kex_.IsInProgress()) {
     output_.SendTransportPacket(packet.Get());
   } else {
-    output_.SendServicePacket(packet.Get(), PacketOutput::Kind::Own);
+    output_.SendServicePacket(packet.Get(), PacketOutput::Kind::Own, PacketOutput::kLastTurn);
   }
 }
 

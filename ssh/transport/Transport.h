@@ -60,6 +60,7 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   // ---- IPacketPump. ----
   using IPacketPump::SendPacket;
   void SendPacket(ISSHPacket* packet) override;
+  void SendInTurn(ISSHPacket* packet, uint64_t& turn) override;
   void HoldOutput() override { output_.Hold(); }
   void ReleaseOutput() override { output_.Release(); }
   void Disconnect(DisconnectReason reason, const VReportMessageParams& description,
@@ -157,7 +158,9 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   void AcknowledgeNow();
   VUnknownPointer<Service> CreateService(const VString& name);
 
-  static constexpr TransportBuffers kDefaultBuffers{32768, 6};
+  static constexpr TransportBuffers kReadBuffers{32768, 6};
+  // What was written ahead holds up the packets of all channels.
+  static constexpr TransportBuffers kWriteBuffers{32768, 2};
 
   const bool loopCheck_;
   TransportState state_ = TransportState::NotConnected;

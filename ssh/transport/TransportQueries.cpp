@@ -9,13 +9,13 @@ namespace SSH2 {
 // ---- Settings. ----
 
 size_t Transport::SetWriteBufferSize(size_t bytes) {
-  const size_t taken = kDefaultBuffers.LimitSize(bytes);
+  const size_t taken = kWriteBuffers.LimitSize(bytes);
   output_.SetBufferSize(taken);
   return taken;
 }
 
 unsigned Transport::SetWriteBufferCount(unsigned count) {
-  const unsigned taken = kDefaultBuffers.LimitCount(count);
+  const unsigned taken = kWriteBuffers.LimitCount(count);
   output_.SetBufferCount(taken);
   return taken;
 }

@@ -155,7 +155,7 @@ class HostileSftpTest(tervox.DaemonTest):
         for is_terminated in (False, True):
             session, = self.daemon.sessions()
             channel = self.open_channel(version=6)
-            parts = string(b"l0") + b"\2" + string(f"{self.home}/l0".encode()) * 100_000
+            parts = string(b"l0") + b"\2" + string(f"{self.home}/l0".encode()) * 2000
             busy = tervox.processor_time(session) + 1
             channel.sendall(request(REALPATH, parts))
             wait_for(lambda: tervox.processor_time(session) > busy, "the search")

@@ -80,7 +80,7 @@ void SftpSubsystem::SendHashes(uint32_t id, IFileHandle& file, const HashRequest
     if (const Status status = waiter.Wait(); !status) return SendStatus(id, status);
     left = attributes->size - std::min(attributes->size, request.offset);
   }
-  constexpr uint32_t kSmallestBlock = 256, kLongestReply = 0xFFFFFF;
+  constexpr uint32_t kSmallestBlock = 256, kLongestReply = 1 << 20;
   const uint64_t blocks = left / request.blockSize + (left % request.blockSize != 0);
   if (request.blockSize < kSmallestBlock ||
       reply->GetLength() + blocks * hasher.GetDigestSize() > kLongestReply) {

@@ -98,9 +98,10 @@ TEST(PacketChannel, CutsRecordsHoweverTheyArrive) {
 }
 
 TEST(PacketChannel, EndsWhenARecordCannotBeRead) {
-  const std::string tooLong = {1, 0, 0, 0, 'x'};
-  for (const std::string& broken : {tooLong, "x" + MakeRecord("two")}) {
+  const std::string tooLong = {1, 0, 0, 0, 'x'}, tooLongToKeep = {0, 1, 0, 1, 'x', 'x'};
+  for (const std::string& broken : {tooLong, tooLongToKeep, "x" + MakeRecord("two")}) {
     Session session;
+    session.packets->EnableStreaming(kHeaderSize);
     session.Receive(MakeRecord("one") + broken + MakeRecord("three"));
     session.Receive(MakeRecord("four"));
     EXPECT_EQ(session.connection.TakeSent(), (Lines{"close 7"}));
@@ -125,10 +126,10 @@ TEST(PacketChannel, PausedInputHoldsBackAllThatFollows) {
   User& user = *session.user;
   user.onRecord = [&] { session.packets->PauseInput(); };
   session.packets->EnableStreaming(kHeaderSize);
-  const std::string large(90'000, 'x');
+  const std::string large(60'000, 'x'), written = 'w' + std::string(90'000, 'x');
   session.Receive(MakeRecord("one") + MakeRecord("two"));
   session.Receive(MakeRecord(large));
-  session.Receive(MakeRecord("write"));
+  session.Receive(MakeRecord(written));
   session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
   EXPECT_EQ(user.heard, (Lines{"one"}));
   session.packets->ResumeInput();
@@ -136,7 +137,7 @@ TEST(PacketChannel, PausedInputHoldsBackAllThatFollows) {
   session.packets->ResumeInput();
   EXPECT_EQ(user.heard, (Lines{"one", "two", large}));
   session.packets->ResumeInput();
-  EXPECT_EQ(user.heard, (Lines{"one", "two", large, "<write>", "closed"}));
+  EXPECT_EQ(user.heard, (Lines{"one", "two", large, '<' + written + '>', "closed"}));
   EXPECT_EQ(user.error, 0u);
 }
 
@@ -204,6 +205,26 @@ TEST(PacketChannel, LetsRequestsWaitWhileAllChannelsHaveMuchUnsent) {
   }
   leaving.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
   EXPECT_EQ(leaving.user->heard, (Lines{"read", "closed"}));
+}
+
+// Not even one answer in each of many channels.
+TEST(PacketChannel, GoesOnWhenOtherChannelsHaveBeenRead) {
+  const TestClock clock(VGetSystemTimeAsFileTime());
+  const auto timers = MakeObject<VTimerQueue>();
+  std::deque<Session> sessions(100);
+  size_t unsent = 0;
+  for (Session& session : sessions) {
+    session.packets->EnableYielding(timers.Get());
+    session.user->onRecord = [&] { session.Send(1'000'000); };
+    session.connection.isStuck = true;
+    session.Receive(MakeRecord("read"));
+    unsent += session.packets->GetQueuedBytes();
+  }
+  EXPECT_LT(unsent, 70u << 20);
+  for (Session& session : sessions) session.connection.Unstick();
+  const TestClock later(VGetSystemTimeAsFileTime() + kFileTimeSecond);
+  timers->RunDueTimers();
+  for (const Session& session : sessions) EXPECT_EQ(session.connection.data.size(), 1'000'000u);
 }
 
 // After the peer's EOF the channel closes, but not before the last answer has gone out.

@@ -64,14 +64,14 @@ class StreamService final : public VUnknown<Service> {
   bool IsIdle() override { return ++idleQuestions, isIdle; }
   void OnTransportClosed(const IReportMessageParams&) override { sender_.Release(); }
 
+  static constexpr uint8_t kQuestion = 80, kAnswer = 81;
   uint32_t received = 0, sent = 0, questions = 0, answers = 0;
   bool intact = true;
   bool isIdle = true;
   int idleQuestions = 0;
 
  private:
-  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kQuestion = 80, kAnswer = 81,
-                           kData = 94;
+  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kData = 94;
 
   struct Sender : VUnknown<IPacketSender> {
     explicit Sender(StreamService& service) : service(service) {}
@@ -214,6 +214,25 @@ TEST_F(TransportTest, SmallBuffersCarryLargePackets) {
   ASSERT_NO_FATAL_FAILURE(Connect(50));
   EXPECT_TRUE(RunUntil([&] { return serverService->received + clientService->received == 100; }));
   EXPECT_TRUE(serverService->intact && clientService->intact);
+}
+
+TEST_F(TransportTest, WhoSendsLittleDoesNotWaitForWhoSendsMuch) {
+  constexpr size_t kSize = 30'000, kPackets = 2000;
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  IPacketPump& pump = server->GetPacketPump();
+  uint64_t turn = 0, otherTurn = 0;
+  for (size_t i = 0; i < kPackets; ++i) {
+    const SSHPacketPointer much = SSHPacket::Message(StreamService::kAnswer);
+    memset(much->PutRoom(kSize), 0, kSize);
+    pump.SendInTurn(much.Get(), turn);
+    turn += kSize;
+  }
+  pump.SendInTurn(SSHPacket::Message(StreamService::kQuestion).Get(), otherTurn);
+  pump.Disconnect(DisconnectReason::ByApplication, VReportMessageParams(msg::ConnectionClosed));
+  EXPECT_TRUE(RunUntil([&] { return clientService->questions == 1; }));
+  EXPECT_LT(clientService->answers, kPackets / 2);
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(clientService->answers, kPackets);
 }
 
 TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
