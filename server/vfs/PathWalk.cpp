@@ -17,6 +17,11 @@ PathWalk::PathWalk(const VString& path, Rule isShown) : isShown_(std::move(isSho
   if (!ToSystemPath(path, rest_)) error_ = VGetLastError();
 }
 
+void PathWalk::SetTop(const VString& directory) {
+  if (!ToSystemPath(directory, top_)) error_ = VGetLastError();
+  if (!top_.ends_with('/')) top_ += '/';
+}
+
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
   rest_.erase(0, name.size() + 1);
@@ -72,7 +77,7 @@ void PathWalk::FollowLink() {
   restBehindHiddenLink_ =
       IsFolderShown() ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   rest_ = linkTarget_ + "/" + rest_;
-  if (linkTarget_[0] == '/') folder_ = "/";
+  if (linkTarget_[0] == '/') folder_ = (linkTarget_ + "/").starts_with(top_) ? "/" : top_;
 }
 
 void PathWalk::FollowAll() {

@@ -15,6 +15,8 @@ class PathWalk {
   // does "..": only the text of a link that lies in such a directory leads on from there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
+  // Links with an absolute text begin there, as after a chroot(2), unless the text leads into it.
+  void SetTop(const VString& directory);
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();
@@ -38,6 +40,7 @@ class PathWalk {
 
   const Rule isShown_;
   std::string folder_ = "/", rest_;
+  std::string top_ = "/";
   std::string linkTarget_;
   uid_t linkOwner_ = 0;
   int links_ = 0, error_ = 0;

@@ -214,6 +214,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindNewName(RealPath& at, Place place) const;
   Status ResolvePath(const VString& path, VString& out) const;
   PathWalk WalkPath(const VString& path) const;
+  bool BeginsAtTop(std::string_view link) const;
   bool IsLink(const VString& path) const;
   static Status Canonicalize(const VString& path, VString& out);
   bool IsWithinRoots(std::string_view target) const;
@@ -327,6 +328,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   std::vector<VirtualDirectory> roots_;
+  VString top_;               // where the user's programs are shut in as well, if he sees just that
   VString defaultDirectory_;  // a virtual path
   mutable bool isServing_ = false;
   mutable std::vector<std::function<void()>> answers_;

@@ -125,7 +125,8 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
 // A real path that lies in no root stays unknown.
 void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
                                      const PathCompletion& done) const {
-  if (!link.root || !std::string_view(text).starts_with('/')) return done({}, text);
+  const bool isShownAsItIs = !link.root || !std::string_view(text).starts_with('/');
+  if (isShownAsItIs || BeginsAtTop(text)) return done({}, text);
   VString target = NormalizePath(text);
   if (IsLocal(link)) {
     Status status = RealToClientPath(target, link.root);

@@ -214,8 +214,8 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   }
   if (VGetLastError() == ENOENT) return Status(ENOENT);
 
-  const Status status = Canonicalize(path, out);
-  if (status ? out == path : status.GetId() == ENOENT) return status;
+  const Status status = top_.IsEmpty() ? Canonicalize(path, out) : Status();
+  if (top_.IsEmpty() && (status ? out == path : status.GetId() == ENOENT)) return status;
   const PathWalk walk = WalkPath(path);
   if (walk.GetError() != 0) return Status(walk.GetError());
   if (status) out = walk.GetPath();
@@ -226,8 +226,14 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
 // what exists outside.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
+  if (!top_.IsEmpty()) walk.SetTop(top_);
   walk.FollowAll();
   return walk;
+}
+
+// The text of an absolute link means this to the user's own programs.
+bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
+  return !top_.IsEmpty() && link.starts_with('/') && !IsPathWithin(link, top_);
 }
 
 bool VirtualFileSystem::IsLink(const VString& path) const {

@@ -73,6 +73,7 @@ bool VirtualFileSystem::AddGrantedRoots() {
   const bool isUnrestricted =
       hasWholeTree && !(hasRoots ? user->IsConfined(*config) : IsRestrictedToHome());
   isUnrestricted_ = false;
+  top_.Empty();
 
   // The first home in the order of the configuration. One that is the user's own, or everybody's,
   // goes before his group's.
@@ -91,7 +92,10 @@ bool VirtualFileSystem::AddGrantedRoots() {
     ChooseDefaultDirectory({});
     return true;
   }
-  if (hasWholeTree && roots_.empty()) AddHomeAsRoot();
+  if (hasWholeTree && roots_.empty()) {
+    AddHomeAsRoot();
+    if (!roots_.empty() && user->IsConfined(*config)) top_ = roots_.back().directory;
+  }
   if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
   return !granted.empty();
 }

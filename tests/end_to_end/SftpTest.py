@@ -202,6 +202,22 @@ class SftpTest(tervox.DaemonTest):
         self.assertEqual(run(f"cat {self.here}/conf; ls app releases", cwd=self.home),
                          "release\napp:\nconf\ncurrent\n\nreleases:\n7\nnew\n")
 
+    def test_absolute_links_of_who_is_shut_in(self):
+        """They begin at his home, as for his programs and with OpenSSH."""
+        self.serve("ChrootUsers { * }")
+        run(f"""su {self.user.name} -c 'mkdir -p data/7; echo deep > data/7/file
+            ln -s /data/7 latest; ln -s {self.home}/data/7 real; ln -s /etc etc; ln -s / top'""",
+            cwd=self.home)
+        self.sftp("""ln -s /data/7 made
+            get latest/file
+            get real/file
+            get made/file
+            get top/latest/../7/file
+            put file latest/new
+            """)
+        self.assertEqual(run("ls data/7", cwd=self.home), "file\nnew\n")
+        self.sftp("get etc/passwd\n", status=1)
+
     def test_full_disk(self):
         with open(f"{FOLDER}/note", "w") as file:
             file.write(f"#!/bin/sh\necho $* > {FOLDER}/failed\n")
