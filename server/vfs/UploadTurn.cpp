@@ -314,15 +314,11 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 // A client whose line is dead would keep them out for hours.
 void UploadTurn::AwaitOthers() {
   constexpr uint32_t kSeconds = 5;
-  constexpr int kLooksWhileProbing = 5;  // as long as a dead line takes to end, and a little more
+  constexpr int kLooksWhileProbing = 6;  // as long as a dead line takes to end, and a little more
   if (!session_) return;
   nextLook_.Set(kSeconds, [this] {
-    if (entry_->isWanted.exchange(false)) {
-      session_->ProbeClient(true);
-      probing_ = kLooksWhileProbing;
-    } else if (probing_ > 0 && --probing_ == 0) {
-      session_->ProbeClient(false);
-    }
+    if (entry_->isWanted.exchange(false)) probing_ = kLooksWhileProbing;
+    if (probing_ > 0) session_->ProbeClient(--probing_ > 0);
     AwaitOthers();
   });
 }
