@@ -68,6 +68,7 @@ static constexpr struct {
     {msg::DestinationParentMissing, kConflict},
     {msg::UploadReplaced, kConflict},
     {msg::UploadedFileGone, kConflict},
+    {msg::CopyMovedAway, kConflict},
     {EISDIR, kConflict},
     {msg::ConditionNotMet, kPreconditionFailed},
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},

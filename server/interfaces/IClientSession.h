@@ -60,7 +60,8 @@ class IClientSession : public IInsertSessionId {
   // When the client last sent something, by the clock that all daemons have in common.
   using Moment = std::chrono::steady_clock::time_point;
   virtual Moment GetLastSign() const { return std::chrono::steady_clock::now(); }
-  // Somebody else waits for what this client holds: if his line is dead, the session ends soon.
+  // Somebody else waits for what this client holds: if his line is dead, the session ends soon. To
+  // be called every few seconds until that is over.
   virtual void ProbeClient(bool /*on*/) {}
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»

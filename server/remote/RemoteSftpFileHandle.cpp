@@ -52,12 +52,9 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
                });
 }
 
-void RemoteSftpFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
-                                 StatusCompletion done) {
-  if (!canWrite_ || file_->IsClosed()) {
-    transfer_.KeepLoss(EBADF);
-    return done(Status(EBADF));
-  }
+void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+                                     StatusCompletion done) {
+  if (!canWrite_ || file_->IsClosed()) return done(Status(EBADF));
   if (position_) offset = std::exchange(*position_, *position_ + data.size());
   hasWritten_ = true;
   ReadAhead::OnChange(*traffic_, offset, offset + data.size());

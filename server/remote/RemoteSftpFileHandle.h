@@ -14,8 +14,8 @@ class RemoteSftpFileHandle final : public IFileHandle {
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
-  void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-             StatusCompletion done) override;
+  void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
+                 StatusCompletion done) override;
   void Confirm(StatusCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
@@ -39,7 +39,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const bool canWrite_;
   bool hasWritten_ = false;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
-  FileTransfer transfer_;
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file
   std::optional<SSH2::SftpAttrib> written_ = {};  // as the last write here has left it

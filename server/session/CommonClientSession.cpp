@@ -1,9 +1,11 @@
 #include "server/session/CommonClientSession.h"
 
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/TcpState.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
@@ -42,8 +44,22 @@ CommonClientSession::Moment CommonClientSession::GetLastSign() const {
 }
 
 void CommonClientSession::ProbeClient(bool on) {
+  constexpr uint32_t kLongestSilence = 15;  // seconds
   if (!connection_) return;
-  on ? ProbePeer(*connection_) : LeavePeerAlone(*connection_, GetServerConfig()->KeepAlive);
+  if (!on) {
+    probedSince_.reset();
+    return LeavePeerAlone(*connection_, GetServerConfig()->KeepAlive);
+  }
+  const VFileTime now = VGetMonotonicTime();
+  if (!probedSince_) {
+    probedSince_ = now;
+    return ProbePeer(*connection_);
+  }
+  const bool isDead = now - *probedSince_ >= kLongestSilence * kFileTimeSecond &&
+                      GetMsUnacknowledged(*connection_) >= kLongestSilence * 1000;
+  if (!isDead) return;
+  Log(topic::kConnection, msg::ClientSilent);
+  connection_->Shutdown(SHUT_RDWR);
 }
 
 void CommonClientSession::SetSessionId(uint32_t number) {

@@ -175,6 +175,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   AddressPointer client_, local_;
   SocketPointer socket_;
   SocketPointer connection_;  // the same, until the end, whoever owns it
+  std::optional<VFileTime> probedSince_;
 
   // Admission.
   uint32_t refusalReason_ = 0;

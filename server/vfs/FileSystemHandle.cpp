@@ -103,6 +103,17 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
   }
 }
 
+// However the rest goes, an upload that has lost a part is no success.
+void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
+                        StatusCompletion done) {
+  WriteData(data, holder, offset,
+            [this, self = VUnknownPointer<IFileHandle>::Retain(this),
+             done = std::move(done)](const Status& status) {
+              transfer_.KeepLoss(status.GetId());
+              done(status);
+            });
+}
+
 void IFileHandle::Hash(const char*, uint64_t, uint64_t, Completion<std::vector<uint8_t>> done) {
   done(Status(msg::CallNotImplemented), std::nullopt);
 }

@@ -75,8 +75,7 @@ class IFileHandle : public FileSystemHandle {
   // Writes all of `data` or fails; a remote file may fail only at the next write, Confirm or Close.
   // The bytes, and their `holder`, which may be a view of a reused buffer, are valid during the
   // call only.
-  virtual void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-                     StatusCompletion done) = 0;
+  void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset, StatusCompletion done);
   // Completes once what was written is there, with the first failure that nobody was told of. A
   // local file has told with each write.
   virtual void Confirm(StatusCompletion done) { done({}); }
@@ -90,6 +89,12 @@ class IFileHandle : public FileSystemHandle {
 
  protected:
   using FileSystemHandle::FileSystemHandle;
+
+  // Write, with what the client may write.
+  virtual void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
+                         StatusCompletion done) = 0;
+
+  FileTransfer transfer_;
 };
 
 struct DirectoryEntry {

@@ -145,14 +145,11 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
-void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
-                            StatusCompletion done) {
+void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+                                StatusCompletion done) {
   const uint64_t begin = turn_ && appends_ ? file_.GetSize() : offset;
   Status status = turn_ ? turn_->BeginWrite(begin, data.size()) : Status();
-  if (!status) {
-    transfer_.KeepLoss(status.GetId());
-    return done(status);
-  }
+  if (!status) return done(status);
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
     while (!data.empty() && status) {
@@ -168,7 +165,6 @@ void LocalFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t off
   if (try_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
-  transfer_.KeepLoss(status.GetId());
   done(status);
 }
 

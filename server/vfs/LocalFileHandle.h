@@ -14,8 +14,8 @@ class LocalFileHandle : public IFileHandle {
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
-  void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-             StatusCompletion done) override;
+  void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
+                 StatusCompletion done) override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
@@ -40,8 +40,7 @@ class LocalFileHandle : public IFileHandle {
   void DeleteTry();
 
   VFile file_;
-  bool appends_ = false;  // wherever the client writes
-  FileTransfer transfer_;
+  bool appends_ = false;         // wherever the client writes
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
   bool mustKeepName_ = false;  // or the upload has failed

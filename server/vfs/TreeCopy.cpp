@@ -56,6 +56,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
   const Status status = MakeDirectory(folder, name, made_);
   if (!status) return status;
+  copies_.Enter(folder);
   return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
 }
 
@@ -64,7 +65,7 @@ void VirtualFileSystem::TreeCopy::ReportFolders() const {
 }
 
 void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
-  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor())) {
+  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor(), copies_)) {
     unlinkat(folder, name, AT_REMOVEDIR);
   }
 }
@@ -76,7 +77,9 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
   const bool mayCopyFiles =
       files_.HasRights(GetPlace(), root_right::kReadFile) &&
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
-  return ForEach(source, [&](const char* name, mode_t type) {
+  copies_.Enter(target);
+  const Status copied = ForEach(source, [&](const char* name, mode_t type) {
+    if (!copies_.IsWhole()) return Status(msg::CopyMovedAway);
     Status status;
     if (type == S_IFDIR) {
       status = CopySubdirectory(folder, name, target);
@@ -85,11 +88,14 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
     } else {
       status = LeaveOut();
     }
-    if (status || status.GetId() == ECANCELED) return status;
+    const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::CopyMovedAway;
+    if (status || isOver) return status;
     if (firstFailure_) firstFailure_ = status;
     RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
     return Status();
   });
+  copies_.Leave();
+  return copied;
 }
 
 Status VirtualFileSystem::TreeCopy::LeaveOut() const {

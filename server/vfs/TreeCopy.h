@@ -14,7 +14,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
 
   // Makes its top, as `name` in the folder where `to` leads.
   Status Make(int folder, const char* name);
-  // Then copies what the source holds. Its members fail one by one.
+  // Then copies what the source holds. Its members fail one by one. But all ends when somebody
+  // moves a folder of the copy away: other rules may hold where it has gone.
   Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
   const Status& GetFirstFailure() const { return firstFailure_; }
   // When Make has made it, by the clock of its file system.
@@ -43,4 +44,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member
   std::vector<RealPath> created_;
+  // From the one that holds the copy down to that which is being filled.
+  FolderChain copies_{RenameTurn::Count};
 };

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Library/VUtils/system/FolderChain.h"
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/OpenFolder.h"
+#include "server/vfs/RenameTurn.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
@@ -15,9 +17,9 @@ class VirtualFileSystem::TreeWalk {
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
   OpenFolder Open(int folder, const char* name, struct stat& status);
   // The folder that holds the tree, for walks that end when somebody moves the whole.
-  void BeginIn(int folder) { Enter(folder); }
+  void BeginIn(int folder) { folders_.Enter(folder); }
   // Whether the folders that the walk has come through still lie within each other.
-  bool IsInTree();
+  bool IsInTree() { return folders_.IsWhole(); }
   // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
   // moves the folder away.
   using Work = std::function<Status(const char* name, mode_t type)>;
@@ -36,16 +38,7 @@ class VirtualFileSystem::TreeWalk {
  private:
   static constexpr size_t kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
-  struct Folder {
-    int descriptor;
-    dev_t device;
-    ino_t inode;
-  };
-  void Enter(int folder);
-
-  std::vector<Folder> folders_;  // that are open, from the top
-  VFileTime nextWholeLook_ = 0;
-  uint32_t renames_ = 0;  // when all of them were asked
-  std::string position_;  // in the system's encoding
+  FolderChain folders_{RenameTurn::Count};  // that are open, from the top
+  std::string position_;                    // in the system's encoding
   unsigned members_ = 0;
 };

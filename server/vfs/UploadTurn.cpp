@@ -22,6 +22,7 @@
 using namespace std::chrono_literals;
 
 static constexpr uint64_t kNotBegun = UINT64_MAX;
+static constexpr auto kNotOpened = UploadTurn::Moment::max();
 
 // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is killed,
 // which serves one user, and leaves the others held for ever.
@@ -38,7 +39,7 @@ struct UploadTurn::Entry {
   File file, user;
   Place place;  // all 0 on this machine
   uint64_t begin;
-  Moment asked;
+  Moment asked, opened;
   Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
   // it looks at `underWay`. So one of them sees the other.
@@ -171,7 +172,7 @@ UploadTurn::File UploadTurn::Identify(const Place& place) {
   return Identify(std::string_view(reinterpret_cast<const char*>(place.data()), sizeof place));
 }
 
-void UploadTurn::OnRenamed(const Place& from, const Place& to) {
+void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
   const auto findEnd = [](const Place& place) { return std::ranges::find(place, 0u); };
   const std::span source(from.begin(), findEnd(from)), target(to.begin(), findEnd(to));
   const auto isWithin = [](const Place& place, std::span<const uint64_t> folder) {
@@ -180,7 +181,8 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to) {
   const Access table;
   if (!table || source.empty() || target.empty()) return;
   for (Entry& entry : table.GetEntries()) {
-    if (!entry.isUsed) continue;
+    // An open that is under way may reach what has the name afterwards.
+    if (!entry.isUsed || entry.opened == kNotOpened) continue;
     if (isWithin(entry.place, source)) {
       Place moved = {};
       const auto end = std::ranges::copy(target, moved.begin()).out;
@@ -188,7 +190,7 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to) {
       std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
       entry.place = moved;
       entry.file = Identify(moved);
-    } else if (isWithin(entry.place, target)) {
+    } else if (isWithin(entry.place, target) && entry.opened < sent) {
       // The file was replaced, and nobody else can reach it.
       entry.place = {};
       entry.file = {0, static_cast<uint64_t>(&entry - table.GetEntries().data())};
@@ -261,6 +263,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->user = user;
     entry->begin = kNotBegun;
     entry->asked = claim.asked;
+    entry->opened = claim.isOpen ? Moment::clock::now() : kNotOpened;
     entry->written = {};
     entry->limit = kEnd;
     entry->reached = 0;
@@ -314,15 +317,11 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 // A client whose line is dead would keep them out for hours.
 void UploadTurn::AwaitOthers() {
   constexpr uint32_t kSeconds = 5;
-  constexpr int kLooksWhileProbing = 5;  // as long as a dead line takes to end, and a little more
+  constexpr int kLooksWhileProbing = 6;  // as long as a dead line takes to end, and a little more
   if (!session_) return;
   nextLook_.Set(kSeconds, [this] {
-    if (entry_->isWanted.exchange(false)) {
-      session_->ProbeClient(true);
-      probing_ = kLooksWhileProbing;
-    } else if (probing_ > 0 && --probing_ == 0) {
-      session_->ProbeClient(false);
-    }
+    if (entry_->isWanted.exchange(false)) probing_ = kLooksWhileProbing;
+    if (probing_ > 0) session_->ProbeClient(--probing_ > 0);
     AwaitOthers();
   });
 }
@@ -359,8 +358,10 @@ void UploadTurn::Leave() {
   while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
 }
 
-void UploadTurn::RefuseOthers() {
-  if (entry_) entry_->refusesOthers = true;
+void UploadTurn::SetOpen(bool refusesOthers) {
+  if (!entry_) return;
+  entry_->opened = Moment::clock::now();
+  entry_->refusesOthers = refusesOthers;
 }
 
 bool UploadTurn::HasRivals() const {

@@ -29,7 +29,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.3";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.4";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -38,13 +38,14 @@ class UploadTurn {
   // On another server, the names that lead there. The last one stands for all of a deeper path.
   using Place = std::array<uint64_t, 12>;
   static Place Locate(std::string_view placeOnAnotherServer);
-  // Uploads go on when their file gets another name there, or a folder above it.
-  static void OnRenamed(const Place& from, const Place& to);
-
   // Only uploads are in the way of their like. Logging is to append what has an answer of its own
   // each time, and nobody ends it: a program may have its log open for days.
   enum class Kind { Upload, Appending, Reading, Logging };
   using Moment = std::chrono::steady_clock::time_point;  // all daemons have this clock in common
+  // Uploads go on when their file gets another name there, or a folder above it. `sent` is when the
+  // server was asked for that.
+  static void OnRenamed(const Place& from, const Place& to, Moment sent);
+
   struct Claim {
     VString user;
     const VirtualFileSystem* channel = nullptr;  // none: shares with nobody
@@ -56,7 +57,7 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
-    bool isOpen = true;  // else it refuses others only from RefuseOthers on
+    bool isOpen = true;  // else SetOpen follows, and it refuses nobody before
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();
@@ -84,7 +85,7 @@ class UploadTurn {
     for (int tries = 3; tries > 0 && status.GetId() == ESTALE; --tries) status = open(tries > 1);
     return status;
   }
-  void RefuseOthers();
+  void SetOpen(bool refusesOthers);
   bool HasRivals() const;
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.

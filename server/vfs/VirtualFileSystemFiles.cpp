@@ -106,7 +106,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
        turn, empties, isTry, refusesOthers](const Status& status, auto file) {
         if (turn && empties) turn->EndChange();
         if (turn && isTry && status) turn->SetCreated();
-        if (turn && refusesOthers && status) turn->RefuseOthers();
+        if (turn && status) turn->SetOpen(refusesOthers);
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }

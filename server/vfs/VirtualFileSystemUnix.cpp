@@ -176,7 +176,11 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
 Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,
                                          const struct stat* spared) const {
   return OnName(path, [&](int folder, const char* name) {
-    if (EmptyDirectory(file.GetDescriptor(), spared)) return unlinkat(folder, name, AT_REMOVEDIR);
+    FolderChain folders(RenameTurn::Count);
+    folders.Enter(folder);
+    if (EmptyDirectory(file.GetDescriptor(), folders, spared)) {
+      return unlinkat(folder, name, AT_REMOVEDIR);
+    }
     return errno == ENOTDIR ? Unlink(folder, name) : -1;
   });
 }

@@ -205,16 +205,24 @@ class BehindSshdTest(remote.RemoteTest):
         """Whoever asks for one may not be allowed to write it."""
         self.put_far("file", b"old")
         self.front()
-        client = self.open_sftp()
-        client.listdir("/far")
+        opening = {name: self.open_sftp() for name in ("/far/file", "/far/report")}
+        for client in opening.values():
+            client.listdir("/far")
         remote.signal_sessions(self.server, signal.SIGSTOP)
-        client._async_request(type(None), paramiko.sftp.CMD_OPEN, "/far/file", remote.CREATE, 0)
+        for name, client in opening.items():
+            client._async_request(type(None), paramiko.sftp.CMD_OPEN, name, remote.CREATE, 0)
         self.front(https.Daemon)
         other = https.Client(self.daemon, https.basic(self.owner))
         self.addCleanup(other.close)
         self.assertEqual(other.request("PUT", "/far/file", b"new").status, 204)
         self.assertEqual(self.get_far("file"), b"new")
+        # He opens what has the name by then.
+        self.put_far("draft", b"draft")
+        self.front()
+        self.open_sftp().posix_rename("/far/draft", "/far/report")
         remote.signal_sessions(self.server, signal.SIGCONT)
+        opening["/far/report"]._read_response()
+        self.assertEqual(other.request("PUT", "/far/report", b"new").status, 423)
 
     def test_listing_longer_than_what_is_read_ahead(self):
         run("seq 2500 | xargs touch", cwd=self.far)

@@ -19,7 +19,6 @@ from tervox import run, wait_for
 HALF = 200_000
 WHOLE = b"later" * 60_000
 NEW = {"If-None-Match": "*"}
-TCP_REPAIR = 19  # a socket that closes with it tells the other side nothing
 
 
 class Upload:
@@ -31,8 +30,11 @@ class Upload:
 
 
 class Sftp(Upload):
+    source = "127.0.0.1"
+
     def begin(self, test):
-        transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
+        transport = paramiko.Transport(socket.create_connection(
+            ("127.0.0.1", test.ssh_daemon.port), source_address=(self.source, 0)))
         test.addCleanup(transport.close)
         transport.connect(username=self.user.name, password=self.user.password)
         self.file = transport.open_sftp_client().open(self.name, "w")
@@ -46,6 +48,10 @@ class Sftp(Upload):
         except OSError:
             return False
         return True
+
+
+class SftpByOtherLine(Sftp):
+    source = "127.0.0.9"
 
 
 class Scp(Upload):
@@ -277,15 +283,16 @@ class UploadsTest(ftps.FtpsTest):
             client.put("APPE /ftps", b"a" * (whole - client.size("/ftps")))
         self.assertEqual(len(self.read("/ftps")), whole)
 
-    def test_two_users(self):
+    def share(self, *names):
+        """Another user who may write the files, and how he does."""
         other = tervox.Account()
         run(f"usermod -d {self.home} {other.name}; chmod 777 {self.home}")
-
-        def put(name):
-            return self.open_https(other).request("PUT", name, WHOLE).status
-
-        for name in ("/sftp", "/ftps", "/closed"):
+        for name in names:
             run(f"install -m 666 /dev/null {self.home}{name}")
+        return other, lambda name: self.open_https(other).request("PUT", name, WHOLE).status
+
+    def test_two_users(self):
+        other, put = self.share("/sftp", "/ftps", "/closed")
         upload = self.begin(Sftp, "/sftp")
         self.assertEqual(put("/sftp"), 423)
         self.assertRaises(OSError, Sftp, self, "/sftp", other)
@@ -297,22 +304,32 @@ class UploadsTest(ftps.FtpsTest):
         self.assertFalse(upload.finish())
         self.assertTrue(self.read("/ftps") == WHOLE)
 
-        # His line is dead, as nothing tells but a question.
-        upload = self.begin(Sftp, "/sftp")
-        connection = upload.file.sftp.sock.get_transport().sock
-        connection.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
-        connection.close()
-        wait_for(lambda: put("/sftp") == 204, "the end of the upload")
-
         # Nobody breaks off an upload to a file that he can't write.
         upload = self.begin(Put, "/closed")
         run(f"chmod 644 {self.home}/closed")
         self.assertEqual(put("/closed"), 403)
         self.assertTrue(upload.finish())
 
+    def test_dead_lines_of_another_user(self):
+        """On one of them an answer is under way. The system would repeat it after a minute."""
+        _, put = self.share("/idle", "/answering")
+        line = f"{SftpByOtherLine.source} dev lo table local"
+        run(f"ip route add local {line} rto_min 60s")
+        idle = self.begin(SftpByOtherLine, "/idle"), self.ssh_daemon.sessions()
+        upload = self.begin(SftpByOtherLine, "/answering")
+        (session,) = set(self.ssh_daemon.sessions()) - set(idle[1])
+        os.kill(session, signal.SIGSTOP)
+        upload.file.set_pipelined(True)
+        upload.file.write(b"a")
+        run(f"ip route replace {line}")
+        os.kill(session, signal.SIGCONT)
+        self.assertEqual([put("/idle"), put("/answering")], [423, 423])
+        wait_for(lambda: not self.ssh_daemon.sessions(), "the end of the sessions", 35)
+        self.assertEqual([put("/idle"), put("/answering")], [204, 204])
+
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.3", "r+b") as file:
+        with open("/run/tervox-uploads.4", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):

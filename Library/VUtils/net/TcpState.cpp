@@ -45,6 +45,11 @@ uint32_t GetMsSinceData(ISocket& socket) {
   return info ? info->tcpi_last_data_recv : 0;
 }
 
+uint32_t GetMsUnacknowledged(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info && info->tcpi_unacked > 0 ? info->tcpi_last_ack_recv : 0;
+}
+
 uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
@@ -60,13 +65,10 @@ void ProbePeer(ISocket& socket) {
   Set(socket, TCP_KEEPINTVL, kSeconds);
   Set(socket, TCP_KEEPCNT, kProbes);
   Set(socket, TCP_KEEPIDLE, kSeconds);
-  // There are no probes while something is on its way to him: the system repeats that, for long.
-  Set(socket, TCP_USER_TIMEOUT, GetUnacknowledgedBytes(socket) > 0 ? kSeconds * kProbes * 1000 : 0);
 }
 
 void LeavePeerAlone(ISocket& socket, bool keepAlive) {
   Set(socket, SO_KEEPALIVE, keepAlive, SOL_SOCKET);
-  Set(socket, TCP_USER_TIMEOUT, 0);
   // A new socket has the system's own times.
   const int fresh = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   for (const int option : {TCP_KEEPINTVL, TCP_KEEPCNT, TCP_KEEPIDLE}) {

@@ -49,11 +49,21 @@ bool CanCreateDirectoryTree(const wchar_t* path) {
   return access((existing + "/.").c_str(), W_OK | X_OK) == 0;
 }
 
-static bool RemoveTree(int parent, const char* name, const struct stat* spared);
+namespace {
+
+// Of a directory with all that it holds.
+struct Removal {
+  FolderChain& folders;  // that are open
+  const struct stat* spared;
+};
+
+}  // namespace
+
+static bool RemoveTree(int parent, const char* name, const Removal& removal);
 
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
 // that is swapped for a link meanwhile leads it astray.
-static bool RemoveEntries(DIR* stream, const struct stat* spared) {
+static bool RemoveEntries(DIR* stream, const Removal& removal) {
   const int directory = dirfd(stream);
   for (;;) {
     errno = 0;
@@ -61,8 +71,10 @@ static bool RemoveEntries(DIR* stream, const struct stat* spared) {
     if (!entry) return errno == 0;
     const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
+    if (!removal.folders.IsWhole()) return true;
     if (Retry([&] { return unlinkat(directory, entry->d_name, 0); }) == 0) continue;
-    if (errno != EISDIR || !RemoveTree(directory, entry->d_name, spared)) return false;
+    if (errno == EISDIR && RemoveTree(directory, entry->d_name, removal)) continue;
+    if (errno != ENOENT) return false;
   }
 }
 
@@ -82,8 +94,12 @@ static bool ReadAndClose(int descriptor, const Work& work) {
   return isDone;
 }
 
-static bool EmptyAndClose(int descriptor, const struct stat* spared) {
-  return ReadAndClose(descriptor, [&](DIR* stream) { return RemoveEntries(stream, spared); });
+static bool EmptyAndClose(int descriptor, const Removal& removal) {
+  removal.folders.Enter(descriptor);
+  const bool isDone =
+      ReadAndClose(descriptor, [&](DIR* stream) { return RemoveEntries(stream, removal); });
+  removal.folders.Leave();
+  return isDone;
 }
 
 static bool IsSameFile(int descriptor, const struct stat& other) {
@@ -92,25 +108,27 @@ static bool IsSameFile(int descriptor, const struct stat& other) {
          status.st_ino == other.st_ino;
 }
 
-static bool RemoveTree(int parent, const char* name, const struct stat* spared) {
+static bool RemoveTree(int parent, const char* name, const Removal& removal) {
   const int descriptor = OpenDirectory(parent, name);
-  if (descriptor != -1 && spared && IsSameFile(descriptor, *spared)) {
+  if (descriptor != -1 && removal.spared && IsSameFile(descriptor, *removal.spared)) {
     close(descriptor);
     VSetLastError(EBUSY);
     return false;
   }
-  if (descriptor != -1 && !EmptyAndClose(descriptor, spared)) return false;
+  if (descriptor != -1 && !EmptyAndClose(descriptor, removal)) return false;
+  if (!removal.folders.IsWhole()) return true;
   // An unreadable directory may still be empty, and otherwise this names the reason.
   return unlinkat(parent, name, AT_REMOVEDIR) == 0;
 }
 
 bool RemoveDirectoryTreeAt(int parent, const char* name) {
-  return RemoveTree(parent, name, nullptr);
+  FolderChain folders;
+  return RemoveTree(parent, name, {folders, nullptr});
 }
 
-bool EmptyDirectory(int directory, const struct stat* spared) {
+bool EmptyDirectory(int directory, FolderChain& folders, const struct stat* spared) {
   const int descriptor = OpenDirectory(directory, ".");
-  return descriptor != -1 && EmptyAndClose(descriptor, spared);
+  return descriptor != -1 && EmptyAndClose(descriptor, {folders, spared});
 }
 
 static bool IsLater(const timespec& time, const timespec* than) {

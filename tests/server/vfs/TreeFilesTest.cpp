@@ -179,33 +179,68 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
 }
 
 // At that moment the walk is three levels below it.
-TEST_F(TreeFilesTest, ADeletionEndsInAFolderThatMovesAway) {
+TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
   int error;
   ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
-  const std::string tree = folder / "docs/d/sub", kept = folder / "docs/kept";
-  const std::string deepest = "/deep/deeper";
-  fs::create_directories(tree + deepest);
-  for (int i = 0; i < 3000; ++i) WriteTestFile(tree + deepest + "/" + std::to_string(i), "");
-  const auto countLeft = [&] {
-    return std::distance(fs::directory_iterator(kept + deepest), fs::directory_iterator());
+  constexpr int kFiles = 3000;
+  const std::string docs = folder / "docs", kept = docs + "/kept", deepest = "/deep/deeper";
+  const auto count = [&](const std::string& path) {
+    return std::distance(fs::directory_iterator(path), fs::directory_iterator());
   };
-
-  const auto full = fs::last_write_time(tree + deepest);
-  const pid_t other = fork();
-  if (other == 0) {
-    while (fs::last_write_time(tree + deepest) == full) continue;
-    {
-      const RenameTurn turn(open((folder / "docs").c_str(), O_PATH));
-      fs::rename(tree, kept);
+  const auto replace = [&] {
+    fs::create_directory(docs + "/other");
+    return Run([&](auto done) {
+      files->Rename("/docs/other", "/docs/d", rename_flag::kOverwrite, std::move(done));
+    });
+  };
+  const struct {
+    const char* name;
+    std::function<uint32_t()> work;
+    uint32_t result;
+    bool isNew;  // what the other user moves a part of
+    int atEnd;   // files, if it went on
+    Lines left;
+  } kCases[] = {
+      {"deletion", [&] { return Delete("/docs/d"); }, 0, false, 0, {"kept"}},
+      {"copy",
+       [&] { return Copy("/docs/d", "/docs/new"); },
+       msg::CopyMovedAway,
+       true,
+       kFiles,
+       {"d", "kept", "new"}},
+      {"replacement", replace, 0, false, 0, {"d", "kept"}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    for (const auto& entry : fs::directory_iterator(docs)) fs::remove_all(entry);
+    fs::create_directories(docs + "/d/sub" + deepest);
+    for (int i = 0; i < kFiles; ++i) {
+      WriteTestFile(docs + "/d/sub" + deepest + "/" + std::to_string(i), "");
     }
-    WriteTestFile(folder / "left", std::to_string(countLeft()));
-    _exit(0);
+    // It may get another name.
+    const std::string old = "/proc/self/fd/" + std::to_string(open((docs + "/d").c_str(), O_PATH));
+    const std::string tree = (test.isNew ? docs + "/new" : old) + "/sub";
+    std::error_code missing;
+    const auto before = fs::last_write_time(tree + deepest, missing);
+    const pid_t other = fork();
+    if (other == 0) {
+      while (fs::last_write_time(tree + deepest, missing) == before) continue;
+      {
+        const RenameTurn turn(open(docs.c_str(), O_PATH));
+        fs::rename(tree, kept);
+      }
+      WriteTestFile(folder / "left", std::to_string(count(kept + deepest)));
+      _exit(0);
+    }
+    EXPECT_EQ(test.work(), test.result);
+    waitpid(other, nullptr, 0);
+    Lines left;
+    for (const auto& entry : fs::directory_iterator(docs)) left.insert(entry.path().filename());
+    EXPECT_EQ(left, test.left);
+    const auto files = count(kept + deepest);
+    EXPECT_NE(files, test.atEnd);
+    EXPECT_LE(std::abs(files - std::stoi(ReadTestFile(folder / "left"))), 1);  // one was on its way
   }
-  EXPECT_EQ(Delete("/docs/d"), 0u);
-  waitpid(other, nullptr, 0);
-  EXPECT_FALSE(fs::exists(folder / "docs/d"));
-  EXPECT_GT(countLeft(), 0);
-  EXPECT_GE(countLeft() + 1, std::stoi(ReadTestFile(folder / "left")));  // one was on its way
 }
 
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {

@@ -246,12 +246,29 @@ TEST_F(UploadTurnTest, RenamesOnAnotherServerTakeUploadsAlong) {
     SCOPED_TRACE(test.upload);
     UploadTurn earlier, later, replaced, next;
     ASSERT_TRUE(begin(replaced, test.to) && begin(earlier, test.upload));
-    UploadTurn::OnRenamed(UploadTurn::Locate(test.from), UploadTurn::Locate(test.to));
+    UploadTurn::OnRenamed(UploadTurn::Locate(test.from), UploadTurn::Locate(test.to),
+                          UploadTurn::Moment::clock::now());
     ASSERT_TRUE(begin(next, test.from));
     EXPECT_TRUE(Write(earlier, 10, 10));
     ASSERT_TRUE(begin(later, test.later));
     EXPECT_FALSE(Write(earlier, 20, 10));
     EXPECT_TRUE(Write(replaced, 10, 10) && Write(next, 10, 10));
+  }
+}
+
+// Whichever file the server opens, the name is that of the one that came.
+TEST_F(UploadTurnTest, AnOpenUnderWayStaysWithTheNameThatIsReplacedMeanwhile) {
+  const auto draft = UploadTurn::Locate("host:22/draft"), report = UploadTurn::Locate("host:22/a");
+  for (const bool isAnsweredFirst : {true, false}) {
+    SCOPED_TRACE(isAnsweredFirst);
+    UploadTurn opening, next;
+    ASSERT_TRUE(opening.EnterOnServer(report, {.user = "ann", .isOpen = false}));
+    const auto sent = UploadTurn::Moment::clock::now();
+    if (isAnsweredFirst) opening.SetOpen(/*refusesOthers=*/true);
+    UploadTurn::OnRenamed(draft, report, sent);
+    if (!isAnsweredFirst) opening.SetOpen(/*refusesOthers=*/true);
+    EXPECT_TRUE(Write(opening, 0, 10));
+    EXPECT_EQ(next.EnterOnServer(report, {.user = "bob"}).GetId(), msg::FileInUse);
   }
 }
 

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "Library/VUtils/system/VTime.h"
+
+// The folders that a walk through a tree has open, each within the one before. While others rename
+// things, it tells whether they still lie so.
+class FolderChain {
+ public:
+  // Counts the renames, for a walk that is to miss none of them.
+  using RenameCounter = uint32_t (*)();
+  explicit FolderChain(RenameCounter countRenames = nullptr) : countRenames_(countRenames) {}
+
+  void Enter(int folder);
+  void Leave() { folders_.pop_back(); }
+  size_t GetDepth() const { return folders_.size(); }
+  bool IsWhole();
+
+ private:
+  struct Folder {
+    int descriptor;
+    dev_t device;
+    ino_t inode;
+  };
+
+  const RenameCounter countRenames_;
+  std::vector<Folder> folders_;
+  VFileTime nextWholeLook_ = 0;
+  uint32_t renames_ = 0;  // when all of them were asked
+};
