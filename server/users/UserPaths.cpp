@@ -14,15 +14,17 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& 
   return expanded;
 }
 
-bool SharesKeyFolder(const IUser& user) {
-  if (!user.IsInternalUser()) return false;
-  const auto config = GetServerConfig();
-  const auto getFolder = [&](const wchar_t* name) {
-    VUnicodeString home = config->UserDatabaseHomeDirectory;
+bool IsPersonalPath(const VUnicodeString& path) {
+  const auto expand = [&](const wchar_t* name) {
+    VUnicodeString home = GetServerConfig()->UserDatabaseHomeDirectory;
     ReplaceToken(home, L"$USER", name, /*caseSensitive=*/false);
-    return ExpandUserPath(config->PublicKeyFolder, name, home);
+    return ExpandUserPath(path, name, home);
   };
-  return getFolder(L"one") == getFolder(L"another");
+  return expand(L"one") != expand(L"another");
+}
+
+bool SharesKeyFolder(const IUser& user) {
+  return user.IsInternalUser() && !IsPersonalPath(GetServerConfig()->PublicKeyFolder);
 }
 
 void ExpandVirtualRootPaths(IUser& user, VUnicodeString& name, VUnicodeString& directory) {

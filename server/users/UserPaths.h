@@ -7,6 +7,8 @@
 VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user);
 VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
                               const VUnicodeString& home);
+// Whether it leads each internal user elsewhere.
+bool IsPersonalPath(const VUnicodeString& path);
 // True for an internal user whose "Public Key Folder" doesn't depend on his name: a key there logs
 // in as every internal user, and perhaps as their Unix account.
 bool SharesKeyFolder(const IUser& user);

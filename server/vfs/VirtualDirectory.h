@@ -9,6 +9,7 @@ struct VirtualDirectory {
   VString virtualPath;  // «/docs»
   VString directory;    // its real path, canonical for a local root
   bool isLocal = true;
+  bool isPersonal = false;     // each internal user has another directory there
   VirtualRoot::Remote remote;  // how a root that isn't is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;

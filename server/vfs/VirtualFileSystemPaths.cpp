@@ -271,16 +271,13 @@ bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
 }
 
 // Internal users have one account in common, which owns what they share: one of them could lock the
-// others out. His own home is his.
+// others out.
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
   if (!user || !user->IsInternalUser()) return false;
-  VUnicodeString homes = session_.GetConfig()->UserDatabaseHomeDirectory;
-  const bool hasOwn = ReplaceToken(homes, L"$USER", L"", /*caseSensitive=*/false) > 0;
-  const VString own = hasOwn ? VUnicodeToUTF8(user->GetHomeDirectory(/*create=*/false)) : VString();
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && IsPathWithin(root.directory, at.GetTarget()) &&
-           !(hasOwn && IsPathWithin(root.directory, own));
+    return root.isLocal == IsLocal(at) && !root.isPersonal &&
+           IsPathWithin(root.directory, at.GetTarget());
   });
 }
 

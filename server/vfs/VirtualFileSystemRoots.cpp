@@ -103,7 +103,7 @@ bool VirtualFileSystem::AddGrantedRoots() {
 // Who is kept in his home sees it as "/".
 void VirtualFileSystem::AddHomeAsRoot() {
   VirtualRoot home;
-  home.directory = session_.GetUser()->GetHomeDirectory(/*create=*/true);
+  home.directory = L"$HOME";
   home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
   VReportMessageParams error;
   home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);

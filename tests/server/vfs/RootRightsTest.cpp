@@ -474,8 +474,6 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   MakeTrees(kAll);
   std::filesystem::create_symlink(".", folder / "open/around");
   listedUser->isInternal = true;
-  session->config->UserDatabaseHomeDirectory.SetValue(VFileNameFromNative(folder / "$user"));
-  listedUser->home = VFileNameFromNative(folder / "ann");
   const std::string before = Describe("");
   const auto change = [&](const char* path) {
     return Run([&](auto done) { files->SetStat(path, MakeMode(0700), done); });
@@ -488,10 +486,16 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   }
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
-  listedUser->home = VFileNameFromNative(folder / "open");
-  EXPECT_EQ(change("/open"), 0u);
   listedUser->isInternal = false;
-  EXPECT_EQ(change("/fixed"), 0u);
+  EXPECT_EQ(change("/open"), 0u);
+
+  listedUser->isInternal = true;
+  listedUser->name = L"open";
+  VirtualRootArray roots = session->config->SFTPVirtualDirectories;
+  for (VirtualRoot& root : roots) root.directory = VFileNameFromNative(folder / "$user");
+  session->config->SFTPVirtualDirectories.SetValue(roots);
+  Begin();
+  EXPECT_EQ(change("/open"), 0u);
 }
 
 // The lists grant everything here, but the trees are root's.
