@@ -8,7 +8,7 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/CreateSslSocket.h"
 
-static constexpr uint32_t kDisconnectSeconds = 10, kLingerSeconds = 5;
+static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr size_t kDiscardSize = 64 * 1024;
 // Left alone the kernel takes megabytes ahead. It sends them when acknowledgements come, at the
 // cost of a client on the same machine, and a slow client seems idle while he reads them.
@@ -114,7 +114,7 @@ void HttpConnection::OnShutdown(SocketStatus status) {
   if (state_ != State::ShuttingDown) return;
   if (status != 0) return Close();
   state_ = State::Lingering;
-  CloseWithin(kLingerSeconds);
+  CloseWithin(lingerSeconds_);
   Linger();
 }
 

@@ -46,6 +46,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();
+  void LingerBriefly() { lingerSeconds_ = 2; }  // when it closes
   void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read
 
  private:
@@ -68,7 +69,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   SocketPointer socket_;  // that, or a throttle over it
 
   State state_ = State::Connecting;
-  uint32_t closeStatus_ = 0;
+  uint32_t closeStatus_ = 0, lingerSeconds_ = 5;
   bool isReading_ = false, hasInputEnded_ = false;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;

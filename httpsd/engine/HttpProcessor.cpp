@@ -154,8 +154,8 @@ bool HttpProcessor::ReadHeaders() {
 }
 
 // Some file managers and calendars call themselves browsers. A real one marks what it requests for
-// a page or from its address bar. Without TLS it leaves out the first two of these, and has none
-// when the page asks for "?data".
+// a page or from its address bar. Without TLS it has none of these marks when the page asks for
+// "?data".
 bool HttpProcessor::HasOwnLogin() const {
   if (!isBrowser_) return false;
   if (request_.target.query == "data") return true;
@@ -165,8 +165,7 @@ bool HttpProcessor::HasOwnLogin() const {
   };
   // Thunderbird looks for calendars in the name of the site itself, but not as a page's scripts do.
   if (has("Sec-Fetch-Mode", "no-cors") && has("Sec-Fetch-Dest", "empty")) return false;
-  return has("Sec-Fetch-Mode", "navigate") || has("Sec-Fetch-Site", "same-origin") ||
-         headers_.Find("Upgrade-Insecure-Requests") || headers_.Find("Origin");
+  return headers_.IsNavigation() || has("Sec-Fetch-Site", "same-origin") || headers_.Find("Origin");
 }
 
 bool HttpProcessor::ContinueResponse() {
@@ -194,11 +193,19 @@ void HttpProcessor::RefuseMethod(AfterError after) {
 }
 
 bool HttpProcessor::IsLastRequest() const {
-  return isLastRequest_ || data_.IsNextRequestInDoubt() || !MayServeNext();
+  return isLastRequest_ || data_.IsNextRequestInDoubt() || IsSentInVain() || !MayServeNext();
+}
+
+// Of a long body whose answer is there, a browser sends all before it reads that, or until the
+// connection closes. Many other clients would take the close for a lost line, and try again.
+bool HttpProcessor::IsSentInVain() const {
+  return isBrowser_ && data_.IsMuchMissing();
 }
 
 bool HttpProcessor::FinishRequest() {
   if (IsLastRequest()) {
+    // A browser may try all the connections that it has kept before it reads the answer.
+    if (IsSentInVain()) connection_->LingerBriefly();
     connection_->CloseAfterWrites();
     return false;
   }

@@ -94,6 +94,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
   bool IsLastRequest() const;
+  bool IsSentInVain() const;
 
   void Touch();
   void Trace(const char* direction, const IBuffer& buffer);

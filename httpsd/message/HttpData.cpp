@@ -225,6 +225,11 @@ std::optional<std::string> HttpData::ReadBody() {
   return std::string(body);
 }
 
+bool HttpData::IsMuchMissing() const {
+  constexpr uint64_t kMuch = 16 * 1024 * 1024;
+  return state_ == State::Counted && missing_ > kMuch;
+}
+
 bool HttpData::DiscardBody() {
   begin_ = bodyEnd_;
   return IsBodyReceived();

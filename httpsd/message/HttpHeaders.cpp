@@ -137,6 +137,12 @@ bool HttpHeaders::IsBrowser() const {
          });
 }
 
+// Without TLS only the second of these tells.
+bool HttpHeaders::IsNavigation() const {
+  const std::string* const mode = Find("Sec-Fetch-Mode");
+  return (mode && *mode == "navigate") || Find("Upgrade-Insecure-Requests");
+}
+
 static std::optional<HttpByteRange> ParseRange(std::string_view from, std::string_view to) {
   const auto first = Str::ToNumber(from);
   const auto last = to.empty() && first ? UINT64_MAX : Str::ToNumber(to);

@@ -40,6 +40,7 @@ class HttpHeaders {
 
   const std::string* Find(std::string_view name) const;  // null when it is absent
 
+  bool IsNavigation() const;  // of a browser, to an address or a link, and not by a page's scripts
   bool IsBrowser() const;
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;

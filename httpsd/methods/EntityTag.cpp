@@ -14,5 +14,5 @@ std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {
   constexpr int64_t kSeconds = 2;  // the step of some file systems
-  return VTime::Now().GetTime() - attributes.modifyTime.seconds > kSeconds;
+  return attributes.modifyTime.seconds < VTime::Now().GetTime() - kSeconds;
 }

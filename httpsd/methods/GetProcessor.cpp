@@ -17,6 +17,11 @@ bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }
 
+// The client's links to files have that query, too. People copy them, and open them in new tabs.
+bool GetProcessor::WantsPageOrFile() const {
+  return WantsPage() || (sink_.IsBrowser() && sink_.GetRequestHeaders().IsNavigation());
+}
+
 bool GetProcessor::HasCredentials() const {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   return headers.Find("Authorization") || !headers.GetCookies()[kTokenCookie].empty();
@@ -46,7 +51,7 @@ void GetProcessor::ProcessData(HttpData& data) {
   data.Skip(data.Peek().size());  // a body means nothing, and must not pile up
   if (std::exchange(hasBegun_, true)) return;
 
-  if (!page_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
+  if (!page_ && WantsPageOrFile() && file_calls::Stat(GetFiles(), path_, attributes_) &&
       attributes_.type != SSH2::SftpFileType::Regular) {
     page_ = AnonymousFileSystem::kIndexPage;
   }
@@ -110,7 +115,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
                                                  Str::ToUtf8(message.GetSingleLineTextTrimmed())));
   }
   ErrorResponse response(message, "The resource you requested was not found.");
-  if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
+  if (path_ == kSpeedTestPage || (WantsPageOrFile() && !page_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }
 

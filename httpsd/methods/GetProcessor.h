@@ -21,8 +21,9 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   bool WantsPage() const;
-  bool HasCredentials() const;  // whatever they are worth
-  bool OpenPage();              // false was answered, by these and by ChooseRange
+  bool WantsPageOrFile() const;  // but no listing, nor an error in XML
+  bool HasCredentials() const;   // whatever they are worth
+  bool OpenPage();               // false was answered, by these and by ChooseRange
   bool OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
@@ -43,7 +44,6 @@ class GetProcessor final : public RequestProcessor {
   void BeginListing();
   void SendEntries();
   void AddEntry(const DirectoryEntry& entry);
-  void SendChunk();
 
   std::optional<std::string> page_;  // the anonymous file that answers, by its path
   bool isCached_ = false;

@@ -1,6 +1,3 @@
-#include <cstdio>
-
-#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/methods/ListedAttributes.h"
@@ -33,7 +30,7 @@ void GetProcessor::SendEntries() {
   while (directory_ && sink_.CanSend()) {
     if (const DirectoryEntry* entry = directory_->Next()) {
       AddEntry(*entry);
-      if (chunk_.size() >= threshold) SendChunk();
+      if (chunk_.size() >= threshold) SendChunk(std::exchange(chunk_, {}));
       continue;
     }
     // A client that took a part for the whole would delete what it doesn't find there.
@@ -43,8 +40,8 @@ void GetProcessor::SendEntries() {
     }
     directory_.reset();
     chunk_ += listing_->footer;
-    SendChunk();
-    SendChunk();  // an empty one is the end
+    SendChunk(chunk_);
+    SendChunk({});
     sink_.Log(topic::kHttps, msg::ListingProvided, path_);
     Finish();
   }
@@ -58,11 +55,4 @@ void GetProcessor::AddEntry(const DirectoryEntry& entry) {
           : FindListedAttributes(GetFiles(), JoinPath(path_, entry.name), entry.attributes, target);
   if (!shown) return;
   chunk_ += listing_->entry(file_calls::ToClient(path_), {PathToClient(entry.name), *shown});
-}
-
-void GetProcessor::SendChunk() {
-  char size[24];
-  snprintf(size, sizeof size, "%zx\r\n", chunk_.size());
-  const std::string framed = size + std::exchange(chunk_, {}) + "\r\n";
-  sink_.SendBuffer(MakeObject<VBasicBuffer>(framed.data(), framed.size()).Get());
 }

@@ -43,7 +43,7 @@ constexpr Method kMethods[] = {
   {"PUT",       Create<PutProcessor>,       &KovelConfig::HTTPSEnablePUT,     kExisting | kMissing, kWriteFile,       kWriteFile},
   {"POST",      nullptr,                    nullptr,                          kEverywhere},
   {"DELETE",    Create<DeleteProcessor>,    &KovelConfig::HTTPSEnableDELETE,  kExisting,            kDeleteFile,      kDeleteDirectory},
-  {"PROPFIND",  Create<PropFindProcessor>,  nullptr,                          kExisting,            kReadFile,        kBrowse},
+  {"PROPFIND",  Create<PropFindProcessor>,  nullptr,                          kExisting | kRoot,    kReadFile,        kBrowse},
   {"PROPPATCH", Create<PropPatchProcessor>, nullptr,                          kExisting | kRoot},
   {"MKCOL",     Create<MkcolProcessor>,     nullptr,                          kMissing,             kCreateDirectory},
   {"COPY",      Create<CopyProcessor>,      nullptr,                          kExisting | kRoot,    kReadFile,        kReadFile},

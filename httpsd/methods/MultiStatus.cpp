@@ -4,17 +4,7 @@
 
 MultiStatus::MultiStatus() {
   AddDeclaration();
-  Open("D:multistatus", {{kDavPrefix, kDavUri}});
-}
-
-bool MultiStatus::MakeRoom() {
-  text_.Append(TakeWritten());
-  return !isIncomplete_ && text_.GetLength() <= kLargest;
-}
-
-SpooledText& MultiStatus::Complete() {
-  text_.Append(Finish());
-  return text_;
+  Open("D:multistatus", {{std::string(kDavPrefix), std::string(kDavUri)}});
 }
 
 void MultiStatus::Open(std::string_view name, const NamedProperties::Namespaces& declared) {
@@ -35,11 +25,4 @@ void MultiStatus::OpenPropStat(HttpStatus status, const std::function<void()>& w
   writeProperties();
   Close();
   AddElement("D:status", FormatStatusLine(status));
-}
-
-void MultiStatus::OpenPropStat(HttpStatus status, const NamedProperties& named,
-                               const NamedProperties::Namespaces& declared) {
-  if (named.AreTooMany()) isIncomplete_ = true;
-  OpenPropStat(
-      status, [&] { AddWritten(named.GetElements()); }, declared);
 }

@@ -4,7 +4,6 @@
 
 #include "httpsd/message/HttpStatus.h"
 #include "httpsd/methods/NamedProperties.h"
-#include "httpsd/methods/SpooledText.h"
 #include "httpsd/text/XmlWriter.h"
 
 // Writes the answer to PROPFIND or PROPPATCH, where "DAV:" has the prefix "D".
@@ -14,26 +13,13 @@ class MultiStatus : public XmlWriter {
 
   MultiStatus();
 
-  // To be asked before each piece of a long answer: it spools what was written. A request can ask
-  // for any amount; without room nothing more is to be added, and what is there is incomplete.
-  bool MakeRoom();
-  SpooledText& Complete();
-
   // Up to the address.
   void OpenResponse(std::string_view path, bool isDirectory,
                     const NamedProperties::Namespaces& declared = {});
-  // Both stay open.
+  // Up to the status.
   void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties,
-                    const NamedProperties::Namespaces& declared = {});
-  // Their namespaces must be declared around them.
-  void OpenPropStat(HttpStatus status, const NamedProperties& named,
                     const NamedProperties::Namespaces& declared = {});
 
  private:
-  static constexpr size_t kLargest = 128 * 1024 * 1024;
-
   void Open(std::string_view name, const NamedProperties::Namespaces& declared);
-
-  bool isIncomplete_ = false;
-  SpooledText text_;
 };

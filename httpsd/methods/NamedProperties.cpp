@@ -8,13 +8,15 @@ static bool IsSame(std::string_view a, std::string_view b) {
 }
 
 NamedProperties::NamedProperties(std::span<const XmlNode* const> properties) {
-  const Namespaces around = {{MultiStatus::kDavPrefix, MultiStatus::kDavUri}};
-  Namespaces scope = around;
+  std::map<std::string_view, std::string_view> scope = {
+      {MultiStatus::kDavPrefix, MultiStatus::kDavUri}};
   for (const XmlNode* property : properties) {
     if (property->uri) scope.emplace(property->prefix, *property->uri);
   }
   for (const auto& [prefix, uri] : scope) {
-    if (!around.contains(prefix)) namespaces_.emplace(prefix, uri);
+    if (prefix == MultiStatus::kDavPrefix) continue;
+    namespaces_.emplace(prefix, uri);
+    declaredLength_ += prefix.size() + uri.size();
   }
 
   XmlWriter writer;

@@ -8,21 +8,22 @@
 
 // Properties that the client named, as an answer names them: by his own prefixes and without
 // values. They are written once, for a listing repeats them with each file, and a request may name
-// a quarter of a million.
+// a quarter of a million. The request itself may be gone by then.
 class NamedProperties {
  public:
   explicit NamedProperties(std::span<const XmlNode* const> properties = {});
 
   // The URI of each prefix that has to be declared around them.
-  using Namespaces = std::map<std::string_view, std::string_view>;
+  using Namespaces = std::map<std::string, std::string>;
   const Namespaces& GetNamespaces() const { return namespaces_; }
   const std::string& GetElements() const { return elements_; }
-  // A short request can ask for any amount. Then some are missing here.
-  bool AreTooMany() const { return elements_.size() > kLargest; }
+  // More text than any client needs. Then some are missing here.
+  bool AreTooMany() const { return declaredLength_ + elements_.size() > kLargest; }
 
  private:
-  static constexpr size_t kLargest = 8 * 1024 * 1024;
+  static constexpr size_t kLargest = 256 * 1024;
 
   Namespaces namespaces_;
+  size_t declaredLength_ = 0;
   std::string elements_;
 };

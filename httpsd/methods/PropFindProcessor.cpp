@@ -8,54 +8,74 @@
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 
+// While those below it are read, the rest of its batch waits: deep trees would fill the memory.
+PropFindProcessor::Folder::Folder(VirtualFileSystem& files, HandlePointer directory,
+                                  const std::string& itsPath, size_t depth)
+    : path(itsPath),
+      reader(files, std::move(directory), GetListedNames(files, itsPath, Parent::Hidden),
+             DirectoryReader::kUsualBatch / (depth + 1) + 1) {}
+
 void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   request_ = PropFindRequest::Parse(root);
   if (!request_) return RefuseMalformed(msg::XmlNotConforming);
+  if (request_->NamesTooMany()) return RefuseTooMany();
 
   SSH2::SftpAttrib attributes(6);
   // Who may only upload looks at what he has sent all the same.
   Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
     request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
-    if (IsDirectory(attributes) && GetDepth() != 0) status = AddTopMembers();
+    if (IsDirectory(attributes) && GetDepth() != 0) status = Enter(path_);
   }
-  if (!status) {
-    LogFailure(path_, status);
-    return sink_.SendError(status.GetReport(), "The resource you requested was not found.");
-  }
-  if (SendMultiStatus()) sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
+  if (!status) LogFailure(path_, status);
+  if (status) status = SendMultiStatus();
+  if (!status) sink_.SendError(status.GetReport(), "The resource you requested was not found.");
 }
 
-Status PropFindProcessor::AddTopMembers() {
+void PropFindProcessor::OnAnswered() {
+  sink_.Log(topic::kHttps, msg::PropFindProvided, path_);
+}
+
+Status PropFindProcessor::Enter(const std::string& path) {
   VUnknownPointer<IDirectoryHandle> directory;
-  const Status opened = file_calls::OpenDirectory(GetFiles(), path_, directory);
-  return opened ? AddMembers(directory, path_, 0) : opened;
+  const Status opened = file_calls::OpenDirectory(GetFiles(), path, directory);
+  if (opened) folders_.emplace_back(GetFiles(), std::move(directory), path, folders_.size());
+  return opened;
 }
 
 // A listing that breaks off is a failure: clients would delete what they don't find in it.
-Status PropFindProcessor::AddMembers(HandlePointer directory, const std::string& path, int depth) {
-  DirectoryReader reader(GetFiles(), std::move(directory),
-                         GetListedNames(GetFiles(), path, Parent::Hidden));
-  if (depth > kDeepestTree) return Status(ELOOP);
-  while (const DirectoryEntry* entry = answer_.MakeRoom() ? reader.Next() : nullptr) {
-    const std::string member = JoinPath(path, entry->name);
-    SSH2::SftpAttrib target(6);
-    const SSH2::SftpAttrib* const shown =
-        FindListedAttributes(GetFiles(), member, entry->attributes, target);
-    if (shown) request_->AddResponse(answer_, file_calls::ToClient(member), *shown);
-    // Below a linked folder the tree might begin anew.
-    if (!IsDirectory(entry->attributes) || GetDepth() == 1) continue;
+Status PropFindProcessor::AddMore() {
+  const Status status = AddNextMember();
+  if (!status) LogFailure(path_, status);
+  return status;
+}
 
-    VUnknownPointer<IDirectoryHandle> below;
-    if (const Status opened = file_calls::OpenDirectory(GetFiles(), member, below); !opened) {
-      LogFailure(member, opened);
-    } else if (const Status listed = AddMembers(below, member, depth + 1); !listed) {
-      return listed;
-    }
+Status PropFindProcessor::AddNextMember() {
+  Folder& folder = folders_.back();
+  if (const DirectoryEntry* const entry = folder.reader.Next()) {
+    return AddMember(JoinPath(folder.path, entry->name), entry->attributes);
   }
-  return reader.GetEndStatus();
+  const Status end = folder.reader.GetEndStatus();
+  folders_.pop_back();
+  return end;
+}
+
+Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAttrib& attributes) {
+  SSH2::SftpAttrib target(6);
+  const SSH2::SftpAttrib* const shown = FindListedAttributes(GetFiles(), path, attributes, target);
+  if (shown) request_->AddResponse(answer_, file_calls::ToClient(path), *shown);
+  // Below a linked folder the tree might begin anew.
+  if (!IsDirectory(attributes) || GetDepth() == 1) return {};
+  if (folders_.size() > kDeepestTree) return Status(ELOOP);
+  if (const Status opened = Enter(path); !opened) LogFailure(path, opened);
+  return {};
 }
 
 void PropFindProcessor::LogFailure(const std::string& path, const Status& status) {
   sink_.Log(topic::kHttps, msg::PropFindOpenFailed, path, status.GetReport());
+}
+
+void PropFindProcessor::End() {
+  folders_.clear();
+  PropertyProcessor::End();
 }

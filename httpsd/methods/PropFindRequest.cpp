@@ -71,69 +71,63 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
     return request;
   }
   if (!root->Is("DAV:propfind")) return std::nullopt;
+  Elements unknown;
   for (const XmlNode& choice : root->children) {
-    if (!request.ParseChoice(choice)) return std::nullopt;
+    if (!request.ParseChoice(choice, unknown)) return std::nullopt;
   }
+  request.unknown_ = NamedProperties(unknown);
   if (request.wantsValues_ == request.wantsNames_) return std::nullopt;
   return request;
 }
 
-bool PropFindRequest::ParseChoice(const XmlNode& choice) {
+bool PropFindRequest::ParseChoice(const XmlNode& choice, Elements& unknown) {
   const bool isList = choice.Is("DAV:prop"), isForAll = choice.Is("DAV:allprop");
   if (isForAll) wanted_ = kAllProperties;
   wantsValues_ |= isList || isForAll;
   wantsNames_ |= choice.Is("DAV:propname");
-  return !isList || ParsePropList(choice);
+  return !isList || ParsePropList(choice, unknown);
 }
 
-bool PropFindRequest::ParsePropList(const XmlNode& list) {
+bool PropFindRequest::ParsePropList(const XmlNode& list, Elements& unknown) {
   for (const XmlNode& element : list.children) {
     if (!element.children.empty() || element.localName.empty()) return false;
     const auto known = std::ranges::find_if(
         kProperties, [&](const Property& property) { return element.Is("DAV:" + property.name); });
     if (known == std::end(kProperties)) {
-      unknown_.push_back(&element);
+      unknown.push_back(&element);
     } else {
-      const uint32_t property = 1 << (known - kProperties);
-      wanted_ |= property;
-      if (known->isThere) optional_[property] = &element;
+      named_ |= 1 << (known - kProperties);
     }
   }
+  wanted_ |= named_;
   return true;
 }
 
-const NamedProperties& PropFindRequest::FindMissing(uint32_t lacking) {
-  uint32_t key = 0;
-  for (const auto& [property, element] : optional_) key |= property & lacking;
-  const auto [missing, isNew] = missing_.try_emplace(key);
-  if (isNew) {
-    std::vector<const XmlNode*> named = unknown_;
-    for (const auto& [property, element] : optional_) {
-      if (property & key) named.push_back(element);
-    }
-    missing->second = NamedProperties(named);
-  }
-  return missing->second;
-}
-
 void PropFindRequest::AddResponse(MultiStatus& answer, std::string_view path,
-                                  const SSH2::SftpAttrib& attributes) {
+                                  const SSH2::SftpAttrib& attributes) const {
   const Resource resource = {path, attributes, MakeEntityTag(attributes)};
-  const uint32_t lacking = FindLacking(resource);
-  const NamedProperties& missing = FindMissing(lacking);
-  answer.OpenResponse(path, IsDirectory(attributes), missing.GetNamespaces());
-  const uint32_t found = wanted_ & ~lacking;
-  if (found != 0 || missing.GetElements().empty()) {
+  const uint32_t lacking = FindLacking(resource), found = wanted_ & ~lacking;
+  const bool hasMissing = !unknown_.GetElements().empty() || (named_ & lacking) != 0;
+  const auto addEach = [&](uint32_t properties, const auto& add) {
+    for (size_t i = 0; i < std::size(kProperties); ++i) {
+      if (properties >> i & 1) add(kProperties[i]);
+    }
+  };
+  const auto addName = [&](const Property& property) { answer.AddElement("D:" + property.name); };
+
+  answer.OpenResponse(path, IsDirectory(attributes), unknown_.GetNamespaces());
+  if (found != 0 || !hasMissing) {
     answer.OpenPropStat(http_status::kOk, [&] {
-      for (size_t i = 0; i < std::size(kProperties); ++i) {
-        if (wantsNames_) answer.AddElement("D:" + kProperties[i].name);
-        if (found >> i & 1) AddValue(answer, kProperties[i], resource);
-      }
+      if (wantsNames_) addEach(kAllProperties, addName);
+      addEach(found, [&](const Property& property) { AddValue(answer, property, resource); });
     });
     answer.Close();
   }
-  if (!missing.GetElements().empty()) {
-    answer.OpenPropStat(http_status::kNotFound, missing);
+  if (hasMissing) {
+    answer.OpenPropStat(http_status::kNotFound, [&] {
+      answer.AddWritten(unknown_.GetElements());
+      addEach(named_ & lacking, addName);
+    });
     answer.AddElement("D:responsedescription",
                       Str::ToUtf8(VReportMessageParams(msg::PropertyMissing).GetSingleLineText()));
     answer.Close();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <optional>
 #include <vector>
 
@@ -11,20 +10,19 @@
 // stores none. Most file systems don't tell when a file was created, and not every file has a tag.
 class PropFindRequest {
  public:
-  // Nothing for a request that breaks the rules. No element at all asks for all. The elements must
-  // last.
+  // Nothing for a request that breaks the rules. No element at all asks for all.
   static std::optional<PropFindRequest> Parse(const XmlNode* root);
+  bool NamesTooMany() const { return unknown_.AreTooMany(); }
 
-  void AddResponse(MultiStatus& answer, std::string_view path, const SSH2::SftpAttrib& attributes);
+  void AddResponse(MultiStatus& answer, std::string_view path,
+                   const SSH2::SftpAttrib& attributes) const;
 
  private:
-  bool ParseChoice(const XmlNode& choice);
-  bool ParsePropList(const XmlNode& list);
-  const NamedProperties& FindMissing(uint32_t lacking);
+  using Elements = std::vector<const XmlNode*>;
+  bool ParseChoice(const XmlNode& choice, Elements& unknown);
+  bool ParsePropList(const XmlNode& list, Elements& unknown);
 
-  uint32_t wanted_ = 0;  // a bit for each known property
+  uint32_t wanted_ = 0, named_ = 0;  // a bit for each known property
   bool wantsValues_ = false, wantsNames_ = false;
-  std::vector<const XmlNode*> unknown_;
-  std::map<uint32_t, const XmlNode*> optional_;  // named ones that a file may lack, by their bits
-  std::map<uint32_t, NamedProperties> missing_;  // of those that were named, by what a file lacks
+  NamedProperties unknown_;
 };

@@ -31,6 +31,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   if (root && !root->Is("DAV:propertyupdate")) return RefuseMalformed(msg::PropertyUpdateMissing);
   const auto properties = root ? ListProperties(*root) : std::nullopt;
   if (!properties) return RefuseMalformed(msg::XmlNotConforming);
+  if (NamedProperties(*properties).AreTooMany()) return RefuseTooMany();
   if (!CheckConditions()) return;
 
   SSH2::SftpAttrib attributes(6);
@@ -44,14 +45,15 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   answer_.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
   Apply(*properties);
   sink_.Log(topic::kHttps, msg::PropPatchCalled, GetUserName(), path_);
-  SendMultiStatus();
+  (void)SendMultiStatus();
 }
 
 void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {
   const auto report = [this](HttpStatus status, const std::vector<const XmlNode*>& list) {
     if (list.empty()) return;
     const NamedProperties named(list);
-    answer_.OpenPropStat(status, named, named.GetNamespaces());
+    answer_.OpenPropStat(
+        status, [&] { answer_.AddWritten(named.GetElements()); }, named.GetNamespaces());
     answer_.Close();
   };
   std::vector<const XmlNode*> times, others;

@@ -1,17 +1,28 @@
 #include "httpsd/methods/PropertyProcessor.h"
 
+#include <malloc.h>
+
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr size_t kPieceSize = 32 * 1024;
+// It is sent with its length, and only once it is whole: until then a failure can be told.
+static constexpr size_t kLongestWhole = 256 * 1024;
 
 void PropertyProcessor::ProcessData(HttpData& data) {
-  if (document_) return;
+  if (isAnswering_) return;
   auto body = data.ReadBody();
   if (HasEnded()) return;
   if (!body) return SendContinue(data);
+  const bool isLong = body->size() > kPieceSize;
+  ProcessDocument(std::move(*body));
+  // The tree took many times its length, and the heap would keep that as long as the client stays.
+  if (isLong) malloc_trim(0);
+}
+
+void PropertyProcessor::ProcessDocument(std::string text) {
   XmlDocument document;
-  if (!document.Load(std::move(*body))) return RefuseMalformed(msg::XmlMalformed);
+  if (!document.Load(std::move(text))) return RefuseMalformed(msg::XmlMalformed);
   ProcessRequest(document.GetRootElement());
 }
 
@@ -20,36 +31,49 @@ void PropertyProcessor::RefuseMalformed(uint32_t messageId) {
                              "The " + method_ + " request was malformed.");
 }
 
-bool PropertyProcessor::SendMultiStatus() {
-  if (!answer_.MakeRoom()) {
-    sink_.LogSendErrorResponse(MakeMessage(msg::MultiStatusTooLarge, method_),
-                               method_ + " failure");
-    return false;
-  }
+void PropertyProcessor::RefuseTooMany() {
+  sink_.LogSendErrorResponse(MakeMessage(msg::MultiStatusTooLarge, method_), method_ + " failure");
+}
+
+Status PropertyProcessor::SendMultiStatus() {
+  if (const Status status = Fill(kLongestWhole); !status) return status;
   HttpPacket packet = CreateResponsePacket(http_status::kMultiStatus);
   packet.SetContentType("text/xml");
-  document_ = &answer_.Complete();
-  packet.SetContentLength(document_->GetLength());
-  sink_.SendResponseHeader(std::move(packet), TakePiece());
-  ContinueResponse();
-  return true;
-}
-
-// At the connection's pace: a client who sends requests ahead and reads nothing holds one answer
-// and no copy of it, and one who reads slowly doesn't seem idle.
-void PropertyProcessor::ContinueResponse() {
-  if (!document_) return;
-  while (sent_ < document_->GetLength()) {
-    if (!sink_.CanSend()) return;
-    const std::string piece = TakePiece();
-    if (piece.empty()) return BreakOff();
-    sink_.SendBuffer(MakeObject<VBasicBuffer>(piece.data(), piece.size()).Get());
+  isAnswering_ = true;
+  isChunked_ = HasMore();
+  std::string first;
+  if (isChunked_) {
+    packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
+  } else {
+    packet.SetContentLength(answer_.GetWrittenLength());
+    first = answer_.TakeWritten(kPieceSize);
   }
-  Finish();
+  sink_.SendResponseHeader(std::move(packet), first);
+  ContinueResponse();
+  return {};
 }
 
-std::string PropertyProcessor::TakePiece() {
-  std::string piece = document_->Read(sent_, kPieceSize);
-  sent_ += piece.size();
-  return piece;
+// Until so much waits to be sent, or to the end.
+Status PropertyProcessor::Fill(size_t length) {
+  while (HasMore() && answer_.GetWrittenLength() < length) {
+    if (const Status status = AddMore(); !status) return status;
+  }
+  if (!HasMore()) answer_.CloseAll();
+  return {};
+}
+
+// In pieces, so that a client who reads slowly doesn't seem idle.
+void PropertyProcessor::ContinueResponse() {
+  while (isAnswering_ && !HasEnded() && sink_.CanSend()) {
+    if (!Fill(kPieceSize)) return BreakOff();
+    const std::string piece = answer_.TakeWritten(kPieceSize);
+    if (isChunked_) {
+      SendChunk(piece);
+    } else if (!piece.empty()) {
+      sink_.SendBuffer(MakeObject<VBasicBuffer>(piece.data(), piece.size()).Get());
+    }
+    if (!piece.empty()) continue;
+    OnAnswered();
+    Finish();
+  }
 }

@@ -3,7 +3,8 @@
 #include "httpsd/methods/MultiStatus.h"
 #include "httpsd/methods/RequestProcessor.h"
 
-// What PROPFIND and PROPPATCH share: a request in XML, and an answer in XML.
+// What PROPFIND and PROPPATCH share: a request in XML, and an answer in XML. A long answer is made
+// as the client reads it: whatever he asks for, little of it is held.
 class PropertyProcessor : public RequestProcessor {
  public:
   void ContinueResponse() override;
@@ -16,14 +17,20 @@ class PropertyProcessor : public RequestProcessor {
   virtual void ProcessRequest(const XmlNode* root) = 0;  // null for a body without elements
 
   void RefuseMalformed(uint32_t messageId);
-  bool SendMultiStatus();  // false: it was too large, and an error went instead
+  void RefuseTooMany();  // properties
+
+  // Sends `answer_` and all that AddMore adds to it. After a failure nothing was sent.
+  Status SendMultiStatus();
+  virtual bool HasMore() const { return false; }
+  virtual Status AddMore() { return {}; }
+  virtual void OnAnswered() {}
 
   MultiStatus answer_;
 
  private:
-  std::string TakePiece();
+  void ProcessDocument(std::string text);
+  Status Fill(size_t length);
 
   const std::string method_;
-  SpooledText* document_ = nullptr;  // the answer, once it is complete
-  size_t sent_ = 0;
+  bool isAnswering_ = false, isChunked_ = false;
 };

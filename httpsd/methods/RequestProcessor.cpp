@@ -1,5 +1,8 @@
 #include "httpsd/methods/RequestProcessor.h"
 
+#include <cstdio>
+
+#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "server/vfs/FileCalls.h"
@@ -96,6 +99,17 @@ void RequestProcessor::SendEmptyResponse(HttpStatus status) {
   HttpPacket packet = CreateResponsePacket(status);
   packet.SetContentLength(0);
   SendResponse(std::move(packet));
+}
+
+void RequestProcessor::SendChunk(std::string_view text) {
+  constexpr std::string_view kEnd = "\r\n";
+  char size[24];
+  const size_t sizeLength = snprintf(size, sizeof size, "%zx\r\n", text.size());
+  const auto chunk = MakeObject<VBasicBuffer>(sizeLength + text.size() + kEnd.size());
+  for (const std::string_view part : {{size, sizeLength}, text, kEnd}) {
+    chunk->Append(part.data(), part.size());
+  }
+  sink_.SendBuffer(chunk.Get());
 }
 
 bool RequestProcessor::CheckConditions() {

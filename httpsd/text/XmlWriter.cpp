@@ -90,8 +90,18 @@ void XmlWriter::AddWritten(std::string_view elements) {
   document_ += elements;
 }
 
-std::string XmlWriter::Finish() {
+void XmlWriter::CloseAll() {
   while (!open_.empty()) Close();
+}
+
+std::string XmlWriter::TakeWritten(size_t count) {
+  std::string first = document_.substr(0, count);
+  document_.erase(0, first.size());
+  return first;
+}
+
+std::string XmlWriter::Finish() {
+  CloseAll();
   return TakeWritten();
 }
 

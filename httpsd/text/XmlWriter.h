@@ -24,9 +24,13 @@ class XmlWriter {
   void AddElement(std::string_view name, std::string_view text = {});
   void AddWritten(std::string_view elements);  // whole ones, by another writer
 
-  // Both answer what has not been taken before.
+  void CloseAll();
+
+  // What has not been taken before. From its beginning at most `count` bytes.
+  size_t GetWrittenLength() const { return document_.size(); }
   std::string TakeWritten() { return std::exchange(document_, {}); }
-  std::string Finish();  // closes what is open
+  std::string TakeWritten(size_t count);
+  std::string Finish();  // all of it, after CloseAll
 
  private:
   void BeginContent();

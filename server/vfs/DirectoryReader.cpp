@@ -6,10 +6,11 @@
 #include "server/vfs/FileCalls.h"
 
 DirectoryReader::DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
-                                 Filter isWanted)
+                                 Filter isWanted, size_t batchSize)
     : session_(files.GetSession()),
       directory_(std::move(directory)),
-      isWanted_(std::move(isWanted)) {}
+      isWanted_(std::move(isWanted)),
+      batchSize_(batchSize) {}
 
 DirectoryReader::~DirectoryReader() {
   (void)directory_->Close(0);
@@ -19,7 +20,8 @@ const DirectoryEntry* DirectoryReader::Next() {
   while (next_ == batch_.size()) {
     if (status_ && session_.IsEnding()) status_ = Status(ECANCELED);
     if (!status_) return nullptr;
-    status_ = file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batch_);
+    status_ =
+        file_calls::GetNextEntries(static_cast<IDirectoryHandle&>(*directory_), batchSize_, batch_);
     std::erase_if(batch_, [this](const DirectoryEntry& entry) { return !isWanted_(entry.name); });
     next_ = 0;
   }

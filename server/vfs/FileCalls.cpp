@@ -152,11 +152,11 @@ Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, u
   return WaitFor([&](auto done) { file.Write(data, &holder, offset, done); });
 }
 
-Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries) {
-  constexpr size_t kCount = 200;  // each batch costs changes of identity
+Status GetNextEntries(IDirectoryHandle& directory, size_t count,
+                      std::vector<DirectoryEntry>& entries) {
   CompletionWaiter waiter;
   std::optional<std::vector<DirectoryEntry>> batch;
-  directory.GetNextEntries(kCount, waiter.GetCompletion(batch));
+  directory.GetNextEntries(count, waiter.GetCompletion(batch));
   const Status status = waiter.Wait();
   entries = std::move(batch).value_or(std::vector<DirectoryEntry>());
   return status;

@@ -52,8 +52,10 @@ Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint
             IFileHandle::Counting counting, size_t& count);
 Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset);
 
-// The next ones, which also come with a failure; the last ones with msg::NoMoreFiles.
-Status GetNextEntries(IDirectoryHandle& directory, std::vector<DirectoryEntry>& entries);
+// At most `count` of the next ones, which also come with a failure; the last ones with
+// msg::NoMoreFiles.
+Status GetNextEntries(IDirectoryHandle& directory, size_t count,
+                      std::vector<DirectoryEntry>& entries);
 
 }  // namespace file_calls
 

@@ -187,8 +187,14 @@ class RulesTest(webdav.WebDavTest):
         for method in ("PROPFIND", "COPY"):
             with self.failing("getdents64", "error=EIO:when=2", "a/b"):
                 self.expect(500, method, "/a", Destination="/copy")
-        with self.failing("getdents64", "error=EIO:when=2", "a/b"):
-            self.assertRaises(http.client.IncompleteRead, self.client.request, "GET", "/a/b")
+        # Of these the answer has begun.
+        self.shell("mkdir many; cd many; touch $(seq 5000)")
+        for method, path, batch in ("GET", "a/b", 2), ("PROPFIND", "many", 4):
+            with self.failing("getdents64", f"error=EIO:when={batch}", path):
+                self.assertRaises(http.client.IncompleteRead, self.client.request, method, "/" + path)
+            self.client.close()
+            wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+            self.client = self.connect_user()
 
     def test_walks_through_trees_end_with_the_session(self):
         self.serve()
@@ -302,7 +308,7 @@ class RulesTest(webdav.WebDavTest):
         for path, methods in [
                 ("*", "GET HEAD PUT POST DELETE PROPFIND PROPPATCH MKCOL COPY MOVE"),
                 ("/write/f", "GET HEAD PUT POST DELETE PROPFIND PROPPATCH COPY MOVE"),
-                ("/write/new", "PUT POST MKCOL"), ("/write", "GET HEAD POST PROPPATCH COPY"),
+                ("/write/new", "PUT POST MKCOL"), ("/write", "GET HEAD POST PROPFIND PROPPATCH COPY"),
                 ("/read/d", "GET HEAD POST PROPFIND PROPPATCH COPY"), ("/read/new", "POST")]:
             self.assertEqual(self.expect(200, "OPTIONS", path).headers["Allow"].split(", "),
                              ["OPTIONS", *methods.split()], path)

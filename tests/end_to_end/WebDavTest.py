@@ -161,6 +161,18 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(client.request("PUT", "/missing/a", None, waiting).status, 409)
         self.assertTrue(client.is_closed())
 
+    def test_long_body_that_is_refused(self):
+        self.serve()
+        size = 20 * https.MEGABYTE
+        with self.connect_user() as browser:
+            answer = browser.request("PUT", "/missing/a", None, https.BROWSER | {"Content-Length": size})
+            self.assertEqual((answer.status, answer.headers["Connection"]), (409, "close"))
+            self.assertTrue(browser.is_closed())
+        # Others may read the answer only after they have sent everything.
+        self.expect(409, "PUT", "/missing/a", bytes(size))
+        self.expect(409, "PUT", "/missing/a", bytes(https.MEGABYTE), **https.BROWSER)
+        self.expect(200, "HEAD", "/")
+
     def test_built_in_files(self):
         self.serve()
         self.shell("mkdir folder")
@@ -189,6 +201,13 @@ class FilesTest(webdav.WebDavTest):
 
         self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
         self.assertEqual(self.expect(404, "GET", "/missing", **https.BROWSER).body, page)
+        # Links of the page, opened by themselves.
+        self.shell("ln -s folder link")
+        for path, status, shown in [("/link?data", 200, page), ("/missing?data", 404, page),
+                                    ("/robots.txt?data", 200, b"mine\n")]:
+            self.assertEqual(self.expect(status, "GET", path, Sec_Fetch_Mode="navigate",
+                                         **https.BROWSER).body, shown)
+            self.assertNotEqual(self.expect(status, "GET", path, **https.BROWSER).body, page)
         pattern = b"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvXxYyZz0123456789"
         self.assertTrue(self.expect(200, "GET", "/MarvossSpeedTest/300001").body == pattern * 5000 + b"A")
         self.expect(404, "GET", "/MarvossSpeedTest/-1")
@@ -394,26 +413,21 @@ class PropertiesTest(webdav.WebDavTest):
         for body in (None, b"<a/>", update("")):
             self.expect(400, "PROPPATCH", "/a", body)
 
-    def test_large_answers_are_held_one_at_a_time_and_not_in_memory(self):
+    def test_long_answers_are_made_as_they_are_read(self):
         self.serve(kind=https.MeasuredDaemon)
-        self.shell("touch $(seq 200)")
+        self.shell("touch $(seq 400)")
         self.find("/")
         [session] = self.daemon.sessions()
         before = https.get_peak_memory(session)
-        request = self.client.format("PROPFIND", "/", (
-            f'<propfind xmlns="DAV:"><allprop/><prop><{"n" * 300_000}/></prop></propfind>').encode())
-        self.client.send(request + self.client.format("MKCOL", "/next"))
+        self.client.send(self.client.format("PROPFIND", "/", (
+            f'<propfind xmlns="DAV:"><allprop/><prop><{"n" * 200_000}/></prop></propfind>').encode())
+                         + self.client.format("MKCOL", "/next"))
         self.client.stream.peek()
+        self.assertNotIn("(deleted)", run(f"ls -l /proc/{session}/fd"))  # a temporary file
         self.assertEqual(self.connect_user().request("HEAD", "/next").status, 404)
-        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 201)
+        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 401)
         self.assertEqual(self.client.receive().status, 201)
-        self.assertLess(https.get_peak_memory(session) - before, 30 * https.MEGABYTE)
-
-        # What a full folder of temporary files can't take stays in memory.
-        run("mount -t tmpfs -o size=1500k none /tmp")
-        self.addCleanup(run, "umount -l /tmp")
-        self.client.send(request)
-        self.assertEqual(len(xml.fromstring(self.client.receive().body)), 202)
+        self.assertLess(https.get_peak_memory(session) - before, 12 * https.MEGABYTE)
 
     def test_hostile_xml(self):
         self.serve()

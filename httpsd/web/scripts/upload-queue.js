@@ -9,7 +9,8 @@ import { sendFile, sendFolder } from "./upload-request.js";
 import { findKind, forgetListings } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
-const HAS_APPEARED = "A file of this name has appeared meanwhile.";
+// What a small file costs at most that is sent in vain, where a listing of its folder may cost more.
+const SMALL_SIZE = 1 << 20;
 // So the server answers before it opens the file, or when another upload has it by now. A full disk
 // keeps a part.
 const STATUSES_WITHOUT_PART =
@@ -32,12 +33,20 @@ function setState(upload, state, note = "") {
   tell("change");
 }
 
+const describeRival = (kind) =>
+  kind === "folder" ? "A folder has this name." : "A file of this name has appeared meanwhile.";
+
 // The question was asked when the file was chosen, which may be hours ago. The server looks again, but
-// tells only once the whole file has been sent.
+// the browser may send much before it hears the answer.
 async function checkTarget(upload, signal) {
-  const kind = !upload.mayReplace && await findKind(upload, signal);
-  if (kind === "folder") throw new Error("A folder has this name.");
-  if (kind) throw new Error(HAS_APPEARED);
+  if (upload.mayReplace || upload.file.size <= SMALL_SIZE) return;
+  const kind = await findKind(upload, signal);
+  if (kind) throw new Error(describeRival(kind));
+}
+
+async function findRival(upload) {
+  forgetListings();
+  return describeRival(await findKind(upload).catch(() => "file"));
 }
 
 async function send(upload, signal) {
@@ -55,7 +64,7 @@ async function send(upload, signal) {
     setState(upload, "done");
   } catch (error) {
     if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) upload.sent = 0;
-    if (error.status === Status.conditionNotMet) error.message = HAS_APPEARED;
+    if (error.status === Status.conditionNotMet) error.message = await findRival(upload);
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
     if (upload.sent && uploads.has(upload)) lookForPart(upload);

@@ -3,6 +3,7 @@
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/ContentRange.h"
 #include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/EntityTag.h"
 #include "httpsd/methods/NamedProperties.h"
 
 // The methods themselves are tried against the daemon, in tests/end_to_end.
@@ -39,8 +40,16 @@ TEST(NamedProperties, KeepTheirNamespacesAndALimit) {
   name("<p xmlns:n='1'><n:a/></p><p xmlns:n='" + std::string(100'000, '2') + "'>" + many + "</p>",
        [](const NamedProperties& properties) {
          EXPECT_TRUE(properties.AreTooMany());
-         EXPECT_LT(properties.GetElements().size(), 10'000'000);
+         EXPECT_LT(properties.GetElements().size(), 1'000'000);
        });
+}
+
+TEST(EntityTag, OfAnyDate) {
+  SSH2::SftpAttrib attributes(6);
+  attributes.SetType(SSH2::SftpFileType::Regular);
+  attributes.SetSize(5);
+  attributes.SetModifyTime({.seconds = INT64_MIN});
+  EXPECT_EQ(MakeEntityTag(attributes), "\"-9223372036854775808.0-5\"");
 }
 
 TEST(AnonymousFileSystem, ServesOnlyWhatLiesInItsFolders) {
