@@ -108,6 +108,16 @@ bool ActionPlaces::Take(const Owner& owner, size_t limit) {
   return isTaken;
 }
 
+bool ActionPlaces::IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting) {
+  std::ptrdiff_t waiting = 0;
+  WithActionTable([&](Table& table) {
+    waiting = std::ranges::count_if(table.GetUsed(), [&](Place& place) {
+      return place.owner == owner && place.isWaiting && place.IsUsed();
+    });
+  });
+  return waiting >= mostWaiting;
+}
+
 pid_t ActionPlaces::GiveBack(const Owner& owner) {
   pid_t next = 0;
   const pid_t self = getpid();

@@ -22,6 +22,8 @@ class ActionPlaces {
   // False when the owner has `limit` places already. This process then waits for one, in the order
   // in which processes began to.
   static bool Take(const Owner& owner, size_t limit);
+  // Whether so many processes wait for one that no further should come.
+  static bool IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting = 256);
   // Gives back one of this process's places, if it has any. Returns the process that is to be told
   // of it, or 0.
   static pid_t GiveBack(const Owner& owner);

@@ -6,6 +6,7 @@
 #include <cassert>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "server/actions/ActionPlaces.h"
 #include "server/interfaces/RunAs.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/ProcessTitle.h"
@@ -33,6 +34,12 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
     case LogonOutcome::Allowed:
+      // Each keeps a process until its commands have run, also when its client has left.
+      if (ActionPlaces::IsCrowded(ActionPlaces::Identify(user_->GetUserName()))) {
+        return {
+            LoginOutcome::AccountRefused,
+            MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName())};
+      }
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case LogonOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};

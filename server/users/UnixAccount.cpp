@@ -43,6 +43,7 @@ std::optional<UnixAccount> UnixAccount::Find(const VUnicodeString& name,
     return {};
   }
   account.groups.resize(static_cast<size_t>(count));
+  account.groupsForFiles = account.groups;
   return account;
 }
 
@@ -55,7 +56,7 @@ bool UnixAccount::Impersonate() const {
     process_groups::RestoreOwn();
     return true;
   }
-  if (!process_groups::Set(gid, groups)) return false;
+  if (!process_groups::Set(gid, groupsForFiles)) return false;
   if (process_groups::Become(uid)) return true;
   process_groups::RestoreOwn();
   return false;

@@ -16,9 +16,9 @@ struct UnixAccount {
 
   bool IsMemberOf(gid_t group) const;
 
-  // Gives the account's identity to a process that works as itself, and takes it back: the
-  // effective user and group, and the supplementary groups. All or nothing, with the cause in the
-  // last error. The groups stay in force until process_groups::RestoreOwn.
+  // Gives the account's identity, with the groups for files, to a process that works as itself, and
+  // takes it back: the effective user and group, and the supplementary groups. All or nothing, with
+  // the cause in the last error. The groups stay in force until process_groups::RestoreOwn.
   bool Impersonate() const;
   static bool Revert();
 
@@ -28,4 +28,5 @@ struct UnixAccount {
   uid_t uid = 0;
   gid_t gid = 0;
   std::vector<gid_t> groups;  // the primary one included
+  std::vector<gid_t> groupsForFiles;
 };

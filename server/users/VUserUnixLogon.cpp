@@ -140,12 +140,13 @@ bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
   return false;
 }
 
-// Modules may add groups to the user's.
+// Modules may add groups to the user's. No rule counts them, and they aren't meant for the internal
+// users, who share an account.
 void VUserUnix::EstablishCredentials() {
   UnixAccount& account = *who_->account;
   const bool hasGroups = process_groups::Set(account.gid, account.groups);
   GetPamSession()->EstablishCredentials();
-  if (hasGroups) account.groups = process_groups::GetInForce();
+  if (hasGroups && !IsInternalUser()) account.groupsForFiles = process_groups::GetInForce();
   process_groups::RestoreOwn();
 }
 

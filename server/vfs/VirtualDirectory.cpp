@@ -14,7 +14,7 @@ VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user) {
   made.name = name.IsEmpty() ? L"/" : name;
   made.directory = VUnicodeToUTF8(directory);
   made.isLocal = isLocal;
-  made.isPersonal = IsPersonalPath(isLocal ? root.directory : root.remote.directory);
+  made.configuredDirectory = isLocal ? root.directory : root.remote.directory;
   if (!isLocal) {
     made.remote = root.remote;
     made.directory.Replace('\\', '/');

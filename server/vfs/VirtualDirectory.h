@@ -8,8 +8,8 @@ struct VirtualDirectory {
   VUnicodeString name;  // «docs»; "/" for the home of a user who is restricted to it
   VString virtualPath;  // «/docs»
   VString directory;    // its real path, canonical for a local root
+  VUnicodeString configuredDirectory;  // «/srv/$USER»
   bool isLocal = true;
-  bool isPersonal = false;     // each internal user has another directory there
   VirtualRoot::Remote remote;  // how a root that isn't is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;

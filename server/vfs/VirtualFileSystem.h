@@ -64,6 +64,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     VString defaultDirectory;
     Protocol protocol;
     std::vector<VirtualDirectory> roots;
+    VString top;
   };
   RootSet GetRootSet() const;
   void CopyRootsFrom(const RootSet& saved);

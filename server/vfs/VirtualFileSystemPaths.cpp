@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
@@ -276,7 +277,7 @@ bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
   if (!user || !user->IsInternalUser()) return false;
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && !root.isPersonal &&
+    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
            IsPathWithin(root.directory, at.GetTarget());
   });
 }

@@ -209,7 +209,7 @@ void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const R
 // ---- For a session that goes on in another one. ----
 
 VirtualFileSystem::RootSet VirtualFileSystem::GetRootSet() const {
-  return {isUnrestricted_, defaultDirectory_, protocol_, roots_};
+  return {isUnrestricted_, defaultDirectory_, protocol_, roots_, top_};
 }
 
 void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
@@ -218,5 +218,6 @@ void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
   protocol_ = saved.protocol;
   DropRoots();
   roots_ = saved.roots;
+  top_ = saved.top;
   for (VirtualDirectory& root : roots_) AttachBackEnd(root);  // the saved ones end with their owner
 }

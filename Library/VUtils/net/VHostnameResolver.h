@@ -13,7 +13,8 @@
 class VHostnameResolver final : public VUnknown<IHostnameResolver> {
  public:
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port,
-                   int protocol, IDeferredProcedureDispatcher* dispatcher = nullptr) override;
+                   int protocol, IDeferredProcedureDispatcher* dispatcher = nullptr,
+                   int family = AF_UNSPEC) override;
   void ResolveAddress(IHostnameResolverSink* sink, void* context, const IInternetAddress* address,
                       IDeferredProcedureDispatcher* dispatcher = nullptr) override;
 };

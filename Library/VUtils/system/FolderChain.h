@@ -8,8 +8,8 @@
 
 #include "Library/VUtils/system/VTime.h"
 
-// The folders that a walk through a tree has open, each within the one before. While others rename
-// things, it tells whether they still lie so.
+// The folders that a walk through a tree has open, each within the one before, and the first within
+// all that lead to it. While others rename things, it tells whether they still lie so.
 class FolderChain {
  public:
   // Counts the renames, for a walk that is to miss none of them.
@@ -22,14 +22,22 @@ class FolderChain {
   bool IsWhole();
 
  private:
-  struct Folder {
-    int descriptor;
+  struct Identity {
     dev_t device;
     ino_t inode;
+    bool operator==(const Identity&) const = default;
   };
+  struct Folder {
+    int descriptor;
+    Identity identity;
+  };
+
+  static std::vector<Identity> LookAbove(const Folder& folder);
+  bool IsFirstInItsPlace() const;
 
   const RenameCounter countRenames_;
   std::vector<Folder> folders_;
+  std::vector<Identity> above_;  // the first one, upwards
   VFileTime nextWholeLook_ = 0;
   uint32_t renames_ = 0;  // when all of them were asked
 };

@@ -132,7 +132,7 @@ void LocalForward::LookUpDenials() {
     const VString& name = entries[i].GetName();
     if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
     if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      LookUpDeniedHost(name, i + 1);
+      for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, i + 1, family);
     } else if (firstDomain == 0) {
       firstDomain = i + 1;
     }
@@ -141,21 +141,25 @@ void LocalForward::LookUpDenials() {
   EndLookup();
 }
 
-void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
-  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
+void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int family) {
+  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position, family](
                         const IReportMessageParams& status, const HostnameResolution& found) {
-    known_addresses::Add(name, found.addresses);
-    auto addresses = known_addresses::Find(name);
-    addresses.insert(addresses.end(), found.addresses.begin(), found.addresses.end());
+    std::vector<AddressPointer> addresses = found.addresses;
+    // That there is none is worth knowing, too.
+    const char* const none = family == AF_INET6 ? "::" : "0.0.0.0";
+    if (HasNoName(status)) addresses = {CreateInternetAddressFromText(none, 0)};
+    known_addresses::Add(name, addresses);
+    std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
     for (const AddressPointer& each : addresses) self->Deny(name, UnmapIPv4(each));
     // A host that nobody has ever found, because its name server fails, may be any.
-    const bool hasFailed = status.GetMessageId() != 0 && !HasNoName(status);
-    if (hasFailed && addresses.empty()) self->TakeAwayAll(position);
+    const bool isKnown = std::ranges::any_of(
+        addresses, [&](const AddressPointer& each) { return each->GetFamily() == family; });
+    if (!isKnown) self->TakeAwayAll(position);
     self->EndLookup();
   };
   ++lookups_;
   GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(deny).Get(), nullptr,
-                                                 name.c_str(), 0, IPPROTO_TCP);
+                                                 name.c_str(), 0, IPPROTO_TCP, nullptr, family);
 }
 
 void LocalForward::LookUpNames(size_t position) {

@@ -215,6 +215,9 @@ TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
   EXPECT_TRUE(ActionPlaces::Take(ActionPlaces::Identify(L"Ann"), 2));
   IdleProcess first(ann, 2), second(ann, 2);
   EXPECT_FALSE(first.hasPlace || second.hasPlace);
+  EXPECT_TRUE(ActionPlaces::IsCrowded(ann, 2));
+  EXPECT_FALSE(ActionPlaces::IsCrowded(ann, 3));
+  EXPECT_FALSE(ActionPlaces::IsCrowded(bob, 1));
   EXPECT_FALSE(ActionPlaces::Take(ann, 2));
   EXPECT_TRUE(ActionPlaces::Take(bob, 1));
   EXPECT_EQ(ActionPlaces::GiveBack(bob), 0);

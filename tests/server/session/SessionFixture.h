@@ -24,32 +24,36 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
   std::map<std::string, std::string> canonicalNames;  // where they differ
   bool isSlow = false;
   uint32_t failure = msg::HostNotFound;
+  uint32_t failureOfHalf = msg::HostNotFound;  // for the family that a host doesn't have
 
   void AnswerAtLast() { std::exchange(lateAnswer_, {})(); }
 
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port, int,
-                   IDeferredProcedureDispatcher*) override {
+                   IDeferredProcedureDispatcher*, int family) override {
     const auto found = addresses.find(host);
-    if (found == addresses.end()) return Answer(sink, context, {});
-    HostnameResolution result = {
-        host, {CreateInternetAddressFromText(found->second.c_str(), port)}, {}};
+    if (found == addresses.end()) return Answer(sink, context, {}, failure);
+    const AddressPointer address = CreateInternetAddressFromText(found->second.c_str(), port);
+    const bool isAskedFor = family == AF_UNSPEC || family == address->GetFamily();
+    if (!isAskedFor) return Answer(sink, context, {}, failureOfHalf);
+    HostnameResolution result = {host, {address}, {}};
     if (const auto canonical = canonicalNames.find(host); canonical != canonicalNames.end()) {
       result.name = canonical->second.c_str();
       if (VString alias; MakeHostAlias(host, result.name.c_str(), alias)) result.aliases = {alias};
     }
-    Answer(sink, context, result);
+    Answer(sink, context, result, 0);
   }
   void ResolveAddress(IHostnameResolverSink* sink, void* context, const IInternetAddress* address,
                       IDeferredProcedureDispatcher*) override {
     const auto found = names.find(address->ToNarrowString(false).c_str());
-    if (found == names.end()) return Answer(sink, context, {});
-    Answer(sink, context, {found->second.c_str(), {}, {}});
+    if (found == names.end()) return Answer(sink, context, {}, failure);
+    Answer(sink, context, {found->second.c_str(), {}, {}}, 0);
   }
 
  private:
-  void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result) {
+  void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result,
+              uint32_t error) {
     const auto answer = [=, this, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
-      const VReportMessageParams status(result.name.IsEmpty() ? failure : 0);
+      const VReportMessageParams status(error);
       held->OnResolved(context, &status, &result);
     };
     if (isSlow) {

@@ -474,6 +474,7 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   MakeTrees(kAll);
   std::filesystem::create_symlink(".", folder / "open/around");
   listedUser->isInternal = true;
+  SetServerConfig(session->config);
   const std::string before = Describe("");
   const auto change = [&](const char* path) {
     return Run([&](auto done) { files->SetStat(path, MakeMode(0700), done); });
@@ -496,6 +497,7 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   session->config->SFTPVirtualDirectories.SetValue(roots);
   Begin();
   EXPECT_EQ(change("/open"), 0u);
+  SetServerConfig(nullptr);
 }
 
 // The lists grant everything here, but the trees are root's.

@@ -202,6 +202,12 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     Lines left;
   } kCases[] = {
       {"deletion", [&] { return Delete("/docs/d"); }, 0, false, 0, {"kept"}},
+      {"deletion of a part",
+       [&] { return Delete("/docs/d/sub/deep"); },
+       0,
+       false,
+       0,
+       {"d", "kept"}},
       {"copy",
        [&] { return Copy("/docs/d", "/docs/new"); },
        msg::CopyMovedAway,

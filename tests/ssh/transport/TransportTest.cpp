@@ -349,7 +349,7 @@ struct HostnameSink final : VUnknown<IHostnameResolverSink> {
 
 struct SlowResolver final : VUnknown<IHostnameResolver> {
   void ResolveName(IHostnameResolverSink*, void*, const char*, uint16_t, int,
-                   IDeferredProcedureDispatcher*) override {}
+                   IDeferredProcedureDispatcher*, int) override {}
   void ResolveAddress(IHostnameResolverSink* sink, void*, const IInternetAddress*,
                       IDeferredProcedureDispatcher*) override {
     ++questions;

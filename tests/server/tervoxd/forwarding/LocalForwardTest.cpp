@@ -102,11 +102,14 @@ TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
   auto& addresses = server.resolver.addresses;
   addresses = {{"a.example", "127.0.0.1"}, {"b.example", "127.0.0.2"}, {"c.example", "127.0.0.4"}};
   for (const auto& [name, address] : addresses) server.resolver.names[address] = name;
-  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);  // there is no such host
   server.resolver.failure = msg::LookupSystemError;
   EXPECT_EQ(Open("127.0.0.1"), kFiltered);
   EXPECT_EQ(Open("127.0.0.3"), kNotConnected);
 
+  addresses["host.example"] = "127.0.0.1";
+  server.resolver.failureOfHalf = msg::LookupSystemError;
+  EXPECT_EQ(Open("127.0.0.2"), kFiltered);
+  server.resolver.failureOfHalf = msg::HostNotFound;
   for (const char* const address : {"127.0.0.1", "127.0.0.4"}) {
     addresses["host.example"] = address;
     EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
