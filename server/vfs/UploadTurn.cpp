@@ -172,25 +172,43 @@ UploadTurn::File UploadTurn::Identify(const Place& place) {
   return Identify(std::string_view(reinterpret_cast<const char*>(place.data()), sizeof place));
 }
 
-void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
-  const auto findEnd = [](const Place& place) { return std::ranges::find(place, 0u); };
-  const std::span source(from.begin(), findEnd(from)), target(to.begin(), findEnd(to));
-  const auto isWithin = [](const Place& place, std::span<const uint64_t> folder) {
-    return std::ranges::equal(std::span(place).first(folder.size()), folder);
+// Without the rest, which is 0.
+static std::span<const uint64_t> GetUsedPart(const UploadTurn::Place& place) {
+  return {place.begin(), std::ranges::find(place, 0u)};
+}
+
+static bool IsWithin(const UploadTurn::Place& place, std::span<const uint64_t> folder) {
+  return std::ranges::equal(std::span(place).first(folder.size()), folder);
+}
+
+void UploadTurn::AwaitOpens(const Place& from, const Place& to) {
+  constexpr auto kPause = 1ms, kLongestWait = 2000ms;
+  const auto isAwaited = [&](Entry& entry) {
+    return entry.isUsed && entry.opened == kNotOpened && entry.process != getpid() &&
+           (IsWithin(entry.place, GetUsedPart(from)) || IsWithin(entry.place, GetUsedPart(to))) &&
+           entry.IsAlive();
   };
+  for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
+    if (const Access table; !table || std::ranges::none_of(table.GetEntries(), isAwaited)) return;
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
+  const auto source = GetUsedPart(from), target = GetUsedPart(to);
   const Access table;
   if (!table || source.empty() || target.empty()) return;
   for (Entry& entry : table.GetEntries()) {
     // An open that is under way may reach what has the name afterwards.
     if (!entry.isUsed || entry.opened == kNotOpened) continue;
-    if (isWithin(entry.place, source)) {
+    if (IsWithin(entry.place, source)) {
       Place moved = {};
       const auto end = std::ranges::copy(target, moved.begin()).out;
       const auto rest = std::span(entry.place).subspan(source.size());
       std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
       entry.place = moved;
       entry.file = Identify(moved);
-    } else if (isWithin(entry.place, target) && entry.opened < sent) {
+    } else if (IsWithin(entry.place, target) && entry.opened < sent) {
       // The file was replaced, and nobody else can reach it.
       entry.place = {};
       entry.file = {0, static_cast<uint64_t>(&entry - table.GetEntries().data())};

@@ -42,8 +42,10 @@ class UploadTurn {
   // each time, and nobody ends it: a program may have its log open for days.
   enum class Kind { Upload, Appending, Reading, Logging };
   using Moment = std::chrono::steady_clock::time_point;  // all daemons have this clock in common
-  // Uploads go on when their file gets another name there, or a folder above it. `sent` is when the
-  // server was asked for that.
+  // Uploads go on when their file gets another name there, or a folder above it. Before the server
+  // is asked for that, which is at `sent`, the opens that are under way to both names are answered:
+  // nobody would know which file they have reached. Those of this process can't be waited for.
+  static void AwaitOpens(const Place& from, const Place& to);
   static void OnRenamed(const Place& from, const Place& to, Moment sent);
 
   struct Claim {

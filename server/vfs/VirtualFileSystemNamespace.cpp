@@ -223,6 +223,7 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
   const auto source = LocateOnServer(from, *move.from.root);
   const auto target = LocateOnServer(to, *move.to.root);
+  UploadTurn::AwaitOpens(source, target);
   const auto sent = UploadTurn::Moment::clock::now();
   const auto finish = [done, source, target, sent](const Status& renamed) {
     if (renamed) UploadTurn::OnRenamed(source, target, sent);

@@ -272,6 +272,31 @@ TEST_F(UploadTurnTest, AnOpenUnderWayStaysWithTheNameThatIsReplacedMeanwhile) {
   }
 }
 
+TEST_F(UploadTurnTest, ARenameWaitsForTheOpensOfOthers) {
+  const auto draft = UploadTurn::Locate("host:22/draft"), report = UploadTurn::Locate("host:22/a");
+  int begun[2];
+  ASSERT_EQ(pipe(begun), 0);
+  const pid_t other = fork();
+  if (other == 0) {
+    UploadTurn opening;
+    (void)opening.EnterOnServer(draft, {.user = "ann", .isOpen = false});
+    (void)!write(begun[1], "", 1);
+    usleep(100'000);
+    opening.SetOpen(/*refusesOthers=*/true);
+    sleep(5);
+    _exit(0);
+  }
+  char none;
+  EXPECT_EQ(read(begun[0], &none, 1), 1);
+  UploadTurn::AwaitOpens(draft, report);
+  UploadTurn::OnRenamed(draft, report, UploadTurn::Moment::clock::now());
+  UploadTurn next;
+  EXPECT_EQ(next.EnterOnServer(report, {.user = "bob"}).GetId(), msg::FileInUse);
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
+  for (const int end : begun) close(end);
+}
+
 TEST_F(UploadTurnTest, NobodyFillsTheTableAlone) {
   UploadTurn rival;
   ASSERT_TRUE(rival.Enter(file, {.user = "bob"}));
