@@ -68,7 +68,7 @@ static constexpr struct {
     {msg::DestinationParentMissing, kConflict},
     {msg::UploadReplaced, kConflict},
     {msg::UploadedFileGone, kConflict},
-    {msg::CopyMovedAway, kConflict},
+    {msg::MovedWhileCopied, kConflict},
     {EISDIR, kConflict},
     {msg::ConditionNotMet, kPreconditionFailed},
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},

@@ -104,9 +104,12 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const auto self = Self::Retain(this);
   reads_->Close();
   Status status = CloseOnServer();
+  const bool hasLostFile = turn_ && turn_->HasLostFile();
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
   if (status && isReplaced) status = Status(msg::UploadReplaced);
+  const bool mustKeepName = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp;
+  if (status && mustKeepName && hasLostFile) status = Status(msg::UploadedFileGone);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
   transfer_.KeepLoss(status.GetId());

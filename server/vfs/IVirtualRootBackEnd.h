@@ -38,7 +38,7 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 // arrive with their links resolved, and a link that appears in one afterwards fails the call.
 class IVirtualRootBackEnd : public IUnknown {
  public:
-  virtual void Disconnect() {}  // its file system ends
+  virtual void Disconnect() {}                            // its file system ends
   virtual bool IsKnownToBeAway() const { return false; }  // a listing needn't ask it
 
   virtual void CreateFile(const VString& path, OpenRequest request,

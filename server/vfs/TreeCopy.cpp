@@ -16,7 +16,7 @@
 
 VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& from,
                                       const RealPath& to, const CopyOptions& options)
-    : TreeWalk(files, from),
+    : TreeWalk(files, from, msg::MovedWhileCopied),
       target_(to),
       options_(options),
       hasNameRules_(files.HasNameRules()),
@@ -79,7 +79,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
   copies_.Enter(target);
   const Status copied = ForEach(source, [&](const char* name, mode_t type) {
-    if (!copies_.IsWhole()) return Status(msg::CopyMovedAway);
+    if (!copies_.IsWhole()) return Status(msg::MovedWhileCopied);
     Status status;
     if (type == S_IFDIR) {
       status = CopySubdirectory(folder, name, target);
@@ -88,7 +88,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
     } else {
       status = LeaveOut();
     }
-    const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::CopyMovedAway;
+    const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::MovedWhileCopied;
     if (status || isOver) return status;
     if (firstFailure_) firstFailure_ = status;
     RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });

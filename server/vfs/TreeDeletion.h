@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cerrno>
+
 #include "server/vfs/TreeWalk.h"
 
 // Deletes a directory with all that it holds, logs the members and fires their triggers. It ends at
@@ -14,7 +16,9 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
   // The top is `name` in that folder.
   Status Run(int folder, const char* name) {
     BeginIn(folder);
-    return DeleteDirectory(folder, name);
+    const Status deleted = DeleteDirectory(folder, name);
+    // It is still there when somebody has moved or locked a folder above.
+    return deleted && !IsInTree() ? Status(EACCES) : deleted;
   }
   Status RunOnFile(int folder, const char* name);
   using TreeWalk::GetPosition;

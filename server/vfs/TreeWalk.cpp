@@ -20,7 +20,7 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
     if (!IsInTree()) {
-      VSetLastError(0);
+      VSetLastError(static_cast<int>(whenMoved_));
       break;
     }
     position_.append("/").append(entry->d_name);

@@ -12,7 +12,8 @@
 // where it has gone.
 class VirtualFileSystem::TreeWalk {
  protected:
-  TreeWalk(VirtualFileSystem& files, const RealPath& top) : files_(files), top_(top) {}
+  TreeWalk(VirtualFileSystem& files, const RealPath& top, uint32_t whenMoved = 0)
+      : files_(files), top_(top), whenMoved_(whenMoved) {}
 
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
   OpenFolder Open(int folder, const char* name, struct stat& status);
@@ -21,7 +22,7 @@ class VirtualFileSystem::TreeWalk {
   // Whether the folders that the walk has come through still lie within each other.
   bool IsInTree() { return folders_.IsWhole(); }
   // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
-  // moves the folder away.
+  // moves the folder away, which is answered with `whenMoved`.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
@@ -36,6 +37,7 @@ class VirtualFileSystem::TreeWalk {
   MemberOpener opener_;
 
  private:
+  const uint32_t whenMoved_;
   static constexpr size_t kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
   FolderChain folders_{RenameTurn::Count};  // that are open, from the top

@@ -111,6 +111,11 @@ class UploadTurn::Access {
 
   explicit operator bool() const { return table_ != nullptr; }
   std::span<Entry> GetEntries() const { return table_->GetUsed(); }
+  // It has no name any more, so nobody else can reach it.
+  void TakeFileFrom(Entry& entry) const {
+    entry.place = {};
+    entry.file = {0, static_cast<uint64_t>(&entry - GetEntries().data())};
+  }
 
   Entry* FindRoom(const File& user) const {
     const auto used = table_->GetUsed();
@@ -209,11 +214,21 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
       entry.place = moved;
       entry.file = Identify(moved);
     } else if (IsWithin(entry.place, target) && entry.opened < sent) {
-      // The file was replaced, and nobody else can reach it.
-      entry.place = {};
-      entry.file = {0, static_cast<uint64_t>(&entry - table.GetEntries().data())};
+      table.TakeFileFrom(entry);
     }
   }
+}
+
+void UploadTurn::OnDeleted(const Place& place, Moment sent) {
+  const Access table;
+  if (!table) return;
+  for (Entry& entry : table.GetEntries()) {
+    if (entry.isUsed && entry.place == place && entry.opened < sent) table.TakeFileFrom(entry);
+  }
+}
+
+bool UploadTurn::HasLostFile() const {
+  return entry_ && entry_->file[0] == 0;
 }
 
 Status UploadTurn::EnterOnServer(const Place& place, const Claim& claim) {

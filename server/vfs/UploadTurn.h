@@ -47,6 +47,9 @@ class UploadTurn {
   // nobody would know which file they have reached. Those of this process can't be waited for.
   static void AwaitOpens(const Place& from, const Place& to);
   static void OnRenamed(const Place& from, const Place& to, Moment sent);
+  static void OnDeleted(const Place& place, Moment sent);
+  // On another server: it was deleted, or another one has its name.
+  bool HasLostFile() const;
 
   struct Claim {
     VString user;

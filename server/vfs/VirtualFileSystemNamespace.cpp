@@ -69,7 +69,14 @@ void VirtualFileSystem::DeleteFile(
         }));
     if (!found) return finish(found);
     if (!mayDelete) return finish(Status(EACCES));
-    GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
+    if (IsLocal(at)) return GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
+    const auto sent = UploadTurn::Moment::clock::now();
+    GetBackEnd(at).DeleteFile(
+        at.GetTarget(),
+        [finish, sent, place = LocateOnServer(at.path, *at.root)](const Status& deleted) {
+          if (deleted) UploadTurn::OnDeleted(place, sent);
+          finish(deleted);
+        });
   });
 }
 

@@ -15,6 +15,7 @@
 #include "server/vfs/LocalDirectoryHandle.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/OpenFolder.h"
+#include "server/vfs/RenameTurn.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/UploadTurn.h"

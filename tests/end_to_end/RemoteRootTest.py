@@ -181,6 +181,23 @@ class BehindSshdTest(remote.RemoteTest):
                 upload.send(b"a" * 200_000)
                 self.assertEqual(upload.receive().status, 409)
 
+    def test_file_that_is_gone_at_the_end(self):
+        self.front(https.Daemon)
+        uploads = {name: self.open_https() for name in ("/far/deleted", "/far/replaced")}
+        for name, upload in uploads.items():
+            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000})
+                        + b"a" * 200_000)
+            wait_for(lambda: os.path.exists(self.far + name[4:]), "the file")
+        self.front()
+        client = self.open_sftp()
+        client.remove("/far/deleted")
+        client.open("/far/other", "w").close()
+        client.posix_rename("/far/other", "/far/replaced")
+        for name, upload in uploads.items():
+            with self.subTest(name):
+                upload.send(b"a" * 200_000)
+                self.assertEqual(upload.receive().status, 409)
+
     def test_file_that_is_renamed_meanwhile(self):
         self.front(https.Daemon)
         os.mkdir(f"{self.far}/a")

@@ -30,10 +30,10 @@ class FolderChain {
   struct Folder {
     int descriptor;
     Identity identity;
+    bool canLookUp;  // when it was entered; if it can't later, something has changed
   };
 
   static std::vector<Identity> LookAbove(const Folder& folder);
-  bool IsFirstInItsPlace() const;
 
   const RenameCounter countRenames_;
   std::vector<Folder> folders_;

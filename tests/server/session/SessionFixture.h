@@ -52,7 +52,7 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
  private:
   void Answer(IHostnameResolverSink* sink, void* context, const HostnameResolution& result,
               uint32_t error) {
-    const auto answer = [=, this, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
+    const auto answer = [=, held = VUnknownPointer<IHostnameResolverSink>::Retain(sink)] {
       const VReportMessageParams status(error);
       held->OnResolved(context, &status, &result);
     };

@@ -204,13 +204,13 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
       {"deletion", [&] { return Delete("/docs/d"); }, 0, false, 0, {"kept"}},
       {"deletion of a part",
        [&] { return Delete("/docs/d/sub/deep"); },
-       0,
+       EACCES,
        false,
        0,
        {"d", "kept"}},
       {"copy",
        [&] { return Copy("/docs/d", "/docs/new"); },
-       msg::CopyMovedAway,
+       msg::MovedWhileCopied,
        true,
        kFiles,
        {"d", "kept", "new"}},
@@ -247,6 +247,19 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     EXPECT_NE(files, test.atEnd);
     EXPECT_LE(std::abs(files - std::stoi(ReadTestFile(folder / "left"))), 1);  // one was on its way
   }
+}
+
+TEST_F(TreeFilesTest, ACopyIsNotWholeWhenItsSourceMovesMeanwhile) {
+  const std::string docs = folder / "docs";
+  for (int i = 0; i < 3000; ++i) WriteTestFile(docs + "/d/sub/" + std::to_string(i), "");
+  const pid_t other = fork();
+  if (other == 0) {
+    while (!fs::exists(docs + "/new/sub")) continue;
+    fs::rename(docs + "/d/sub", docs + "/kept");
+    _exit(0);
+  }
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), msg::MovedWhileCopied);
+  waitpid(other, nullptr, 0);
 }
 
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
