@@ -17,7 +17,8 @@ PathWalk::PathWalk(const VString& path, Rule isShown) : isShown_(std::move(isSho
   if (!ToSystemPath(path, rest_)) error_ = VGetLastError();
 }
 
-void PathWalk::SetTop(const VString& directory) {
+void PathWalk::SetTop(const VString& directory, Rule isText) {
+  beginsAtTop_ = std::move(isText);
   if (!ToSystemPath(directory, top_)) error_ = VGetLastError();
   if (!top_.ends_with('/')) top_ += '/';
 }
@@ -77,7 +78,8 @@ void PathWalk::FollowLink() {
   restBehindHiddenLink_ =
       IsFolderShown() ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   rest_ = linkTarget_ + "/" + rest_;
-  if (linkTarget_[0] == '/') folder_ = (linkTarget_ + "/").starts_with(top_) ? "/" : top_;
+  const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
+  if (linkTarget_[0] == '/') folder_ = beginsAtTop ? top_ : "/";
 }
 
 void PathWalk::FollowAll() {

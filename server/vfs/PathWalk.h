@@ -15,8 +15,8 @@ class PathWalk {
   // does "..": only the text of a link that lies in such a directory leads on from there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
-  // Links with an absolute text begin there, as after a chroot(2), unless the text leads into it.
-  void SetTop(const VString& directory);
+  // Links with such a text begin in that directory, as after a chroot(2).
+  void SetTop(const VString& directory, Rule isText);
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();
@@ -39,6 +39,7 @@ class PathWalk {
   void Stop(const std::string& name, int error);
 
   const Rule isShown_;
+  Rule beginsAtTop_;
   std::string folder_ = "/", rest_;
   std::string top_ = "/";
   std::string linkTarget_;

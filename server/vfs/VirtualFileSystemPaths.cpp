@@ -227,14 +227,19 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
 // what exists outside.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
-  if (!top_.IsEmpty()) walk.SetTop(top_);
+  if (!top_.IsEmpty()) {
+    walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
+  }
   walk.FollowAll();
   return walk;
 }
 
-// The text of an absolute link means this to the user's own programs.
+// The text of an absolute link means this to the user's own programs, unless it leads into his home
+// from outside. That may lie behind a link.
 bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
-  return !top_.IsEmpty() && link.starts_with('/') && !IsPathWithin(link, top_);
+  if (top_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, top_)) return false;
+  const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
+  return !IsPathWithin(link, VUnicodeToUTF8(home));
 }
 
 bool VirtualFileSystem::IsLink(const VString& path) const {
