@@ -3,34 +3,58 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <unistd.h>
 
-#include <string>
+#include <cerrno>
 
 #include "Library/VUtils/system/MonotonicClock.h"
 
-// By the folders' own links upwards: names may change at any moment.
-static bool LookUpwards(int folder, const char* way, struct statx& above) {
-  return statx(folder, way, AT_STATX_DONT_SYNC, STATX_INO, &above) == 0;
+FolderChain::~FolderChain() {
+  const int error = errno;
+  for (size_t i = 0; i < above_; ++i) close(folders_[i].descriptor);
+  errno = error;
+}
+
+// By the folder's own link: names may change at any moment.
+bool FolderChain::LookUpwards(int folder, Identity& above) {
+  struct statx status;
+  if (statx(folder, "..", AT_STATX_DONT_SYNC, STATX_INO, &status) != 0) return false;
+  above = {makedev(status.stx_dev_major, status.stx_dev_minor), status.stx_ino};
+  return true;
+}
+
+void FolderChain::Add(int folder) {
+  struct stat status = {};
+  fstat(folder, &status);
+  Identity above;
+  folders_.push_back({folder, {status.st_dev, status.st_ino}, LookUpwards(folder, above)});
+}
+
+// As far as the permissions let us look. The top lies in itself.
+void FolderChain::EnterAbove(int folder) {
+  constexpr size_t kMost = 256;
+  std::vector<int> above;
+  struct stat status = {}, next;
+  fstat(folder, &status);
+  while (above.size() < kMost) {
+    const int found = openat(folder, "..", O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (found == -1) break;
+    const bool isTop =
+        fstat(found, &next) != 0 || (next.st_dev == status.st_dev && next.st_ino == status.st_ino);
+    if (isTop) {
+      close(found);
+      break;
+    }
+    above.push_back(folder = found);
+    status = next;
+  }
+  above_ = above.size();
+  for (auto each = above.rbegin(); each != above.rend(); ++each) Add(*each);
 }
 
 void FolderChain::Enter(int folder) {
-  struct stat status = {};
-  fstat(folder, &status);
-  struct statx above;
-  folders_.push_back({folder, {status.st_dev, status.st_ino}, LookUpwards(folder, "..", above)});
-  if (folders_.size() == 1) above_ = LookAbove(folders_[0]);
-}
-
-std::vector<FolderChain::Identity> FolderChain::LookAbove(const Folder& folder) {
-  std::vector<Identity> found;
-  Identity last = folder.identity;
-  struct statx above;
-  for (std::string way = ".."; LookUpwards(folder.descriptor, way.c_str(), above); way += "/..") {
-    const Identity next = {makedev(above.stx_dev_major, above.stx_dev_minor), above.stx_ino};
-    if (next == last) break;  // the top
-    found.push_back(last = next);
-  }
-  return found;
+  if (folders_.empty()) EnterAbove(folder);
+  Add(folder);
 }
 
 // Deep trees would be slow if all folders were asked for each file, so that is only done when
@@ -41,16 +65,15 @@ bool FolderChain::IsWhole() {
   const bool asksAll = now >= nextWholeLook_ || renames != renames_;
   if (asksAll) nextWholeLook_ = now + kFileTimeMillisecond;
   renames_ = renames;
-  bool isWhole = !asksAll || folders_.empty() || LookAbove(folders_[0]) == above_;
-  for (size_t i = folders_.size(); isWhole && i > 1; --i) {
+  for (size_t i = folders_.size(); i > 1; --i) {
     if (!asksAll && i < folders_.size()) break;
     const Folder& folder = folders_[i - 1];
-    struct statx above;
-    isWhole = !folder.canLookUp || (LookUpwards(folder.descriptor, "..", above) &&
-                                    Identity{makedev(above.stx_dev_major, above.stx_dev_minor),
-                                             above.stx_ino} == folders_[i - 2].identity);
+    Identity above;
+    const bool isInPlace =
+        LookUpwards(folder.descriptor, above) && above == folders_[i - 2].identity;
+    if (isInPlace || !folder.canLookUp) continue;
+    nextWholeLook_ = 0;  // the folders above must find out by themselves which of them are left
+    return false;
   }
-  // The folders above must find out by themselves which of them are left.
-  if (!isWhole) nextWholeLook_ = 0;
-  return isWhole;
+  return true;
 }

@@ -15,16 +15,19 @@ class FolderChain {
   // Counts the renames, for a walk that is to miss none of them.
   using RenameCounter = uint32_t (*)();
   explicit FolderChain(RenameCounter countRenames = nullptr) : countRenames_(countRenames) {}
+  ~FolderChain();
+  FolderChain(const FolderChain&) = delete;
+  FolderChain& operator=(const FolderChain&) = delete;
 
   void Enter(int folder);
   void Leave() { folders_.pop_back(); }
-  size_t GetDepth() const { return folders_.size(); }
+  size_t GetDepth() const { return folders_.size() - above_; }
   bool IsWhole();
 
  private:
   struct Identity {
-    dev_t device;
-    ino_t inode;
+    dev_t device = 0;
+    ino_t inode = 0;
     bool operator==(const Identity&) const = default;
   };
   struct Folder {
@@ -33,11 +36,13 @@ class FolderChain {
     bool canLookUp;  // when it was entered; if it can't later, something has changed
   };
 
-  static std::vector<Identity> LookAbove(const Folder& folder);
+  static bool LookUpwards(int folder, Identity& above);
+  void EnterAbove(int folder);
+  void Add(int folder);
 
   const RenameCounter countRenames_;
   std::vector<Folder> folders_;
-  std::vector<Identity> above_;  // the first one, upwards
+  size_t above_ = 0;  // so many at the beginning lead to the first one, and are open here alone
   VFileTime nextWholeLook_ = 0;
   uint32_t renames_ = 0;  // when all of them were asked
 };

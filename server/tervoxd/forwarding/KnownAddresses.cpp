@@ -1,5 +1,8 @@
 #include "server/tervoxd/forwarding/KnownAddresses.h"
 
+#include <netdb.h>
+#include <strings.h>
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -68,6 +71,18 @@ void known_addresses::Add(const VString& host, const std::vector<AddressPointer>
       std::memcpy(&entry->address, address, length);
     }
   });
+}
+
+bool known_addresses::IsInHostsFile(const VString& host) {
+  const auto isIt = [&](const char* name) { return strcasecmp(name, host.c_str()) == 0; };
+  bool isFound = false;
+  sethostent(/*stayopen=*/0);
+  while (const hostent* const entry = isFound ? nullptr : gethostent()) {
+    isFound = isIt(entry->h_name);
+    for (char** alias = entry->h_aliases; *alias; ++alias) isFound |= isIt(*alias);
+  }
+  endhostent();
+  return isFound;
 }
 
 std::vector<AddressPointer> known_addresses::Find(const VString& host) {

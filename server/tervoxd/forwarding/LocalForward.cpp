@@ -132,13 +132,18 @@ void LocalForward::LookUpDenials() {
     const VString& name = entries[i].GetName();
     if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
     if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, i + 1, family);
+      LookUpDeniedHost(name, i + 1);
     } else if (firstDomain == 0) {
       firstDomain = i + 1;
     }
   }
   if (firstDomain != 0) LookUpNames(firstDomain);
   EndLookup();
+}
+
+void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
+  if (known_addresses::IsInHostsFile(name)) return LookUpDeniedHost(name, position, AF_UNSPEC);
+  for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, position, family);
 }
 
 void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int family) {
@@ -152,8 +157,9 @@ void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int fa
     std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
     for (const AddressPointer& each : addresses) self->Deny(name, UnmapIPv4(each));
     // A host that nobody has ever found, because its name server fails, may be any.
-    const bool isKnown = std::ranges::any_of(
-        addresses, [&](const AddressPointer& each) { return each->GetFamily() == family; });
+    const bool isKnown = std::ranges::any_of(addresses, [&](const AddressPointer& each) {
+      return family == AF_UNSPEC || each->GetFamily() == family;
+    });
     if (!isKnown) self->TakeAwayAll(position);
     self->EndLookup();
   };
