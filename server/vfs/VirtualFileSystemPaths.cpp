@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
