@@ -20,7 +20,7 @@ class Trigger final : public VUnknown<IChildNotify> {
                    const VUnicodeString& rootAlias = {});
 
   // The virtual root of a file event; empty outside the roots and for other events.
-  const VUnicodeString& GetRootAlias() const { return rootAlias_; }
+  const VUnicodeString& GetRootAlias() const { return rootAlias_; }  // no program calls this yet
 
   // Whose places its actions take.
   const ActionPlaces::Owner& GetOwner() const { return owner_; }

@@ -174,7 +174,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   struct FileEvent {
     TriggerEvent event;
     VString path;
-    VUnicodeString rootAlias;  // empty outside the roots
+    VUnicodeString rootAlias;  // of the old path, where there is one; empty outside the roots
     const VString* oldPath = nullptr;
     uint64_t bytesReceived = 0, bytesSent = 0;
     uint32_t error = 0;

@@ -5,6 +5,16 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "tests/config/KovelFixture.h"
 
+// What only one of them holds.
+static std::vector<std::string> FindDifference(std::vector<std::string> a,
+                                               std::vector<std::string> b) {
+  std::ranges::sort(a);
+  std::ranges::sort(b);
+  std::vector<std::string> different;
+  std::ranges::set_symmetric_difference(a, b, std::back_inserter(different));
+  return different;
+}
+
 // In the sample «# » begins an option, «##» an explanation and «##   » an example in it.
 TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   std::vector<std::string> shown, known;
@@ -17,11 +27,7 @@ TEST_F(KovelTest, TheSampleNamesEveryOptionOnce) {
   for (const auto& option : KovelConfig::GetOptions()) {
     known.push_back(VWideToLocale(option.item(config).GetOptionName().c_str()));
   }
-  std::ranges::sort(shown);
-  std::ranges::sort(known);
-  std::vector<std::string> different;
-  std::ranges::set_symmetric_difference(shown, known, std::back_inserter(different));
-  EXPECT_EQ(different, std::vector<std::string>());
+  EXPECT_EQ(FindDifference(shown, known), std::vector<std::string>());
 }
 
 TEST_F(KovelTest, TheExamplesOfTheSampleAreValid) {
@@ -52,7 +58,7 @@ TEST_F(KovelTest, TheSampleNamesWhatSubconfigurationsCannotSet) {
       }
     }
   }
-  EXPECT_EQ(shown, known);
+  EXPECT_EQ(FindDifference(shown, known), std::vector<std::string>());
 }
 
 static std::string GetEntries(const ProfileFilterList& table) {

@@ -9,7 +9,7 @@ import ssh1
 import tervox
 from ssh1 import Server, make_key, string, uint
 
-DATA = os.urandom(30000) + b"compressible " * 3000
+DATA = os.urandom(30000) + b"compressible " * 2500
 
 
 class LoginTest(ssh1.Ssh1Test):

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -16,6 +17,7 @@
 #include "tests/support/ChildProcess.h"
 
 static std::atomic<int> g_lookups = 0;
+static std::atomic<int> g_nextDescriptor = 0;  // at the latest look-up
 
 // The C library's, which begins with some work under a lock, only that it takes longer here.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
@@ -24,6 +26,7 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
   {
     const std::lock_guard lock(configuration);
     ++g_lookups;
+    close(g_nextDescriptor = dup(STDERR_FILENO));
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
@@ -104,13 +107,10 @@ TEST_F(HostnameResolver, FindsAddressesOnTheGivenLoop) {
   }
 }
 
-TEST_F(HostnameResolver, NeedsNoneOfTheProcessesDescriptors) {
-  std::vector<int> all;
-  while (all.empty() || all.back() != -1) all.push_back(dup(STDERR_FILENO));
-  const Outcome outcome = ResolveName("localhost");
-  for (const int each : all) close(each);
-  EXPECT_EQ(outcome.id, 0u);
-  EXPECT_EQ(outcome.result.name, "localhost");
+// The process may have none left.
+TEST_F(HostnameResolver, HasDescriptorsOfItsOwn) {
+  EXPECT_EQ(ResolveName("localhost").id, 0u);
+  EXPECT_EQ(g_nextDescriptor, STDERR_FILENO + 1);
 }
 
 TEST_F(HostnameResolver, FindsTheNameOfAnAddress) {

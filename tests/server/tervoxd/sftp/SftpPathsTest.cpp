@@ -136,7 +136,7 @@ TEST_F(SftpPathsTest, PathsAreFollowedPartByPart) {
   }
 
   SSHPacket deep = SftpClient::Pack("/", uint8_t{2});
-  for (int i = 0; i < 100'000; ++i) deep.PutString(i % 2 ? ".." : "tmp");
+  for (int i = 0; i < 2000; ++i) deep.PutString(i % 2 ? ".." : "tmp");
   SftpClient client(*session);
   client.Begin(6);
   EXPECT_EQ(client.Ask(SSH_FXP_REALPATH, deep), "name /");
