@@ -79,7 +79,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
   copies_.Enter(target);
   const Status copied = ForEach(source, [&](const char* name, mode_t type) {
-    if (!copies_.IsWhole()) return Status(msg::MovedWhileCopied);
+    if (!copies_.IsWholeLately()) return Status(msg::MovedWhileCopied);
     Status status;
     if (type == S_IFDIR) {
       status = CopySubdirectory(folder, name, target);

@@ -19,7 +19,7 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
   const size_t length = position_.size();
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
-    if (!IsInTree()) {
+    if (!(whenMoved_ ? folders_.IsWholeLately() : folders_.IsWhole())) {
       VSetLastError(static_cast<int>(whenMoved_));
       break;
     }

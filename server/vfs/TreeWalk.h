@@ -22,7 +22,7 @@ class VirtualFileSystem::TreeWalk {
   // Whether the folders that the walk has come through still lie within each other.
   bool IsInTree() { return folders_.IsWhole(); }
   // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
-  // moves the folder away, which is answered with `whenMoved`.
+  // moves the folder away. With `whenMoved` that is a failure, and the walk destroys nothing.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 

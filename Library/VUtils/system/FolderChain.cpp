@@ -5,6 +5,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -59,18 +60,29 @@ void FolderChain::Enter(int folder) {
 
 // Deep trees would be slow if all folders were asked for each file, so that is only done when
 // something was renamed, and once in a while for those whose renames nobody counts.
-bool FolderChain::IsWhole() {
+bool FolderChain::IsLookDue() {
   const VFileTime now = VGetMonotonicTime();
   const uint32_t renames = countRenames_ ? countRenames_() : 0;
-  const bool asksAll = now >= nextWholeLook_ || renames != renames_;
-  if (asksAll) nextWholeLook_ = now + kFileTimeMillisecond;
+  if (now < nextWholeLook_ && renames == renames_) return false;
+  nextWholeLook_ = now + kFileTimeMillisecond;
   renames_ = renames;
-  for (size_t i = folders_.size(); i > 1; --i) {
-    if (!asksAll && i < folders_.size()) break;
-    const Folder& folder = folders_[i - 1];
+  return true;
+}
+
+bool FolderChain::IsWhole() {
+  return IsWholeFrom(IsLookDue() ? 1 : folders_.size() - 1);
+}
+
+bool FolderChain::IsWholeLately() {
+  return !IsLookDue() || IsWholeFrom(1);
+}
+
+bool FolderChain::IsWholeFrom(size_t first) {
+  for (size_t i = std::max<size_t>(first, 1); i < folders_.size(); ++i) {
+    const Folder& folder = folders_[i];
     Identity above;
     const bool isInPlace =
-        LookUpwards(folder.descriptor, above) && above == folders_[i - 2].identity;
+        LookUpwards(folder.descriptor, above) && above == folders_[i - 1].identity;
     if (isInPlace || !folder.canLookUp) continue;
     nextWholeLook_ = 0;  // the folders above must find out by themselves which of them are left
     return false;

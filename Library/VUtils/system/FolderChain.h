@@ -23,6 +23,8 @@ class FolderChain {
   void Leave() { folders_.pop_back(); }
   size_t GetDepth() const { return folders_.size() - above_; }
   bool IsWhole();
+  // The same for work that destroys nothing: renames that nobody counts show a millisecond later.
+  bool IsWholeLately();
 
  private:
   struct Identity {
@@ -37,6 +39,8 @@ class FolderChain {
   };
 
   static bool LookUpwards(int folder, Identity& above);
+  bool IsLookDue();
+  bool IsWholeFrom(size_t first);
   void EnterAbove(int folder);
   void Add(int folder);
 
