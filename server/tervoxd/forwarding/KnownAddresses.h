@@ -13,7 +13,7 @@ bool OpenTable(int* error, const char* path = kTablePath);
 
 void Add(const VString& host, const std::vector<AddressPointer>& found);
 std::vector<AddressPointer> Find(const VString& host);
-// Then the machine knows all its addresses, and asks no name server.
+// Then it may well have no other addresses, and nobody who answers for it.
 bool IsInHostsFile(const VString& host);
 
 }  // namespace known_addresses

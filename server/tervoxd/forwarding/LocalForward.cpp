@@ -132,7 +132,7 @@ void LocalForward::LookUpDenials() {
     const VString& name = entries[i].GetName();
     if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
     if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      LookUpDeniedHost(name, i + 1);
+      for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, i + 1, family);
     } else if (firstDomain == 0) {
       firstDomain = i + 1;
     }
@@ -141,26 +141,24 @@ void LocalForward::LookUpDenials() {
   EndLookup();
 }
 
-void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
-  if (known_addresses::IsInHostsFile(name)) return LookUpDeniedHost(name, position, AF_UNSPEC);
-  for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, position, family);
-}
-
 void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int family) {
   const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position, family](
                         const IReportMessageParams& status, const HostnameResolution& found) {
     std::vector<AddressPointer> addresses = found.addresses;
-    // That there is none is worth knowing, too.
+    // That there is none is worth knowing, too. Of a short name it says little: the name server of
+    // the domain that belongs to it may have failed.
     const char* const none = family == AF_INET6 ? "::" : "0.0.0.0";
-    if (HasNoName(status)) addresses = {CreateInternetAddressFromText(none, 0)};
+    const bool isCertain = HasNoName(status) && name.find('.') != VString::npos;
+    if (isCertain) addresses = {CreateInternetAddressFromText(none, 0)};
     known_addresses::Add(name, addresses);
     std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
     for (const AddressPointer& each : addresses) self->Deny(name, UnmapIPv4(each));
     // A host that nobody has ever found, because its name server fails, may be any.
-    const bool isKnown = std::ranges::any_of(addresses, [&](const AddressPointer& each) {
-      return family == AF_UNSPEC || each->GetFamily() == family;
-    });
-    if (!isKnown) self->TakeAwayAll(position);
+    const bool isKnown =
+        HasNoName(status) || std::ranges::any_of(addresses, [&](const AddressPointer& each) {
+          return each->GetFamily() == family;
+        });
+    if (!isKnown && !known_addresses::IsInHostsFile(name)) self->TakeAwayAll(position);
     self->EndLookup();
   };
   ++lookups_;

@@ -26,7 +26,6 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   FilterDecision AskFilter(const HostnameResolution& host) const;
   void Check(const HostnameResolution& target);
   void LookUpDenials();
-  void LookUpDeniedHost(const VString& name, size_t position);
   void LookUpDeniedHost(const VString& name, size_t position, int family);
   void LookUpNames(size_t position);  // of the addresses that filters behind it allow
   void LookUpNamesOf(const AddressPointer& address, size_t position);

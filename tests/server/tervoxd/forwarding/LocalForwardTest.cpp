@@ -120,8 +120,7 @@ TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
   EXPECT_EQ(Open("127.0.0.4"), kFiltered);
 }
 
-// The machine asks no name server for the rest.
-TEST_F(LocalForwardTest, HostsFileKnowsAllOfADeniedHost) {
+TEST_F(LocalForwardTest, NobodyNeedsToAnswerForHostsOfTheFile) {
   session->portForwardFilters.AddEntry(L"H,deny,localhost,0");
   session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
   server.resolver.addresses = {{"localhost", "127.0.0.1"}, {"b.example", "127.0.0.2"}};
