@@ -143,10 +143,11 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
       (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
 }
 
-// Of a member that somebody else has deleted meanwhile, or replaced by a link.
+// Of a member that somebody else has deleted meanwhile, or replaced by a link. But it may only have
+// got another name, which the walk has passed already.
 Status VirtualFileSystem::TreeCopy::ExplainUnopened() const {
   const int error = VGetLastError();
-  if (error == ENOENT) return {};
+  if (error == ENOENT && renames_ == RenameTurn::Count()) return {};
   return error == ELOOP || error == ENOTDIR ? LeaveOut() : Status(static_cast<uint32_t>(error));
 }
 

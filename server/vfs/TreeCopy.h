@@ -46,4 +46,5 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   std::vector<RealPath> created_;
   // From the one that holds the copy down to that which is being filled.
   FolderChain copies_{RenameTurn::Count};
+  const uint32_t renames_ = RenameTurn::Count();  // when it began
 };

@@ -17,9 +17,12 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
   if (folders_.GetDepth() > kDeepest) return Status(ELOOP);
   folders_.Enter(folder.GetDescriptor());
   const size_t length = position_.size();
+  std::string path;
+  if (!ToSystemPath(top_.GetTarget(), path)) return Status::FromSystemResult(false);
+  path += position_;
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
-    if (!(whenMoved_ ? folders_.IsWholeLately() : folders_.IsWhole())) {
+    if (!(whenMoved_ ? folders_.IsWholeLately() : folders_.IsWholeAt(path))) {
       VSetLastError(static_cast<int>(whenMoved_));
       break;
     }

@@ -73,6 +73,17 @@ bool FolderChain::IsWhole() {
   return IsWholeFrom(IsLookDue() ? 1 : folders_.size() - 1);
 }
 
+bool FolderChain::IsWholeAt(const std::string& path) {
+  if (!IsLookDue()) return IsWholeFrom(folders_.size() - 1);
+  struct stat found;
+  // It may be too long to be asked for.
+  const bool isThere = stat(path.c_str(), &found) == 0
+                           ? Identity{found.st_dev, found.st_ino} == folders_.back().identity
+                           : errno != ENOENT && errno != ENOTDIR;
+  if (!isThere) nextWholeLook_ = 0;
+  return isThere && IsWholeFrom(1);
+}
+
 bool FolderChain::IsWholeLately() {
   return !IsLookDue() || IsWholeFrom(1);
 }

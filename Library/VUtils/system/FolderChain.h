@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "Library/VUtils/system/VTime.h"
@@ -23,6 +24,9 @@ class FolderChain {
   void Leave() { folders_.pop_back(); }
   size_t GetDepth() const { return folders_.size() - above_; }
   bool IsWhole();
+  // The same, and at times whether the path still leads to the last folder: none of them has got
+  // another name.
+  bool IsWholeAt(const std::string& path);
   // The same for work that destroys nothing: renames that nobody counts show a millisecond later.
   bool IsWholeLately();
 

@@ -249,6 +249,44 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
   }
 }
 
+TEST_F(TreeFilesTest, ACopyTellsOfMembersThatMayHaveAnotherName) {
+  int error;
+  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+  const std::string tree = folder / "docs/d", copy = folder / "docs/new";
+  for (const bool isRenamed : {false, true}) {
+    for (const char* name : {"/s1", "/s2"}) Fill(tree + name, "docs");
+    // Once one of them is being copied, the other one goes.
+    listedUser->onCheck = [&] {
+      const bool isFirst = fs::exists(copy + "/s1"), isSecond = fs::exists(copy + "/s2");
+      const std::string other = tree + (isFirst ? "/s2" : "/s1");
+      if (isFirst == isSecond || !fs::exists(other)) return;
+      if (!isRenamed) return void(fs::remove_all(other));
+      const RenameTurn turn(open(tree.c_str(), O_PATH));
+      fs::rename(other, tree + "/other");
+    };
+    EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+    EXPECT_EQ(failures.size(), isRenamed ? 1u : 0u);
+    listedUser->onCheck = {};
+    fs::remove_all(copy);
+  }
+}
+
+// Somebody may do so to save it.
+TEST_F(TreeFilesTest, ADeletionEndsWhenItsFolderGetsAnotherName) {
+  const std::string docs = folder / "docs";
+  for (int i = 0; i < 10'000; ++i) WriteTestFile(docs + "/d/sub/" + std::to_string(i), "");
+  const auto before = fs::last_write_time(docs + "/d/sub");
+  const pid_t other = fork();
+  if (other == 0) {
+    while (fs::last_write_time(docs + "/d/sub") == before) continue;
+    fs::rename(docs + "/d", docs + "/kept");
+    _exit(0);
+  }
+  (void)Delete("/docs/d");
+  waitpid(other, nullptr, 0);
+  EXPECT_FALSE(fs::is_empty(docs + "/kept/sub"));
+}
+
 TEST_F(TreeFilesTest, ACopyIsNotWholeWhenItsSourceMovesMeanwhile) {
   const std::string docs = folder / "docs";
   for (int i = 0; i < 3000; ++i) WriteTestFile(docs + "/d/sub/" + std::to_string(i), "");
