@@ -3,6 +3,8 @@
 #include <cryptopp/hmac.h>
 #include <cryptopp/sha.h>
 
+#include <cstring>
+
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
 #include <cryptopp/md5.h>
 
@@ -55,6 +57,12 @@ std::array<uint8_t, 32> ComputeSha256(std::string_view data) {
   CryptoPP::SHA256().CalculateDigest(digest.data(), reinterpret_cast<const uint8_t*>(data.data()),
                                      data.size());
   return digest;
+}
+
+std::array<uint64_t, 2> ComputeShortHash(std::string_view data) {
+  std::array<uint64_t, 2> key;
+  std::memcpy(&key, ComputeSha256(data).data(), sizeof key);
+  return key;
 }
 
 std::array<uint8_t, 32> ComputeHmac(std::span<const uint8_t> data, std::span<const uint8_t> key) {

@@ -3,12 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/system/SharedMutex.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "Library/VUtils/system/SharedTable.h"
 #include "Library/VUtils/text/Encoding.h"
 
 namespace {
@@ -43,10 +42,7 @@ struct Table {
   Place* Add(const ActionPlaces::Owner& owner);
 };
 
-VSharedMemoryCache& GetActionMemory() {
-  static auto& memory = *new VSharedMemoryCache;
-  return memory;
-}
+SharedTable<Table> actions;
 
 // Null when the table is full.
 Place* Table::Add(const ActionPlaces::Owner& owner) {
@@ -66,34 +62,22 @@ Place* Table::Add(const ActionPlaces::Owner& owner) {
   return place;
 }
 
-// Calls `work` with the table, unless there is none.
-void WithActionTable(const auto& work) {
-  auto* const table = static_cast<Table*>(GetActionMemory().GetData());
-  if (!table || GetActionMemory().Lock() != 0) return;
-  work(*table);
-  GetActionMemory().Unlock();
-}
-
 }  // namespace
 
 bool ActionPlaces::OpenTable(int* error, const char* path) {
-  void* data;
-  return GetActionMemory().Open(path, sizeof(Table), &data, error) ||
-         GetActionMemory().Create(sizeof(Table), &data, error);
+  return actions.Open(error, path);
 }
 
 ActionPlaces::Owner ActionPlaces::Identify(const VUnicodeString& user) {
   VUnicodeString name = user;
   name.MakeLower();
-  Owner owner;
-  std::memcpy(&owner, ComputeSha256(VUnicodeToUTF8(name)).data(), sizeof owner);
-  return owner;
+  return ComputeShortHash(VUnicodeToUTF8(name));
 }
 
 bool ActionPlaces::Take(const Owner& owner, size_t limit) {
   bool isTaken = true;
   const pid_t self = getpid();
-  WithActionTable([&](Table& table) {
+  actions.With([&](Table& table) {
     size_t running = 0;
     Place* own = nullptr;
     for (Place& place : table.GetUsed()) {
@@ -110,7 +94,7 @@ bool ActionPlaces::Take(const Owner& owner, size_t limit) {
 
 bool ActionPlaces::IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting) {
   std::ptrdiff_t waiting = 0;
-  WithActionTable([&](Table& table) {
+  actions.With([&](Table& table) {
     waiting = std::ranges::count_if(table.GetUsed(), [&](Place& place) {
       return place.owner == owner && place.isWaiting && place.IsUsed();
     });
@@ -121,7 +105,7 @@ bool ActionPlaces::IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting) {
 pid_t ActionPlaces::GiveBack(const Owner& owner) {
   pid_t next = 0;
   const pid_t self = getpid();
-  WithActionTable([&](Table& table) {
+  actions.With([&](Table& table) {
     Place *own = nullptr, *first = nullptr;
     for (Place& place : table.GetUsed()) {
       if (place.owner != owner || !place.IsUsed()) continue;

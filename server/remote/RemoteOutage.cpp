@@ -1,13 +1,11 @@
 #include "server/remote/RemoteOutage.h"
 
 #include <algorithm>
-#include <cstring>
-#include <span>
 #include <string>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/system/MonotonicClock.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "Library/VUtils/system/SharedTable.h"
 #include "Library/VUtils/text/Encoding.h"
 
 namespace {
@@ -18,31 +16,17 @@ struct Entry {
   VFileTime end;  // 0: the entry is free
 };
 
-constexpr size_t kEntries = 256;
-
-VSharedMemoryCache& GetMemory() {
-  static VSharedMemoryCache memory;
-  return memory;
-}
-
-// Calls `work` with all entries, unless there is no table.
-void WithTable(const auto& work) {
-  auto* const entries = static_cast<Entry*>(GetMemory().GetData());
-  if (!entries || GetMemory().Lock() != 0) return;
-  work(std::span(entries, kEntries));
-  GetMemory().Unlock();
-}
+using Entries = std::array<Entry, 256>;
+SharedTable<Entries> outages;
 
 }  // namespace
 
 bool RemoteOutage::OpenTable(int* error, const char* path) {
-  constexpr size_t kSize = kEntries * sizeof(Entry);
-  void* data;
-  return GetMemory().Open(path, kSize, &data, error) || GetMemory().Create(kSize, &data, error);
+  return outages.Open(error, path);
 }
 
 void RemoteOutage::ForgetAll() {
-  WithTable([](std::span<Entry> entries) { std::ranges::fill(entries, Entry()); });
+  outages.With([](Entries& entries) { entries.fill({}); });
 }
 
 // With another password the log-in is another one.
@@ -53,12 +37,12 @@ RemoteOutage::RemoteOutage(const VirtualRoot::Remote& settings) {
   std::string text(secret.begin(), secret.end());
   text += std::to_string(settings.port) + '\n';
   text += VUnicodeToUTF8(settings.host + L"\n" + settings.username);
-  std::memcpy(&key_, ComputeSha256(text).data(), sizeof key_);
+  key_ = ComputeShortHash(text);
 }
 
 RemoteOutage::Kind RemoteOutage::Get() const {
   Kind kind = Kind::None;
-  WithTable([&](std::span<Entry> entries) {
+  outages.With([&](Entries& entries) {
     const auto found = std::ranges::find(entries, key_, &Entry::key);
     if (found != entries.end() && found->end > VGetMonotonicTime()) kind = found->kind;
   });
@@ -69,7 +53,7 @@ void RemoteOutage::Set(Kind kind) const {
   constexpr int kMinutes[] = {0, 5, 10};
   const VFileTime end =
       VGetMonotonicTime() + kMinutes[static_cast<size_t>(kind)] * 60 * kFileTimeSecond;
-  WithTable([&](std::span<Entry> entries) {
+  outages.With([&](Entries& entries) {
     auto entry = std::ranges::find(entries, key_, &Entry::key);
     if (kind == Kind::None) {
       if (entry != entries.end()) *entry = Entry();

@@ -170,7 +170,8 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
 
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
-  if (!end || file_.GetSize() <= *end) return {};
+  // A file that nothing was written to still gets the time of its upload.
+  if (!end || (*end > 0 && file_.GetSize() <= *end)) return {};
   SSH2::SftpAttrib attributes(6);
   attributes.SetSize(*end);
   const auto cut = [&] {

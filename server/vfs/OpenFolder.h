@@ -26,6 +26,7 @@ class OpenFolder {
   // there until the next call.
   const dirent64* Next();
   bool IsEmpty();                               // of one that was just opened
+  void Rewind();
   mode_t GetType(const dirent64& entry) const;  // S_IFMT of the entry itself; 0 when it is gone
 
  private:

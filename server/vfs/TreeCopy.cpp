@@ -72,34 +72,58 @@ void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
 
 // ---- What they hold. ----
 
-Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) {
+// Whether names may have come since the folder was looked at, which it is again.
+static bool HasChanged(int folder, struct stat& status) {
+  const timespec before = status.st_mtim;
+  return fstat(folder, &status) == 0 && (status.st_mtim.tv_sec != before.tv_sec ||
+                                         status.st_mtim.tv_nsec != before.tv_nsec);
+}
+
+// What gets another name meanwhile may be listed under neither. So a folder that others work in is
+// listed again, for what has no copy yet.
+Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat opened,
+                                                int target) {
+  constexpr int kMostLists = 10;
   const int folder = source.GetDescriptor();
   const bool mayCopyFiles =
       files_.HasRights(GetPlace(), root_right::kReadFile) &&
       files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
-  copies_.Enter(target);
-  const Status copied = ForEach(source, [&](const char* name, mode_t type) {
+  const auto copy = [&](const char* name, mode_t type) {
+    if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
+    if (type != S_IFREG) return LeaveOut();
+    return mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
+  };
+  int lists = 0;
+  const auto copyMissing = [&](const char* name, mode_t type) {
     if (!copies_.IsWholeLately()) return Status(msg::MovedWhileCopied);
-    Status status;
-    if (type == S_IFDIR) {
-      status = CopySubdirectory(folder, name, target);
-    } else if (type == S_IFREG) {
-      status = mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
-    } else {
-      status = LeaveOut();
-    }
-    const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::MovedWhileCopied;
-    if (status || isOver) return status;
-    if (firstFailure_) firstFailure_ = status;
-    RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
-    return Status();
-  });
+    const bool isThere = lists > 0 && faccessat(target, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+    return isThere ? Status() : GoOnAfter(copy(name, type));
+  };
+  copies_.Enter(target);
+  Status copied = ForEach(source, copyMissing);
+  while (copied && HasChanged(folder, opened) && ++lists < kMostLists) {
+    source.Rewind();
+    copied = ForEach(source, copyMissing);
+  }
   copies_.Leave();
   return copied;
 }
 
-Status VirtualFileSystem::TreeCopy::LeaveOut() const {
-  RunAsSelf([&] { options_.leftOut(FromSystemPath(GetPosition())); });
+// A member's failure ends nothing but its own copy.
+Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
+  const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::MovedWhileCopied;
+  if (status || isOver) return status;
+  if (firstFailure_) firstFailure_ = status;
+  if (missing_.insert(GetPosition()).second) {
+    RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
+  }
+  return {};
+}
+
+Status VirtualFileSystem::TreeCopy::LeaveOut() {
+  if (missing_.insert(GetPosition()).second) {
+    RunAsSelf([&] { options_.leftOut(FromSystemPath(GetPosition())); });
+  }
   return {};
 }
 
@@ -111,7 +135,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   if (IsSameFile(opened, copy_)) return {};
   std::optional<OpenFolder> made;
   const Status status = MakeDirectory(target, name, made);
-  return status ? CopyMembers(source, made->GetDescriptor()) : status;
+  return status ? CopyMembers(source, opened, made->GetDescriptor()) : status;
 }
 
 // Some file systems give all files to one user. There a copy has the mode and time that it gets.
@@ -143,11 +167,10 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
       (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
 }
 
-// Of a member that somebody else has deleted meanwhile, or replaced by a link. But it may only have
-// got another name, which the walk has passed already.
-Status VirtualFileSystem::TreeCopy::ExplainUnopened() const {
+// Of a member that somebody else has deleted meanwhile, or replaced by a link.
+Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
   const int error = VGetLastError();
-  if (error == ENOENT && renames_ == RenameTurn::Count()) return {};
+  if (error == ENOENT) return {};
   return error == ELOOP || error == ENOTDIR ? LeaveOut() : Status(static_cast<uint32_t>(error));
 }
 
@@ -213,7 +236,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
   Status status = copy.Make(name.GetFolder(), made.c_str());
   if (status && options.replaces) status = CheckReplacement(to.GetTarget());
-  if (status && options.isDeep) status = copy.Fill(source);
+  if (status && options.isDeep) status = copy.Fill(source, opened);
   if (options.replaces) {
     if (status) status = copy.GetFirstFailure();
     if (status) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "server/vfs/TreeWalk.h"
 #include "server/vfs/UploadTurn.h"
@@ -16,7 +17,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   Status Make(int folder, const char* name);
   // Then copies what the source holds. Its members fail one by one. But all ends when somebody
   // moves a folder of the copy away: other rules may hold where it has gone.
-  Status Fill(OpenFolder& source) { return CopyMembers(source, made_->GetDescriptor()); }
+  Status Fill(OpenFolder& source, const struct stat& opened) {
+    return CopyMembers(source, opened, made_->GetDescriptor());
+  }
   const Status& GetFirstFailure() const { return firstFailure_; }
   // When Make has made it, by the clock of its file system.
   const timespec& GetBeginning() const { return copy_.st_ctim; }
@@ -28,11 +31,13 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
  private:
   Status MakeDirectory(int folder, const char* name, std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
-  Status CopyMembers(OpenFolder& source, int target);
+  // `opened` tells how the source was before it was listed.
+  Status CopyMembers(OpenFolder& source, struct stat opened, int target);
+  Status GoOnAfter(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
-  Status ExplainUnopened() const;
-  Status LeaveOut() const;
+  Status ExplainUnopened();
+  Status LeaveOut();
 
   const RealPath target_;
   const CopyOptions& options_;
@@ -43,8 +48,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member
+  std::set<std::string> missing_;   // members that have no copy, and were told of
   std::vector<RealPath> created_;
   // From the one that holds the copy down to that which is being filled.
   FolderChain copies_{RenameTurn::Count};
-  const uint32_t renames_ = RenameTurn::Count();  // when it began
 };

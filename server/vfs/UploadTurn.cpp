@@ -153,12 +153,6 @@ bool UploadTurn::OpenTable(int* error, const char* path) {
   return true;
 }
 
-UploadTurn::File UploadTurn::Identify(std::string_view text) {
-  File file;
-  std::memcpy(&file, ComputeSha256(text).data(), sizeof file);
-  return file;
-}
-
 // ---- On another server. ----
 
 UploadTurn::Place UploadTurn::Locate(std::string_view path) {
@@ -167,14 +161,14 @@ UploadTurn::Place UploadTurn::Locate(std::string_view path) {
   while (!path.empty() && depth < place.size()) {
     const bool isLast = depth + 1 == place.size();
     const std::string_view name = isLast ? path : path.substr(0, path.find('/'));
-    if (!name.empty()) place[depth++] = Identify(name)[0];
+    if (!name.empty()) place[depth++] = ComputeShortHash(name)[0];
     path.remove_prefix(std::min(name.size() + 1, path.size()));
   }
   return place;
 }
 
 UploadTurn::File UploadTurn::Identify(const Place& place) {
-  return Identify(std::string_view(reinterpret_cast<const char*>(place.data()), sizeof place));
+  return ComputeShortHash({reinterpret_cast<const char*>(place.data()), sizeof place});
 }
 
 // Without the rest, which is 0.
@@ -276,7 +270,7 @@ bool UploadTurn::IsRival(const Entry& other) const {
 }
 
 Status UploadTurn::Enter(const File& file, const Place& place, const Claim& claim) {
-  const File user = Identify(claim.user);
+  const File user = ComputeShortHash(claim.user);
   {
     const Access table;
     if (table && entry_) Leave();

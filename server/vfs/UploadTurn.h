@@ -142,7 +142,6 @@ class UploadTurn {
   struct Table;
   class Access;
 
-  static File Identify(std::string_view text);
   static File Identify(const Place& place);
   Status Enter(const File& file, const Place& place, const Claim& claim);
 

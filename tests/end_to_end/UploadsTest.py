@@ -130,10 +130,10 @@ class UploadsTest(ftps.FtpsTest):
                  "the first half")
         return upload
 
-    def put_whole(self, kind, name):
+    def put_whole(self, kind, name, content=WHOLE):
         """With a client of everyday use."""
         local = self.enterContext(open(f"{tervox.FOLDER}/{self.id()}", "wb+"))
-        local.write(WHOLE)
+        local.write(content)
         local.flush()
         user = f"{self.user.name}:{self.user.password}"
         url = {Sftp: f"sftp://127.0.0.1:{self.ssh_daemon.port}",
@@ -152,6 +152,15 @@ class UploadsTest(ftps.FtpsTest):
                     self.put_whole(later, name)
                     self.assertFalse(upload.finish())
                     self.assertTrue(self.read(name) == WHOLE)
+
+    def test_empty_file_over_an_empty_one(self):
+        """Such files are signs for others, who go by their time."""
+        for kind in Sftp, Scp, Ftps, Put:
+            with self.subTest(kind=kind.__name__):
+                run(f"install -o {self.user.name} /dev/null {self.home}/sign")
+                os.utime(f"{self.home}/sign", (1, 1))
+                self.put_whole(kind, "/sign", b"")
+                self.assertGreater(os.stat(f"{self.home}/sign").st_mtime, 1)
 
     def test_client_that_edits_a_file(self):
         """He opens it to read and write, as mounts do, and shares it with others who do so."""

@@ -24,11 +24,14 @@ bool FolderChain::LookUpwards(int folder, Identity& above) {
   return true;
 }
 
-void FolderChain::Add(int folder) {
-  struct stat status = {};
-  fstat(folder, &status);
-  Identity above;
-  folders_.push_back({folder, {status.st_dev, status.st_ino}, LookUpwards(folder, above)});
+// Of an open folder it never changes.
+const FolderChain::Identity& FolderChain::Identify(Folder& folder) {
+  if (!folder.identity) {
+    struct stat status = {};
+    fstat(folder.descriptor, &status);
+    folder.identity = {status.st_dev, status.st_ino};
+  }
+  return *folder.identity;
 }
 
 // As far as the permissions let us look. The top lies in itself.
@@ -50,12 +53,12 @@ void FolderChain::EnterAbove(int folder) {
     status = next;
   }
   above_ = above.size();
-  for (auto each = above.rbegin(); each != above.rend(); ++each) Add(*each);
+  for (auto each = above.rbegin(); each != above.rend(); ++each) folders_.push_back({*each, {}, {}});
 }
 
 void FolderChain::Enter(int folder) {
   if (folders_.empty()) EnterAbove(folder);
-  Add(folder);
+  folders_.push_back({folder, {}, {}});
 }
 
 // Deep trees would be slow if all folders were asked for each file, so that is only done when
@@ -78,7 +81,7 @@ bool FolderChain::IsWholeAt(const std::string& path) {
   struct stat found;
   // It may be too long to be asked for.
   const bool isThere = stat(path.c_str(), &found) == 0
-                           ? Identity{found.st_dev, found.st_ino} == folders_.back().identity
+                           ? Identity{found.st_dev, found.st_ino} == Identify(folders_.back())
                            : errno != ENOENT && errno != ENOTDIR;
   if (!isThere) nextWholeLook_ = 0;
   return isThere && IsWholeFrom(1);
@@ -90,11 +93,12 @@ bool FolderChain::IsWholeLately() {
 
 bool FolderChain::IsWholeFrom(size_t first) {
   for (size_t i = std::max<size_t>(first, 1); i < folders_.size(); ++i) {
-    const Folder& folder = folders_[i];
+    Folder& folder = folders_[i];
     Identity above;
-    const bool isInPlace =
-        LookUpwards(folder.descriptor, above) && above == folders_[i - 1].identity;
-    if (isInPlace || !folder.canLookUp) continue;
+    const bool canLookUp = LookUpwards(folder.descriptor, above);
+    if (!folder.canLookUp) folder.canLookUp = canLookUp;
+    const bool isInPlace = canLookUp && above == Identify(folders_[i - 1]);
+    if (isInPlace || !*folder.canLookUp) continue;
     nextWholeLook_ = 0;  // the folders above must find out by themselves which of them are left
     return false;
   }

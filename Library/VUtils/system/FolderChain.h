@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,17 +37,18 @@ class FolderChain {
     ino_t inode = 0;
     bool operator==(const Identity&) const = default;
   };
+  // Most folders are left before anybody asks, so what is known of them is what was asked for.
   struct Folder {
     int descriptor;
-    Identity identity;
-    bool canLookUp;  // when it was entered; if it can't later, something has changed
+    std::optional<Identity> identity;
+    std::optional<bool> canLookUp;  // at the first look; if it can't later, something has changed
   };
 
+  static const Identity& Identify(Folder& folder);
   static bool LookUpwards(int folder, Identity& above);
   bool IsLookDue();
   bool IsWholeFrom(size_t first);
   void EnterAbove(int folder);
-  void Add(int folder);
 
   const RenameCounter countRenames_;
   std::vector<Folder> folders_;

@@ -6,12 +6,11 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <span>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/MonotonicClock.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "Library/VUtils/system/SharedTable.h"
 
 namespace {
 
@@ -22,26 +21,8 @@ struct Entry {
   sockaddr_storage address;
 };
 
-constexpr size_t kEntries = 4096;
-
-VSharedMemoryCache& GetMemory() {
-  static VSharedMemoryCache memory;
-  return memory;
-}
-
-// Calls `work` with all entries, unless there is no table.
-void WithAddresses(const auto& work) {
-  auto* const entries = static_cast<Entry*>(GetMemory().GetData());
-  if (!entries || GetMemory().Lock() != 0) return;
-  work(std::span(entries, kEntries));
-  GetMemory().Unlock();
-}
-
-Host Identify(const VString& host) {
-  Host key;
-  std::memcpy(&key, ComputeSha256(host).data(), sizeof key);
-  return key;
-}
+using Entries = std::array<Entry, 4096>;
+SharedTable<Entries> knownAddresses;
 
 AddressPointer Read(const Entry& entry) {
   return CreateInternetAddress(reinterpret_cast<const sockaddr*>(&entry.address),
@@ -51,14 +32,12 @@ AddressPointer Read(const Entry& entry) {
 }  // namespace
 
 bool known_addresses::OpenTable(int* error, const char* path) {
-  constexpr size_t kSize = kEntries * sizeof(Entry);
-  void* data;
-  return GetMemory().Open(path, kSize, &data, error) || GetMemory().Create(kSize, &data, error);
+  return knownAddresses.Open(error, path);
 }
 
 void known_addresses::Add(const VString& host, const std::vector<AddressPointer>& found) {
-  const Host key = Identify(host);
-  WithAddresses([&](std::span<Entry> entries) {
+  const Host key = ComputeShortHash(host);
+  knownAddresses.With([&](Entries& entries) {
     for (const AddressPointer& each : found) {
       const sockaddr* address = nullptr;
       socklen_t length = 0;
@@ -87,9 +66,9 @@ bool known_addresses::IsInHostsFile(const VString& host) {
 
 std::vector<AddressPointer> known_addresses::Find(const VString& host) {
   constexpr VFileTime kLongest = 24 * 3600 * kFileTimeSecond;
-  const Host key = Identify(host);
+  const Host key = ComputeShortHash(host);
   std::vector<AddressPointer> found;
-  WithAddresses([&](std::span<Entry> entries) {
+  knownAddresses.With([&](Entries& entries) {
     for (const Entry& entry : entries) {
       if (entry.found != 0 && entry.host == key && VGetElapsedSince(entry.found) < kLongest) {
         found.push_back(Read(entry));

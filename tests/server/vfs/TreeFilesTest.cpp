@@ -249,26 +249,18 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
   }
 }
 
-TEST_F(TreeFilesTest, ACopyTellsOfMembersThatMayHaveAnotherName) {
-  int error;
-  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+TEST_F(TreeFilesTest, ACopyHasMembersThatGetAnotherNameMeanwhile) {
   const std::string tree = folder / "docs/d", copy = folder / "docs/new";
-  for (const bool isRenamed : {false, true}) {
-    for (const char* name : {"/s1", "/s2"}) Fill(tree + name, "docs");
-    // Once one of them is being copied, the other one goes.
-    listedUser->onCheck = [&] {
-      const bool isFirst = fs::exists(copy + "/s1"), isSecond = fs::exists(copy + "/s2");
-      const std::string other = tree + (isFirst ? "/s2" : "/s1");
-      if (isFirst == isSecond || !fs::exists(other)) return;
-      if (!isRenamed) return void(fs::remove_all(other));
-      const RenameTurn turn(open(tree.c_str(), O_PATH));
-      fs::rename(other, tree + "/other");
-    };
-    EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-    EXPECT_EQ(failures.size(), isRenamed ? 1u : 0u);
-    listedUser->onCheck = {};
-    fs::remove_all(copy);
-  }
+  for (const char* name : {"/s1", "/s2"}) Fill(tree + name, "docs");
+  // Once one of them is being copied, the other one goes.
+  listedUser->onCheck = [&] {
+    const bool isFirst = fs::exists(copy + "/s1"), isSecond = fs::exists(copy + "/s2");
+    const std::string other = tree + (isFirst ? "/s2" : "/s1");
+    if (isFirst != isSecond && fs::exists(other)) fs::rename(other, tree + "/.other");
+  };
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+  EXPECT_TRUE(fs::exists(copy + "/.other"));
+  EXPECT_TRUE(failures.empty());
 }
 
 // Somebody may do so to save it.
