@@ -165,9 +165,12 @@ void VServerUnix::Terminate() {
   RequestStop(msg::ProcessTerminated);
 }
 
+// A session whose client has gone may have commands that wait for hours. It is no connection then.
 bool VServerUnix::MayStop() {
-  return stopRequested_ && GetActiveTriggerCount() == 0 && !PendingOutput::KeepsProcessAlive() &&
-         IsLogSent();
+  if (!stopRequested_ || PendingOutput::KeepsProcessAlive()) return false;
+  if (GetActiveTriggerCount() == 0) return IsLogSent();
+  if (session_ && !std::exchange(hasLeft_, true)) GetGlobalData().AddLeaving(getpid());
+  return false;
 }
 
 int VServerUnix::GetLongestWait() const {

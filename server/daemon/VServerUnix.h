@@ -83,6 +83,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
+  bool hasLeft_ = false;  // a session's client; it counts as no connection any more
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // that was written, whatever the configuration says since

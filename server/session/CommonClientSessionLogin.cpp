@@ -34,12 +34,7 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
     case LogonOutcome::Allowed:
-      // Each keeps a process until its commands have run, also when its client has left.
-      if (ActionPlaces::IsCrowded(ActionPlaces::Identify(user_->GetUserName()))) {
-        return {
-            LoginOutcome::AccountRefused,
-            MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName())};
-      }
+      if (!HasRoomForCommands(report)) return {LoginOutcome::AccountRefused, report};
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case LogonOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};
@@ -97,6 +92,12 @@ void CommonClientSession::LogOff() {
 }
 
 // ---- Limits. ----
+
+bool CommonClientSession::HasRoomForCommands(VReportMessageParams& refusal) const {
+  if (!ActionPlaces::IsCrowded(ActionPlaces::Identify(user_->GetUserName()))) return true;
+  refusal = MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName());
+  return false;
+}
 
 bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
   constexpr int64_t kNotSet = -1;

@@ -98,6 +98,7 @@ CountedHost& FindOldest(std::span<CountedHost> hosts) {
 }  // namespace
 
 static constexpr size_t kMostStrangers = 1000;
+static constexpr size_t kMostLeaving = 16384;
 
 struct VGlobalDataCache::Data {
   CountedHost failed[kHostLimit];  // with the time of their first failure
@@ -106,7 +107,7 @@ struct VGlobalDataCache::Data {
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
   Stranger strangers[kMostStrangers];  // the oldest first, and free ones behind the latest
-  pid_t leaving[kMostStrangers];       // 0: the entry is free
+  pid_t leaving[kMostLeaving];         // 0: the entry is free
 };
 
 size_t VGlobalDataCache::GetStrangerLimit() {
@@ -210,9 +211,18 @@ pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
   if (count(found->site) <= count(GetSite(client)) + 1) return 0;
   const pid_t taken = found->pid;
   *std::copy(found + 1, end, found) = Stranger();
-  pid_t* const free = std::ranges::find(data_->leaving, 0);
-  if (free != std::end(data_->leaving)) *free = taken;
+  NoteLeaving(taken);
   return taken;
+}
+
+void VGlobalDataCache::NoteLeaving(pid_t pid) {
+  pid_t* const free = std::ranges::find(data_->leaving, 0);
+  if (free != std::end(data_->leaving)) *free = pid;
+}
+
+void VGlobalDataCache::AddLeaving(pid_t pid) {
+  const Guard guard(memory_);
+  if (guard) NoteLeaving(pid);
 }
 
 size_t VGlobalDataCache::CountLeaving() const {

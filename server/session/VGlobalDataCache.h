@@ -42,7 +42,9 @@ class VGlobalDataCache final : public ITemporaryBans {
   // For a client who finds all places taken: one of the network that has the most strangers is
   // forgotten and returned, if that are more than of his own with him. Else 0.
   pid_t TakeStrangerFor(const IInternetAddress& client);
-  // Those that were returned so and have neither ended nor logged in at the last moment.
+  // A process whose client has gone, and that only has commands of his left to run.
+  void AddLeaving(pid_t pid);
+  // Those that were returned or added so, and have neither ended nor logged in at the last moment.
   size_t CountLeaving() const;
   void RemoveStranger(pid_t pid);
 
@@ -56,6 +58,7 @@ class VGlobalDataCache final : public ITemporaryBans {
  private:
   struct Data;
 
+  void NoteLeaving(pid_t pid);                                  // with the lock held
   uint64_t CountConnections(const VUnicodeString& user) const;  // with the lock held
 
   mutable VSharedMemoryCache memory_;

@@ -103,7 +103,7 @@ void ClientSessionUnix::OnConnected() {
   // The filters of his sub-configuration may have to wait for the client's name.
   GetConnectionService()->HoldRequests();
   VReportMessageParams refusal;
-  if (CountUserConnection(refusal)) return CheckUserFilters();
+  if (HasRoomForCommands(refusal) && CountUserConnection(refusal)) return CheckUserFilters();
   transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, refusal);
 }
 

@@ -2,6 +2,7 @@
 
 import os
 import shlex
+import subprocess
 
 import https
 import tervox
@@ -56,7 +57,7 @@ class TriggerTest(tervox.DaemonTest):
             ConcurrentTriggerActionLimit 2
             RestrictSFTPToHome yes
             HTTPSEnablePUT yes"""
-        self.log_in(options)
+        self.log_in(options + "\nMaximumTotalConnections 1")
         web = self.start(options, https.Daemon)
         other = Account()
 
@@ -71,6 +72,8 @@ class TriggerTest(tervox.DaemonTest):
             upload(self.user, f"web{number}")
         run(shlex.join([*self.ssh, "127.0.0.1", "scp -t ."]), input="C0644 0 ssh\n\0")
         wait_for(lambda: "Queued Upload" in self.daemon.log(), "the queueing")
+        wait_for(lambda: subprocess.call([*self.ssh, "127.0.0.1", "true"]) == 0,
+                 "the place of a client who has left")
         upload(other, "other")
         wait_for(lambda: "other" in started(), "the other user's command")
         self.assertEqual(started(), ["web0", "web1", "other"])
