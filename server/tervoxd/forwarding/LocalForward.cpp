@@ -19,6 +19,8 @@
 
 using SSH2::OpenFailure;
 
+static constexpr uint32_t kPatienceSeconds = 2;
+
 VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
                                              SSH2::IChannelProcessor& channel) {
   const auto forward = MakeObject<LocalForward>(dynamic_cast<IClientSession&>(*session));
@@ -61,6 +63,11 @@ static std::vector<VString> GetAliases(VString asked, const HostnameResolution& 
 static bool IsNumber(const VString& name) {
   in_addr address;
   return inet_aton(name.c_str(), &address) != 0;
+}
+
+static bool HasFamily(const std::vector<AddressPointer>& addresses, int family) {
+  return std::ranges::any_of(
+      addresses, [family](const AddressPointer& each) { return each->GetFamily() == family; });
 }
 
 void LocalForward::LookUpTarget() {
@@ -138,12 +145,22 @@ void LocalForward::LookUpDenials() {
     }
   }
   if (firstDomain != 0) LookUpNames(firstDomain);
+  patience_.Set(kPatienceSeconds, [self = VUnknownPointer<LocalForward>::Retain(this)] {
+    for (const auto& settle : std::exchange(self->unanswered_, {})) settle();
+  });
   EndLookup();
 }
 
+// While its name server is silent, the addresses that it gave lately have to do.
 void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int family) {
-  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), name, position, family](
-                        const IReportMessageParams& status, const HostnameResolution& found) {
+  const auto self = VUnknownPointer<LocalForward>::Retain(this);
+  const auto judge = [self, name, position, family, isOpen = std::make_shared<bool>(true)](
+                         const std::vector<AddressPointer>& found, bool isKnown) {
+    if (std::exchange(*isOpen, false))
+      self->JudgeDeniedHost(name, position, family, found, isKnown);
+  };
+  const auto note = [name, family, judge](const IReportMessageParams& status,
+                                          const HostnameResolution& found) {
     std::vector<AddressPointer> addresses = found.addresses;
     // That there is none is worth knowing, too. Of a short name it says little: the name server of
     // the domain that belongs to it may have failed.
@@ -151,19 +168,26 @@ void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int fa
     const bool isCertain = HasNoName(status) && name.find('.') != VString::npos;
     if (isCertain) addresses = {CreateInternetAddressFromText(none, 0)};
     known_addresses::Add(name, addresses);
-    std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
-    for (const AddressPointer& each : addresses) self->Deny(name, UnmapIPv4(each));
-    // A host that nobody has ever found, because its name server fails, may be any.
-    const bool isKnown =
-        HasNoName(status) || std::ranges::any_of(addresses, [&](const AddressPointer& each) {
-          return each->GetFamily() == family;
-        });
-    if (!isKnown && !known_addresses::IsInHostsFile(name)) self->TakeAwayAll(position);
-    self->EndLookup();
+    judge(addresses, HasNoName(status));
   };
   ++lookups_;
-  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(deny).Get(), nullptr,
+  unanswered_.push_back([name, family, judge] {
+    const std::vector<AddressPointer> known = known_addresses::Find(name);
+    if (HasFamily(known, family)) judge(known, /*isKnown=*/true);
+  });
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(note).Get(), nullptr,
                                                  name.c_str(), 0, IPPROTO_TCP, nullptr, family);
+}
+
+// A host that nobody has ever found, because its name server fails, may be any.
+void LocalForward::JudgeDeniedHost(const VString& name, size_t position, int family,
+                                   std::vector<AddressPointer> addresses, bool isKnown) {
+  std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
+  for (const AddressPointer& each : addresses) Deny(name, UnmapIPv4(each));
+  if (!isKnown && !HasFamily(addresses, family) && !known_addresses::IsInHostsFile(name)) {
+    TakeAwayAll(position);
+  }
+  EndLookup();
 }
 
 void LocalForward::LookUpNames(size_t position) {
@@ -207,6 +231,8 @@ void LocalForward::TakeAwayAll(size_t position, const IInternetAddress* equal) {
 
 void LocalForward::EndLookup() {
   if (--lookups_ != 0) return;
+  patience_.Cancel();
+  unanswered_.clear();
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));

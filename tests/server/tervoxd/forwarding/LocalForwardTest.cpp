@@ -24,10 +24,17 @@ class ForwardingServer final : public FakeServer {
 };
 
 struct LocalForwardTest : testing::Test {
-  LocalForwardTest() { SetServerConfig(std::make_shared<KovelConfig>()); }
-  ~LocalForwardTest() override { SetServerConfig(nullptr); }
+  LocalForwardTest() {
+    SetServerConfig(std::make_shared<KovelConfig>());
+    SetProcessLoop(server.selector.Get(), timers.Get());
+  }
+  ~LocalForwardTest() override {
+    SetProcessLoop(nullptr, nullptr);
+    SetServerConfig(nullptr);
+  }
 
-  // The server's answer to a client who wants to be connected to a port where nobody listens.
+  // The server's answer, within some seconds, to a client who wants to be connected to a port where
+  // nobody listens.
   Lines Open(const char* host) {
     FakeConnection connection;
     const auto channel = MakeObject<TcpChannel>(connection, *MakeObject<LocalForward>(*session));
@@ -37,12 +44,15 @@ struct LocalForwardTest : testing::Test {
           return VUnknownPointer<IUnknown>(VUnknownPointer<IChannelSink>(channel));
         });
     connection.Receive(SSH_MSG_CHANNEL_OPEN, "direct-tcpip", 7, 1000, 32'768, host, 1, "", 0);
+    const TestClock later(VGetSystemTimeAsFileTime() + 5 * kFileTimeSecond);
+    timers->RunDueTimers();
     server.selector->RunOnce(nullptr, 0);
     return connection.TakeSent();
   }
 
   const Lines kFiltered = {"refuse 7 1"}, kNotConnected = {"refuse 7 2"};
   ForwardingServer server;
+  const VUnknownPointer<VTimerQueue> timers = MakeObject<VTimerQueue>();
   const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>();
 };
 
@@ -118,6 +128,21 @@ TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
   EXPECT_EQ(Open("127.0.0.1"), kFiltered);
   EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
   EXPECT_EQ(Open("127.0.0.4"), kFiltered);
+}
+
+TEST_F(LocalForwardTest, NobodyWaitsForASilentNameServerWhoseHostsAreKnown) {
+  const TemporaryFolder folder;
+  int error;
+  ASSERT_TRUE(known_addresses::OpenTable(&error, (folder / "hosts").c_str()));
+  session->portForwardFilters.AddEntry(L"H,deny,host.example,0");
+  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
+  server.resolver.addresses = {
+      {"host.example", "127.0.0.1"}, {"a.example", "127.0.0.1"}, {"b.example", "127.0.0.2"}};
+  server.resolver.names = {{"127.0.0.1", "a.example"}, {"127.0.0.2", "b.example"}};
+  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+  server.resolver.unanswered = "host.example";
+  EXPECT_EQ(Open("127.0.0.1"), kFiltered);
+  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
 }
 
 TEST_F(LocalForwardTest, NobodyNeedsToAnswerForHostsOfTheFile) {
