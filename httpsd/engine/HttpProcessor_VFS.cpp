@@ -2,6 +2,7 @@
 
 #include "httpsd/forms/PostProcessor.h"
 #include "httpsd/message/ErrorResponse.h"
+#include "httpsd/methods/EntityTag.h"
 #include "httpsd/methods/Methods.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/StrangerText.h"
@@ -153,6 +154,7 @@ void HttpProcessor_VFS::InitializeFileSystem(Done done) {
 }
 
 void HttpProcessor_VFS::SetUpRoots(Done done) {
+  SetEntityTagReader(*session_.GetClientSession().GetUser());
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
     status ? ReserveConfigRoot() : ReportRootFailure(status);

@@ -1,5 +1,15 @@
 #include "httpsd/methods/EntityTag.h"
 
+#include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/text/Encoding.h"
+
+static std::string readersMark;
+
+void SetEntityTagReader(const IUser& user) {
+  const auto hash = ComputeShortHash(VUnicodeToUTF8(user.GetDisplayName()));
+  readersMark = '-' + std::to_string(static_cast<uint32_t>(hash[0]));
+}
+
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
   // Some file systems, and most other servers, have whole seconds.
@@ -9,7 +19,7 @@ std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
     return {};
   }
   return '"' + std::to_string(time.seconds) + '.' + std::to_string(time.nanoseconds) + '-' +
-         std::to_string(attributes.size) + '"';
+         std::to_string(attributes.size) + readersMark + '"';
 }
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {

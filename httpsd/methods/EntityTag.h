@@ -2,11 +2,16 @@
 
 #include <string>
 
+#include "server/interfaces/IUser.h"
 #include "ssh/sftp/SftpAttrib.h"
 
 // The name of a file's version, «"1798369757.123456789-5"»: the next one has another time or size.
 // Empty where its time can't tell it from the next one, and for anything but a file.
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes);
+
+// From now on tags are this user's, for another may have another file at the same address, of the
+// same time and size, and use the same browser.
+void SetEntityTagReader(const IUser& user);
 
 // Whether the second in which the file was changed is over, so that its date may do without a tag.
 bool HasSettledDate(const SSH2::SftpAttrib& attributes);
