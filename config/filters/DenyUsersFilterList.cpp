@@ -3,6 +3,7 @@
 #include <pwd.h>
 
 #include "Library/VUtils/text/Encoding.h"
+#include "config/accounts/UserDatabase.h"
 #include "config/filters/FilterMessages.h"
 
 static constexpr bool kHasComments = false;  // a name may hold a '#'
@@ -29,6 +30,9 @@ static bool IsNameAndMore(const VUnicodeString& text) {
 bool DenyUsersFilterList::AddEntry(const VString& line) {
   std::wstring name;
   VUTF8ToWString(line.c_str(), line.length(), name, BadUTF8::KeepAsCharacters);
+  // As the log calls an internal user.
+  const std::wstring domain = UserDatabase::kDomain + std::wstring(L"\\");
+  if (name.starts_with(domain)) name.erase(0, domain.size());
   VUnicodeString shortest(name);  // without remarks
   names_.Add(shortest);
   for (const wchar_t* remark : {L" #", L"\t#"}) {

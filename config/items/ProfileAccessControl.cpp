@@ -92,10 +92,10 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
       (list.isAllow ? allowed : denied) |= right;
     }
   }
-  // To log in and do nothing is no use: whoever allows no more takes it that the rest is allowed.
+  // To log in without a file is no use: whoever allows no more takes it that the rest is allowed.
   // So does he who names a single right, and denies it to some.
   const bool isException = groups.GetCount() == 1 && denied != 0;
-  const bool isUseful = (allowed & ~needed) != 0 && !isException;
+  const bool isUseful = (allowed & usual) != 0 && !isException;
   WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser, report);
   return true;
 }
@@ -114,8 +114,8 @@ ProfileAccessControl::ProfileAccessControl(const wchar_t* name)
     : ProfileAccessLists(name,
                          ForEverybody(access_type::kAll & ~access_type::kRemotePortForwarding,
                                       access_type::kRemotePortForwarding),
-                         {{}, kAccessTypes, msg::AccessTypeUnknown, access_type::kLogin}) {}
+                         {{}, kAccessTypes, msg::AccessTypeUnknown, access_type::kLogin, access_type::kFileTransfers}) {}
 
 ProfileSftpCommandControl::ProfileSftpCommandControl(const wchar_t* name)
     : ProfileAccessLists(name, ForEverybody(sftp_command::kAll, 0),
-                         {{}, kSftpCommands, msg::SftpCommandUnknown}) {}
+                         {{}, kSftpCommands, msg::SftpCommandUnknown, 0, sftp_command::kAll}) {}

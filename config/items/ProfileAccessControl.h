@@ -21,6 +21,7 @@ enum : uint32_t {
   kScp = 0x40,
   kFtps = 0x80,
   kHttps = 0x100,
+  kFileTransfers = kSftp | kScp | kFtps | kHttps,
   kAll = 0x1FF,
 };
 }  // namespace access_type
@@ -45,6 +46,7 @@ struct AccessRightsForm : NotStored {
   std::span<const RightWord> words;
   uint32_t unknownWord;  // the message for any other
   uint32_t needed = 0;   // for all other rights
+  uint32_t usual = 0;    // a list that allows none of these forgets them
 
   bool ParseValue(AccessControlList& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

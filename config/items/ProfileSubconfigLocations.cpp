@@ -17,7 +17,7 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
     part.Trim();
     if (!part.IsEmpty()) parts.Add(part);
   }
-  if (parts.GetCount() < 3) return {};
+  if (parts.GetCount() != 3) return {};
 
   const wchar_t* kind = parts[0].CompareNoCase(L"IP") == 0        ? L"I"
                         : parts[0].CompareNoCase(L"Netmask") == 0 ? L"N"

@@ -35,6 +35,7 @@ class EntryReader {
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
+        if (!out.path.IsEmpty()) return false;  // it lacks the braces between two entries
         out.path = VUnicodeString(value_.substr(1, value_.size() - 2));
         out.path.Trim();
       } else if ((isGroup || word_.CompareNoCase(L"users") == 0) && !isInQuotes_) {

@@ -75,10 +75,11 @@ TEST_F(DenyListsTest, ReadsHostsAndReportsOtherLines) {
 TEST_F(DenyListsTest, ReadsUsersByWholeName) {
   WriteList(
       "\xEF\xBB\xBF"
-      "Bob\r\n carol # banned \n# gone\nj\xC3\xBCrgen\nsmith #2\t# left\nann, eve\nroot left\n");
+      "Bob\r\n carol # banned \n# gone\nj\xC3\xBCrgen\nsmith #2\t# left\nann, eve\nroot left\n"
+      "<internal>\\dave\n");
   EXPECT_TRUE(users_.Load(path_));
   for (const wchar_t* name :
-       {L"bob", L"carol # banned", L"carol", L"J\u00FCrgen", L"smith #2", L"smith"}) {
+       {L"bob", L"carol # banned", L"carol", L"J\u00FCrgen", L"smith #2", L"smith", L"dave"}) {
     EXPECT_FALSE(users_.IsUserAllowed(name)) << VString(name);
   }
   for (const wchar_t* name : {L"", L"gone", L"ann"}) {

@@ -79,6 +79,12 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "The entry 'IP 10.1.2.3' on line 1 : 'FILE' must stand in braces of its own\n"},
       {"HTTPSListenAddresses { {address 1.2.3.4} address 1.2.3.5 }",
        "The entry 'address 1.2.3.5' on line 1 : 'FILE' must stand in braces of its own\n"},
+      {"SubconfigurationNetworkMap {{IP 10.1.2.3, /p, IP 10.1.2.4, /q}}",
+       "AT The following location subconfiguration was invalid: 'IP 10.1.2.3, /p, IP 10.1.2.4, "
+       "/q'\n"},
+      {"SubconfigurationUserMap {{users{ann} path\"/p\" users{bob} path\"/q\"}}",
+       "AT The '{users{ann} path\"/p\" users{bob} path\"/q\"}' user subconfiguration was "
+       "invalid\n"},
       {"SubconfigurationUserMap {{users{ann}}}",
        "AT The '{users{ann}}' user subconfiguration was invalid\n"},
       {"SubconfigurationUserMap {{users{ann} path\"/p}}",
@@ -134,6 +140,10 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
         "is "
         "refused\n"}},
+      {"AccessControl { login{AllowUsers{*}} shell{AllowGroups{root}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: sftp, scp, "
+        "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
+        "is refused\n"}},
       {"AccessControl { login{AllowGroups{root}} }",
        {"1 The access list on line 1 : 'FILE' gives nobody these rights: shell, sftp, scp, "
         "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
