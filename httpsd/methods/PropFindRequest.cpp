@@ -36,6 +36,10 @@ const Property kProperties[] = {
     {"getcontenttype",
      [](const Resource& of) {
        return std::string(IsDirectory(of.attributes) ? "" : GetMimeTypeForPath(of.path));
+     },
+     // A file manager would believe it, rather than look at the name itself.
+     [](const Resource& of) {
+       return IsDirectory(of.attributes) || GetMimeTypeForPath(of.path) != kUnknownMimeType;
      }},
     {"getetag", [](const Resource& of) { return of.entityTag; },
      [](const Resource& of) { return !of.entityTag.empty(); }},

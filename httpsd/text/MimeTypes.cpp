@@ -15,5 +15,5 @@ std::string_view GetMimeTypeForPath(std::string_view path) {
   for (const auto& known : kTypes) {
     if (Str::EqualsNoCase(extension, known.extension)) return known.type;
   }
-  return "application/octet-stream";
+  return kUnknownMimeType;
 }

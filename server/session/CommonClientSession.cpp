@@ -55,9 +55,11 @@ void CommonClientSession::ProbeClient(bool on) {
     probedSince_ = now;
     return ProbePeer(*connection_);
   }
-  const bool isDead = now - *probedSince_ >= kLongestSilence * kFileTimeSecond &&
-                      GetMsUnacknowledged(*connection_) >= kLongestSilence * 1000;
-  if (!isDead) return;
+  if (now - *probedSince_ >= kLongestSilence * kFileTimeSecond) EndIfSilent(kLongestSilence);
+}
+
+void CommonClientSession::EndIfSilent(uint32_t seconds) {
+  if (!connection_ || GetMsUnacknowledged(*connection_) < seconds * 1000) return;
   Log(topic::kConnection, msg::ClientSilent);
   connection_->Shutdown(SHUT_RDWR);
 }

@@ -136,6 +136,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void CancelAuthenticationTimer() { authenticationTimer_.Cancel(); }
   void StartIdleTimer() { SetIdleTimer(GetIdleLimit().seconds); }
   void CancelIdleTimer() { idleTimer_.Cancel(); }
+  // Ends the connection when the client has acknowledged nothing of what was sent for so long.
+  void EndIfSilent(uint32_t seconds);
   int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
 
   // LogForSession for this session.

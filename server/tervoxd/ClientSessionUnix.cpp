@@ -153,10 +153,13 @@ bool ClientSessionUnix::CanPeerRekey() const {
 }
 
 void ClientSessionUnix::StartKeepAliveTimer() {
-  keepAliveTimer_.Set(static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout),
-                      [self = VUnknownPointer<ClientSessionUnix>::Retain(this)] {
+  constexpr uint32_t kMostUnanswered = 3;
+  const auto interval = static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout);
+  keepAliveTimer_.Set(interval,
+                      [self = VUnknownPointer<ClientSessionUnix>::Retain(this), interval] {
                         self->StartKeepAliveTimer();
                         self->transport_->SendIgnore(1);
+                        self->EndIfSilent(kMostUnanswered * interval);
                       });
 }
 

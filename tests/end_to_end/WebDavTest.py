@@ -391,6 +391,9 @@ class PropertiesTest(webdav.WebDavTest):
                  {"200": ["{DAV:}displayname", "{DAV:}getetag"], "404": ["{DAV:}creationdate"]}),
                 ("<x:quota-used-bytes/>", {"404": ["{DAV:}quota-used-bytes"]}), ("", {"200": []})]:
             self.assertEqual(statuses(ask(207, f"<x:prop>{content}</x:prop>")), expected)
+        # Only a type that is known keeps file managers from looking at the name.
+        self.shell("touch a.pdf")
+        self.assertNotIn(b"getcontenttype", self.expect(207, "PROPFIND", "/a.pdf").body)
         for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>",
                         "<x:prop><x:getetag>1</x:getetag></x:prop>"):
             ask(400, content)

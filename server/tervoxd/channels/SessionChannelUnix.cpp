@@ -1,10 +1,13 @@
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 
+#include <signal.h>
+
 #include <algorithm>
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "Library/VUtils/text/Wildcard.h"
+#include "server/interfaces/RunAs.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
@@ -24,6 +27,7 @@ const SessionChannelUnix::Request SessionChannelUnix::kRequests[] = {
     {"shell", &SessionChannelUnix::AnswerShell},
     {"exec", &SessionChannelUnix::AnswerCommand},
     {"subsystem", &SessionChannelUnix::AnswerSubsystem},
+    {"signal", &SessionChannelUnix::AnswerSignal},
 };
 
 VUnknownPointer<IUnknown> CreateSessionChannel(SSH2::ITransportSink* session,
@@ -234,6 +238,24 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 }
 
 // ---- What runs. ----
+
+// Clients' libraries end their commands so. To the command of a key the user has no say in that.
+void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
+  static constexpr struct {
+    std::string_view name;
+    int number;
+  } kSignals[] = {{"ABRT", SIGABRT}, {"ALRM", SIGALRM}, {"HUP", SIGHUP},
+                  {"INT", SIGINT},   {"KILL", SIGKILL}, {"QUIT", SIGQUIT},
+                  {"TERM", SIGTERM}, {"USR1", SIGUSR1}, {"USR2", SIGUSR2}};
+  VString name;
+  request.GetString(name);
+  const auto* const found = std::ranges::find_if(
+      kSignals, [&](const auto& known) { return known.name == std::string_view(name); });
+  if (found == std::end(kSignals) || !isRunning_ || GetKeyAttribute(L"X-Command")) return;
+  RunAsUser(*session_->GetUser(), [&] {
+    if (kill(-program_, found->number) == 0) reply.Succeed();
+  });
+}
 
 // Of the key that the user has logged in with.
 std::optional<VString> SessionChannelUnix::GetKeyAttribute(const wchar_t* name) const {

@@ -67,6 +67,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void AnswerShell(SSHPacket& request, RequestReply& reply);
   void AnswerCommand(SSHPacket& request, RequestReply& reply);
   void AnswerSubsystem(SSHPacket& request, RequestReply& reply);
+  void AnswerSignal(SSHPacket& request, RequestReply& reply);
 
   // False when the client has set more than a channel may hold.
   bool SetVariable(const VString& name, const VString& value);

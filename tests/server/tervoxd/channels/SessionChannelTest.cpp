@@ -226,6 +226,17 @@ TEST_F(SessionChannel, TellsTheEndOfTheOutputAtOnceAndTheExitInAnyCase) {
   }
 }
 
+TEST_F(SessionChannel, SignalsReachAllOfTheProgram) {
+  Open();
+  Request("signal", "TERM");
+  Request("exec", "sleep 100 | cat");
+  Request("signal", "SOME");
+  Request("signal", "TERM");
+  const Lines lines = RunUntil("close");
+  EXPECT_EQ(std::ranges::count(lines, "failure 7"), 2);
+  EXPECT_EQ(std::ranges::count(lines, "request 7 exit-signal no"), 1);
+}
+
 TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
   RegisterExecCommand("scp", [](auto&&...) { return VUnknownPointer<IUnknown>(); });
   const std::pair<const char*, const char*> cases[] = {
