@@ -21,8 +21,16 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
+      user_(files.session_.GetUser()),
+      umask_(user_->GetUmask().value_or(077)),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
+      claim_{.user = VString(user_->GetUserName())} {
+  user_->SetUmask(0);
+}
+
+VirtualFileSystem::TreeCopy::~TreeCopy() {
+  user_->SetUmask(umask_);
+}
 
 // ---- Directories. ----
 
@@ -37,13 +45,14 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
 }
 
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
+                                                  const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
-  Status status = files_.CheckNewDirectory(GetPlaceIn(target_));
-  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
+  Status status = files_.CheckNewDirectory(place);
+  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777 & ~umask_) == 0);
   if (status && options_.replaces) {
-    created_.push_back(GetPlaceIn(target_));
+    created_.push_back(place);
   } else {
-    FireTrigger(TriggerEvent::FolderCreate, status, GetPlaceIn(target_));
+    FireTrigger(TriggerEvent::FolderCreate, status, place);
   }
   if (!status) return status;
 
@@ -54,7 +63,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
 }
 
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
-  const Status status = MakeDirectory(folder, name, made_);
+  const Status status = MakeDirectory(folder, name, target_, made_);
   if (!status) return status;
   copies_.Enter(folder);
   return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
@@ -82,12 +91,13 @@ static bool HasChanged(int folder, struct stat& status) {
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
 // listed again, for what has no copy yet.
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat opened,
-                                                int target) {
+                                                const RealPath& from, int target,
+                                                const RealPath& to) {
   constexpr int kMostLists = 10;
   const int folder = source.GetDescriptor();
   const bool mayCopyFiles =
-      files_.HasRights(GetPlace(), root_right::kReadFile) &&
-      files_.HasRights(GetPlaceIn(target_), root_right::kCreateFile | root_right::kWriteFile);
+      files_.HasRights(from, root_right::kReadFile) &&
+      files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
   const auto copy = [&](const char* name, mode_t type) {
     if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
     if (type != S_IFREG) return LeaveOut();
@@ -128,17 +138,18 @@ Status VirtualFileSystem::TreeCopy::LeaveOut() {
 }
 
 Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* name, int target) {
-  if (!files_.HasRights(GetPlace(), root_right::kListDirectory)) return Status(EACCES);
+  const RealPath from = GetPlace(), to = GetPlaceIn(target_);
+  if (!files_.HasRights(from, root_right::kListDirectory)) return Status(EACCES);
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
   if (IsSameFile(opened, copy_)) return {};
   std::optional<OpenFolder> made;
-  const Status status = MakeDirectory(target, name, made);
-  return status ? CopyMembers(source, opened, made->GetDescriptor()) : status;
+  const Status status = MakeDirectory(target, name, to, made);
+  return status ? CopyMembers(source, opened, from, made->GetDescriptor(), to) : status;
 }
 
-// Some file systems give all files to one user. There a copy has the mode and time that it gets.
+// Some file systems give all files to one user. There a copy has the time that it gets.
 static bool IsSetIfOurs(int result) {
   return result == 0 || VGetLastError() == EPERM;
 }
@@ -163,7 +174,6 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   return Status::FromSystemResult(
       CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, &files_.session_) &&
-      IsSetIfOurs(fchmod(copy.GetDescriptor(), mode)) &&
       (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
 }
 

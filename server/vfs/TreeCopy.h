@@ -12,13 +12,14 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
   TreeCopy(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
            const CopyOptions& options);
+  ~TreeCopy();
 
   // Makes its top, as `name` in the folder where `to` leads.
   Status Make(int folder, const char* name);
   // Then copies what the source holds. Its members fail one by one. But all ends when somebody
   // moves a folder of the copy away: other rules may hold where it has gone.
   Status Fill(OpenFolder& source, const struct stat& opened) {
-    return CopyMembers(source, opened, made_->GetDescriptor());
+    return CopyMembers(source, opened, top_, made_->GetDescriptor(), target_);
   }
   const Status& GetFirstFailure() const { return firstFailure_; }
   // When Make has made it, by the clock of its file system.
@@ -29,10 +30,12 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   void Discard(int folder, const char* name);
 
  private:
-  Status MakeDirectory(int folder, const char* name, std::optional<OpenFolder>& made);
+  Status MakeDirectory(int folder, const char* name, const RealPath& place,
+                       std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
   // `opened` tells how the source was before it was listed.
-  Status CopyMembers(OpenFolder& source, struct stat opened, int target);
+  Status CopyMembers(OpenFolder& source, struct stat opened, const RealPath& from, int target,
+                     const RealPath& to);
   Status GoOnAfter(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
@@ -43,6 +46,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const CopyOptions& options_;
   const bool hasNameRules_;
   const uid_t owner_;
+  const UserPointer user_;
+  const mode_t umask_;  // isn't in force meanwhile: files keep their modes
   const bool keepsTimes_;
   const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
