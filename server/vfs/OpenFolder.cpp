@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <string_view>
 
 #include "Library/VUtils/messages/LastError.h"
@@ -19,6 +20,7 @@ bool OpenFolder::Read() {
   constexpr size_t kSize = 32 << 10;
   if (!entries_) entries_ = std::make_unique_for_overwrite<char[]>(kSize);
   const auto size = Retry([&] { return getdents64(descriptor_, entries_.get(), kSize); });
+  if (size == -1 && VGetLastError() == ENOENT) VSetLastError(0);  // somebody has removed it
   size_ = size > 0 ? static_cast<size_t>(size) : 0;
   next_ = 0;
   return size > 0;

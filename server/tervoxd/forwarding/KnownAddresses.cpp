@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -52,16 +55,17 @@ void known_addresses::Add(const VString& host, const std::vector<AddressPointer>
   });
 }
 
+// Not by gethostent(3), which knows nothing of IPv6.
 bool known_addresses::IsInHostsFile(const VString& host) {
-  const auto isIt = [&](const char* name) { return strcasecmp(name, host.c_str()) == 0; };
-  bool isFound = false;
-  sethostent(/*stayopen=*/0);
-  while (const hostent* const entry = isFound ? nullptr : gethostent()) {
-    isFound = isIt(entry->h_name);
-    for (char** alias = entry->h_aliases; *alias; ++alias) isFound |= isIt(*alias);
+  std::ifstream file(_PATH_HOSTS);
+  for (std::string line; std::getline(file, line);) {
+    std::istringstream words(line.substr(0, line.find('#')));
+    std::string word;
+    for (words >> word; words >> word;) {
+      if (strcasecmp(word.c_str(), host.c_str()) == 0) return true;
+    }
   }
-  endhostent();
-  return isFound;
+  return false;
 }
 
 std::vector<AddressPointer> known_addresses::Find(const VString& host) {

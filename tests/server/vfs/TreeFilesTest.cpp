@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <sys/wait.h>
 
+#include "Library/VUtils/messages/LastError.h"
+#include "server/vfs/OpenFolder.h"
 #include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/RootsFixture.h"
 
@@ -247,6 +249,15 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     EXPECT_NE(files, test.atEnd);
     EXPECT_LE(std::abs(files - std::stoi(ReadTestFile(folder / "left"))), 1);  // one was on its way
   }
+}
+
+TEST_F(TreeFilesTest, AFolderThatIsRemovedMeanwhileIsEmpty) {
+  const std::string path = folder / "docs/removed";
+  fs::create_directory(path);
+  OpenFolder opened(open(path.c_str(), O_RDONLY));
+  fs::remove(path);
+  EXPECT_EQ(opened.Next(), nullptr);
+  EXPECT_EQ(VGetLastError(), 0);
 }
 
 TEST_F(TreeFilesTest, ACopyHasMembersThatGetAnotherNameMeanwhile) {
