@@ -63,7 +63,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
   // file how many names it has.
   mustKeepName_ = turn_ && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
-  if (turn_) place_ = FindPresentPath(file_);
+  if (status && turn_) place_ = FindPresentPath(file_);
   if (status && request.isTry) {
     try_ = {path, links, {}};
     NoteWritten();
