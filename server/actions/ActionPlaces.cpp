@@ -18,6 +18,7 @@ struct Place {
   bool isUsed, isWaiting;
   pid_t process;
   uint64_t number;  // the smaller, the longer it has waited
+  uint64_t waitingSize;
   ActionPlaces::Owner owner;
 
   bool IsUsed() {
@@ -58,6 +59,7 @@ Place* Table::Add(const ActionPlaces::Owner& owner) {
   place->isUsed = place->isWaiting = true;
   place->process = getpid();
   place->number = ++lastNumber;
+  place->waitingSize = 0;
   place->owner = owner;
   return place;
 }
@@ -100,6 +102,28 @@ bool ActionPlaces::IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting) {
     });
   });
   return waiting >= mostWaiting;
+}
+
+void ActionPlaces::SetWaitingSize(const Owner& owner, uint64_t size) {
+  const pid_t self = getpid();
+  actions.With([&](Table& table) {
+    for (Place& place : table.GetUsed()) {
+      if (place.owner == owner && place.isWaiting && place.process == self && place.IsUsed()) {
+        place.waitingSize = size;
+      }
+    }
+  });
+}
+
+bool ActionPlaces::IsFull(const Owner& owner) {
+  constexpr uint64_t kMost = 128 << 20;  // some 300,000 uploads
+  uint64_t size = 0;
+  actions.With([&](Table& table) {
+    for (Place& place : table.GetUsed()) {
+      if (place.owner == owner && place.isWaiting && place.IsUsed()) size += place.waitingSize;
+    }
+  });
+  return size >= kMost;
 }
 
 pid_t ActionPlaces::GiveBack(const Owner& owner) {

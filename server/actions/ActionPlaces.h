@@ -14,7 +14,7 @@ class ActionPlaces {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then nothing is
   // limited.
-  static bool OpenTable(int* error, const char* path = "/run/tervox-actions");
+  static bool OpenTable(int* error, const char* path = "/run/tervox-actions.2");
 
   using Owner = std::array<uint64_t, 2>;
   static Owner Identify(const VUnicodeString& user);
@@ -24,6 +24,10 @@ class ActionPlaces {
   static bool Take(const Owner& owner, size_t limit);
   // Whether so many processes wait for one that no further should come.
   static bool IsCrowded(const Owner& owner, std::ptrdiff_t mostWaiting = 256);
+  // How much memory this process needs for what waits there, and whether it is too much in all
+  // processes together: a client could fill the machine's.
+  static void SetWaitingSize(const Owner& owner, uint64_t size);
+  static bool IsFull(const Owner& owner);
   // Gives back one of this process's places, if it has any. Returns the process that is to be told
   // of it, or 0.
   static pid_t GiveBack(const Owner& owner);

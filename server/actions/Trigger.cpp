@@ -6,6 +6,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "server/actions/ActionMessages.h"
 #include "server/actions/StartTriggerCommand.h"
 #include "server/interfaces/RunAs.h"
@@ -35,26 +36,90 @@ Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queu
                  const VLogEvent& record, const TriggerSubstitutions& substitutions)
     : event_(event),
       queue_(VUnknownPointer<ITriggerSink>::Retain(&queue)),
-      record_(record),
-      owner_(FindOwner(event, record)) {
+      owner_(FindOwner(event, record)),
+      work_(std::make_unique<Work>(Work{record, {}})) {
   for (const TriggerActionInfo& action : info.actions) {
     const auto* command = std::get_if<ActionInfoCommand>(&action.action);
-    actions_.push_back({command ? substitutions.SubstituteCommandLine(command->command)
-                                : TriggerCommandLine{action.GetDisplayText(), {}},
-                        action.wait});
+    work_->actions.push_back({command ? substitutions.SubstituteCommandLine(command->command)
+                                      : TriggerCommandLine{action.GetDisplayText(), {}},
+                              action.wait});
   }
 }
 
 void Trigger::RunNextActions() {
-  while (next_ < actions_.size()) {
-    Action& action = actions_[next_];
-    if (!queue_->AdmitAction(*this)) {
-      return Log(topic::kDebug, msg::TriggerCommandQueued, action.command.text.c_str());
-    }
-    ++next_;
+  if (!work_) TakeUp();
+  while (next_ < work_->actions.size()) {
+    if (!queue_->AdmitAction(*this)) return;
+    Action& action = work_->actions[next_++];
     if (Start(action) && action.wait) return;
   }
 }
+
+// ---- Waiting. ----
+
+void Trigger::Wait() {
+  Log(topic::kDebug, msg::TriggerCommandQueued, work_->actions[next_].command.text.c_str());
+  const bool isRunning = ended_ < next_;
+  if (!isRunning) PutAway();
+}
+
+static VUnicodeString WriteAddress(const IInternetAddress* address) {
+  return address ? address->ToString(/*withPort=*/true) : VUnicodeString();
+}
+
+static AddressPointer ReadAddress(const VUnicodeString& text) {
+  return text.IsEmpty() ? AddressPointer() : ParseInternetAddress(text.c_str());
+}
+
+void Trigger::PutAway() {
+  const VLogEvent& record = work_->record;
+  const VUnicodeString& path = record.GetUriStem();
+  waiting_.AddText(path);
+  waiting_.AddText(record.GetUserName());
+  waiting_.AddText(WriteAddress(record.GetClientAddress()));
+  waiting_.AddText(WriteAddress(record.GetServerAddress()));
+  waiting_.Add(record.GetSessionId());
+  waiting_.Add(static_cast<uint32_t>(record.GetTopic()));
+  waiting_.Add(record.GetBytesReceived());
+  waiting_.Add(record.GetBytesSent());
+  waiting_.Add(work_->actions.size());
+  for (const Action& action : work_->actions) {
+    waiting_.Add(action.wait);
+    waiting_.AddText(action.command.text, path);
+    waiting_.Add(action.command.arguments.GetCount());
+    for (const VUnicodeString& argument : action.command.arguments) {
+      waiting_.AddText(argument, path);
+    }
+  }
+  waiting_.Shrink();
+  work_.reset();
+}
+
+void Trigger::TakeUp() {
+  work_ = std::make_unique<Work>();
+  VLogEvent& record = work_->record;
+  CompactRecord::Reader reader(waiting_);
+  const VUnicodeString path = reader.TakeText();
+  record.SetUriStem(path.c_str());
+  record.SetUserName(reader.TakeText().c_str());
+  record.SetClientAddress(ReadAddress(reader.TakeText()).Get());
+  record.SetServerAddress(ReadAddress(reader.TakeText()).Get());
+  record.SetSessionId(static_cast<uint32_t>(reader.Take()));
+  record.SetTopic(static_cast<int32_t>(reader.Take()));
+  record.SetBytesReceived(reader.Take());
+  record.SetBytesSent(reader.Take());
+  work_->actions.resize(reader.Take());
+  for (Action& action : work_->actions) {
+    action.wait = reader.Take();
+    action.command.text = reader.TakeText(path);
+    for (uint64_t count = reader.Take(); count > 0; --count) {
+      action.command.arguments.Add(reader.TakeText(path));
+    }
+  }
+  waiting_ = {};
+}
+
+// ---- Running. ----
 
 // False: it has ended already.
 bool Trigger::Start(Action& action) {
@@ -64,7 +129,8 @@ bool Trigger::Start(Action& action) {
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
-    Log(record_.GetTopic(), msg::TriggerCommandFailed, command, error.GetSingleLineTextTrimmed());
+    Log(work_->record.GetTopic(), msg::TriggerCommandFailed, command,
+        error.GetSingleLineTextTrimmed());
     OnActionEnded();
     return false;
   }
@@ -74,16 +140,15 @@ bool Trigger::Start(Action& action) {
 }
 
 void Trigger::OnChildExit(pid_t pid, int status) {
-  Action& action = *std::find_if(actions_.begin(), actions_.end(),
-                                 [pid](const Action& running) { return running.pid == pid; });
+  Action& action = *std::ranges::find(work_->actions, pid, &Action::pid);
   action.pid = 0;  // which another one may get
 
   VReportMessageParams message(status == 0 ? msg::TriggerProcessSucceeded
                                            : msg::TriggerProcessFailed);
   message.AddInsert(action.command.text);
   message.AddFormattedInsert(L"%1!05d!", pid);
-  Log(record_.GetTopic(), msg::TriggerCommandCompleted, action.command.text.c_str());
-  Log(record_.GetTopic(), msg::TriggerInformation, message.GetSingleLineTextTrimmed());
+  Log(work_->record.GetTopic(), msg::TriggerCommandCompleted, action.command.text.c_str());
+  Log(work_->record.GetTopic(), msg::TriggerInformation, message.GetSingleLineTextTrimmed());
   if (status != 0) {
     ReportMessage(topic::kWarning, message);
   } else if (GetServerConfig()->LogTopicDebugLevel >= kSuccessDebugLevel) {
@@ -96,17 +161,17 @@ void Trigger::OnChildExit(pid_t pid, int status) {
 
 void Trigger::OnActionEnded() {
   queue_->OnActionFinished(*this);
-  if (++ended_ == actions_.size()) queue_->OnTriggerFinished(*this);
+  if (++ended_ == work_->actions.size()) queue_->OnTriggerFinished(*this);
 }
 
 void Trigger::Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error) const {
   VReportMessageParams message(id);
-  message.AddFormattedInsert(L"%1!05d!", record_.GetSessionId());
+  message.AddFormattedInsert(L"%1!05d!", work_->record.GetSessionId());
   message.AddInsert(TriggerEventName(event_));
   message.AddInsert(text);
   if (error) message.AddInsert(error);
 
-  VLogEvent event = record_;
+  VLogEvent event = work_->record;
   event.SetTime(VGetSystemTimeAsFileTime());
   event.SetTopic(topic);
   event.SetReportMessage(message);

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "config/triggers/TriggerGroupMap.h"
 #include "server/actions/ActionPlaces.h"
+#include "server/actions/CompactRecord.h"
 #include "server/actions/ITriggerSink.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/ITervox.h"
@@ -27,6 +29,9 @@ class Trigger final : public VUnknown<IChildNotify> {
 
   // Called by the queue when a slot is free. The caller holds a reference.
   void RunNextActions();
+  // Called by the queue that keeps it waiting until then.
+  void Wait();
+  size_t GetWaitingSize() const { return sizeof *this + waiting_.GetSize(); }
 
   void OnChildExit(pid_t pid, int status) override;
 
@@ -40,15 +45,23 @@ class Trigger final : public VUnknown<IChildNotify> {
   Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue, const VLogEvent& record,
           const TriggerSubstitutions& substitutions);
 
+  // What it runs with. While it waits, `waiting_` holds the same.
+  struct Work {
+    VLogEvent record;
+    std::vector<Action> actions;
+  };
+  void PutAway();
+  void TakeUp();
+
   bool Start(Action& action);
   void OnActionEnded();
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 
   const TriggerEvent event_;
   const VUnknownPointer<ITriggerSink> queue_;
-  const VLogEvent record_;
   const ActionPlaces::Owner owner_;
   VUnicodeString rootAlias_;
-  std::vector<Action> actions_;
+  std::unique_ptr<Work> work_;
+  CompactRecord waiting_;
   size_t next_ = 0, ended_ = 0;
 };

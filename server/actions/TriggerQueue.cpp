@@ -14,7 +14,11 @@
 
 // All of this process, whatever queue they came by.
 static size_t activeTriggers = 0;
-static std::map<ActionPlaces::Owner, std::deque<VUnknownPointer<Trigger>>> waitingTriggers;
+struct WaitingTriggers {
+  std::deque<VUnknownPointer<Trigger>> triggers;
+  size_t size = 0;  // in memory
+};
+static std::map<ActionPlaces::Owner, WaitingTriggers> waitingTriggers;
 static bool hasPlaceForFirst = false;  // of them, which is about to go on
 
 size_t GetActiveTriggerCount() {
@@ -52,10 +56,14 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
   if (std::exchange(hasPlaceForFirst, false)) return true;
   const ActionPlaces::Owner& owner = trigger.GetOwner();
   const auto found = waitingTriggers.find(owner);
-  const bool isFirst = found == waitingTriggers.end() || found->second.empty();
+  const bool isFirst = found == waitingTriggers.end() || found->second.triggers.empty();
   if (isFirst && TakePlace(owner)) return true;
   if (waitingTriggers.empty()) LookAgainLater();
-  waitingTriggers[owner].push_back(VUnknownPointer<Trigger>::Retain(&trigger));
+  WaitingTriggers& waiting = waitingTriggers[owner];
+  waiting.triggers.push_back(VUnknownPointer<Trigger>::Retain(&trigger));
+  trigger.Wait();
+  waiting.size += trigger.GetWaitingSize();
+  ActionPlaces::SetWaitingSize(owner, waiting.size);
   return false;
 }
 
@@ -69,14 +77,23 @@ void TriggerQueue::OnActionFinished(Trigger& trigger) {
 }
 
 void ResumeWaitingTriggers() {
-  for (auto& [owner, triggers] : waitingTriggers) {
+  for (auto& [owner, waiting] : waitingTriggers) {
+    auto& triggers = waiting.triggers;
     while (!triggers.empty() && TakePlace(owner)) {
       const VUnknownPointer<Trigger> trigger = std::move(triggers.front());
       triggers.pop_front();
+      waiting.size -= trigger->GetWaitingSize();
       hasPlaceForFirst = true;
       trigger->RunNextActions();
     }
+    ActionPlaces::SetWaitingSize(owner, waiting.size);
   }
-  std::erase_if(waitingTriggers, [](const auto& entry) { return entry.second.empty(); });
+  std::erase_if(waitingTriggers, [](const auto& entry) { return entry.second.triggers.empty(); });
   if (!waitingTriggers.empty()) LookAgainLater();
+}
+
+bool DoTooManyTriggersWait(const VUnicodeString& user) {
+  if (waitingTriggers.empty()) return false;
+  const ActionPlaces::Owner owner = ActionPlaces::Identify(user);
+  return waitingTriggers.contains(owner) && ActionPlaces::IsFull(owner);
 }

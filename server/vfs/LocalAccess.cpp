@@ -189,6 +189,17 @@ VString HeldName::GetPath() const {
                         : VCombinePath(FromSystemPath(folder), FromSystemPath(GetBareName()));
 }
 
+VString FindPresentPath(const VFile& file) {
+  const std::string path = ReadDescriptorPath(file.GetDescriptor());
+  if (!path.starts_with('/')) return {};
+  // The system adds this to the name of a deleted file. A client may do so, too.
+  struct stat opened, found;
+  const bool isDeleted = path.ends_with(" (deleted)") &&
+                         (!file.GetStatus(&opened) || lstat(path.c_str(), &found) != 0 ||
+                          opened.st_dev != found.st_dev || opened.st_ino != found.st_ino);
+  return isDeleted ? VString() : FromSystemPath(path);
+}
+
 bool IsRegularFile(const VFile& file) {
   struct stat status;
   if (!file.GetStatus(&status)) return false;

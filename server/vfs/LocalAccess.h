@@ -71,6 +71,10 @@ class HeldName {
   std::string name_;
 };
 
+// The path that an open file has by now. Empty when it has been deleted under the name by which it
+// was opened, though it may have others.
+VString FindPresentPath(const VFile& file);
+
 // Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with
 // EISDIR or EINVAL.
 bool IsRegularFile(const VFile& file);

@@ -63,6 +63,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
   // file how many names it has.
   mustKeepName_ = turn_ && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
+  if (status && turn_) place_ = FindPresentPath(file_);
   if (status && request.isTry) {
     try_ = {path, links, {}};
     NoteWritten();
@@ -254,6 +255,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   // An upload of which nothing has come leaves the file as it was.
   const Status cut = reason != 0 && end_ == 0 ? Status() : CutOffRest();
   const bool isGone = mustKeepName_ && !HasName();
+  if (turn_ && transfer_.IsUpload()) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
   if (status && isGone) status = Status(msg::UploadedFileGone);
@@ -271,6 +273,14 @@ Status LocalFileHandle::Close(uint32_t reason) {
 bool LocalFileHandle::HasName() const {
   struct stat found;
   return file_.GetStatus(&found) && found.st_nlink > 0;
+}
+
+// Clients give a file another name while they send it, and a trigger is to find it. Where it left
+// the client's roots, it is no business of his triggers.
+void LocalFileHandle::TakePresentName() {
+  const VString place = FindPresentPath(file_);
+  VString shown = place;
+  if (!place.IsEmpty() && place != place_ && owner_->RealToClientPath(shown)) SetRealPath(place);
 }
 
 void LocalFileHandle::NoteWritten() {

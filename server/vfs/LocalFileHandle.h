@@ -36,6 +36,7 @@ class LocalFileHandle : public IFileHandle {
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
+  void TakePresentName();
   void NoteWritten();
   void DeleteTry();
 
@@ -43,6 +44,7 @@ class LocalFileHandle : public IFileHandle {
   bool appends_ = false;         // wherever the client writes
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
+  VString place_;              // of an upload's file, when it was opened
   bool mustKeepName_ = false;  // or the upload has failed
   struct Try {
     VString path;

@@ -317,6 +317,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // are told by whoever answers the client.
   VString DescribePlace(const RealPath& at) const;
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
+  // Fails while too many commands of the user's triggers wait to run: what would cause further ones
+  // is refused rather than done without them.
+  Status CheckWaitingCommands() const;
   void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                     const RealPath* from = nullptr);
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,

@@ -1,5 +1,6 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/actions/Trigger.h"
+#include "server/actions/TriggerQueue.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/SystemPath.h"
@@ -73,6 +74,12 @@ static uint32_t GetChangeMessage(TriggerEvent event) {
   }
 }
 
+Status VirtualFileSystem::CheckWaitingCommands() const {
+  const UserPointer user = session_.GetUser();
+  const bool isFull = user && DoTooManyTriggersWait(user->GetUserName());
+  return Status(isFull ? msg::TooManyCommandsWait : 0);
+}
+
 void VirtualFileSystem::ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                                      const RealPath* from) {
   if (status) from ? LogChange(msg::Renamed, *from, &at) : LogChange(GetChangeMessage(event), at);
@@ -83,7 +90,7 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
                                              const RealPath& at, const RealPath* from) {
   const bool isFired =
       IsFolderEvent(event) || status.Succeeded() || session_.GetConfig()->FireFileTriggersOnError;
-  if (!isFired) return;
+  if (!isFired || (!status && !CheckWaitingCommands())) return;
   TriggerSubstitutions substitutions;
   RunFileEventTriggers({.event = event,
                         .path = at.path,
@@ -94,6 +101,7 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
 }
 
 void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint32_t error) {
+  if (!CheckWaitingCommands()) return;
   RealPath at;
   const int lastError = VGetLastError();
   const bool isFound = VirtualToRealPath(path, at).Succeeded();

@@ -113,10 +113,15 @@ class GuideTest(guide.RecipesTest):
         ann.sftp("rename /home/ann/$(id) /home/ann/final")
         self.assertEqual(self.wait_for_uploads(5)[-1], "ann sent /home/ann/final, SHA-256 " +
                          hashlib.sha256(b"https").hexdigest())
+        # All is there, and the line breaks before the end.
+        write("sent", "whole")
+        ann.curl(ann.url("https", "/home/ann/cut"), "-T", "sent", "-H", "Content-Length: 6", "-m1")
+        self.assertEqual(self.wait_for_uploads(6)[-1], "ann sent /home/ann/cut, SHA-256 " +
+                         hashlib.sha256(b"whole").hexdigest())
         # What he may put in the file's place until the script looks.
         os.symlink("/etc/shadow", "/home/ann/link")
         run("! on-upload ann /home/ann/link 2>&1")
-        self.assertEqual(len(self.wait_for_uploads(5)), 5)
+        self.assertEqual(len(self.wait_for_uploads(6)), 6)
 
     @staticmethod
     def wait_for_uploads(count):

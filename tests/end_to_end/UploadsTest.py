@@ -214,6 +214,19 @@ class UploadsTest(ftps.FtpsTest):
         os.unlink(self.home + "/temporary")
         self.assertTrue(upload.finish())
 
+    def test_script_finds_a_file_that_was_renamed_meanwhile(self):
+        notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
+        run(f"""touch {notes}; printf '#!/bin/sh\nwc -c "$1" >>{notes}\n' >{script}; chmod 755 {script}""")
+        for daemon in self.ssh_daemon, self.ftp_daemon, self.https_daemon:
+            daemon.reload(f"RestrictSFTPToHome yes\n{webdav.WRITING}\nUploadCommand {script} $P")
+        for kind in Sftp, Scp, Ftps, Put:
+            with self.subTest(kind.__name__):
+                upload = self.begin(kind, "/first")
+                os.rename(f"{self.home}/first", f"{self.home}/{kind.__name__}")
+                self.assertTrue(upload.finish())
+                wait_for(lambda: f"{2 * HALF} {self.home}/{kind.__name__}\n" in run(f"cat {notes}"),
+                         "the script")
+
     def test_copy_is_an_upload_too(self):
         client = self.open_https()
         self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <csignal>
 #include <regex>
@@ -31,9 +32,13 @@ struct LogRecorder : VReportMessageDestination {
                              VWideToLocale(event.GetUserName()) + " " +
                              VWideToLocale(event.GetText());
     lines.push_back(std::regex_replace(text, std::regex("pid: \\d{5,}"), "pid: N"));
+    if (!event.GetClientAddress()) return;
+    addresses = std::string(event.GetClientAddress()->ToNarrowString(true)) + " " +
+                std::string(event.GetServerAddress()->ToNarrowString(true));
   }
 
   Texts lines;
+  std::string addresses;  // of the latest
 };
 
 class TriggerTest : public testing::Test {
@@ -178,6 +183,41 @@ TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
     }
     EXPECT_EQ(started, order) << limit;
   }
+}
+
+// A large upload leaves a script far behind.
+TEST_F(TriggerTest, ThoseThatWaitKeepLittleAndLoseNothing) {
+  config_->ConcurrentTriggerActionLimitEnabled.SetValue(true);
+  config_->ConcurrentTriggerActionLimit.SetValue(1);
+  const auto fire = [&](const VString& path) {
+    VLogEvent record(topic::kAuthentication);
+    session_->SetLogEventInfo(record);
+    record.SetUriStem(VUnicodeString(path).c_str());
+    TriggerSubstitutions substitutions;
+    substitutions.SetFilePath(path);
+    TriggerInfo trigger;
+    trigger.actions = {Command("sh -c \"echo $0 >> " + output_ + "\" $Filepath")};
+    Trigger::Fire(TriggerEvent::Upload, trigger, *session_->triggerQueue, record, substitutions);
+  };
+  const VString last("/srv/customers/ann/na\xC3\xAFve \xE6\xBC\xA2 \xFF");
+  fire("first");
+  fire(last);
+  log_.lines = {};
+  const size_t before = mallinfo2().uordblks;
+  constexpr size_t kCount = 100;
+  for (size_t i = 0; i < kCount; ++i) {
+    fire("/srv/customers/ann/photos from the summer/IMG_0001.JPG");
+    log_.lines = {};
+  }
+  EXPECT_LT((mallinfo2().uordblks - before) / kCount, 600u);
+
+  FinishCommand();
+  FinishCommand();
+  EXPECT_TRUE(ReadTestFile(output_).starts_with("first\n" + std::string(last) + "\n"));
+  EXPECT_TRUE(log_.lines.back().ends_with(
+      " \"/srv/customers/ann/photos from the summer/IMG_0001.JPG\"'\n"));
+  EXPECT_EQ(log_.addresses, "192.0.2.7:4321 192.0.2.1:22");
+  FinishAll();
 }
 
 // A process that has taken a place, or waits for one, and does nothing more.

@@ -91,6 +91,78 @@ TEST_F(FileTriggersTest, TellWhatHappenedToWhichFile) {
   EXPECT_EQ(TakeOutput(), "DownloadFailed /no" + kNone + "2 scp bob bytes=00\n");
 }
 
+// A script that looks at each upload would otherwise find nothing there.
+TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
+  AddRoot("other");
+  std::filesystem::create_directory(folder / "docs/d");
+  std::filesystem::create_directory_symlink("d", folder / "docs/link");
+  std::filesystem::create_directory(folder / "outside");
+  Begin();
+  const struct {
+    const char* opened;
+    const char *from, *to;  // on the disk; null: deleted
+    const char* told;
+  } cases[] = {
+      {"/docs/d/1", "docs/d/1", "other/x (deleted)", "/other/x (deleted)"},
+      {"/docs/link/2", "docs/d", "docs/e", "/docs/e/2"},
+      {"/docs/link/3", "docs/file", "docs/other", "/docs/link/3"},
+      {"/docs/4", "docs/4", "outside/4", "/docs/4"},
+      {"/docs/5", "docs/5", nullptr, "/docs/5"},
+  };
+  for (const auto& [opened, from, to, told] : cases) {
+    OpenRequest request;
+    request.flags = open_flag::kCreateNew;
+    request.access = file_access::kWriteData;
+    files->CreateFile(opened, request, [&](const Status& status, auto handle) {
+      ASSERT_TRUE(status) << opened;
+      to ? std::filesystem::rename(folder / from, folder / to)
+         : static_cast<void>(std::filesystem::remove(folder / from));
+      EXPECT_TRUE((*handle)->Close(0));
+    });
+    EXPECT_EQ(TakeOutput(),
+              "Upload " + std::string(told) + " old=$OldFilepath 0 sftp bob bytes=00\n");
+    if (std::filesystem::exists(folder / "docs/e")) {
+      std::filesystem::rename(folder / "docs/e", folder / "docs/d");
+    }
+  }
+}
+
+// Else a client could fill the memory with them.
+TEST_F(FileTriggersTest, NothingIsDoneThatTooManyWouldWaitFor) {
+  int error;
+  ASSERT_TRUE(ActionPlaces::OpenTable(&error, (folder / "places").c_str()));
+  session->config->ConcurrentTriggerActionLimitEnabled.SetValue(true);
+  session->config->ConcurrentTriggerActionLimit.SetValue(1);
+  const auto create = [&](const char* path) {
+    return Run([&](auto done) { files->CreateDirectory(path, SSH2::SftpAttrib(3), done); });
+  };
+  EXPECT_EQ(create("a"), 0u);
+  EXPECT_EQ(create("b"), 0u);  // its command waits
+  const auto bob = ActionPlaces::Identify(L"bob");
+  ActionPlaces::SetWaitingSize(bob, 1 << 30);
+  VString failed;
+  const uint32_t refusals[] = {
+      create("c"),
+      Write("file", open_flag::kOpenExisting),
+      Write("new", open_flag::kCreateNew, file_access::kReadAttributes),
+      Run([&](auto done) { files->Rename("file", "new", 0, done); }),
+      Run([&](auto done) { files->DeleteFile("file", done); }),
+      Run([&](auto done) { files->DeleteDirectory("a", done); }),
+      files->DeleteTree("a", failed).GetId(),
+  };
+  for (const uint32_t& refusal : refusals) {
+    EXPECT_EQ(refusal, msg::TooManyCommandsWait) << &refusal - refusals;
+  }
+  files->FireFileTrigger(/*isUpload=*/true, "new", EDQUOT);
+  EXPECT_EQ(Run([&](auto done) { files->Stat("file", 0, done); }), 0u);
+
+  while (server_.ReapChild()) GetSelector()->RunOnce(nullptr, 0);
+  EXPECT_EQ(create("d"), 0u);
+  const std::string kEnd = " old=$OldFilepath 0 scp bob bytes=$Bytes$EOF\n";
+  EXPECT_EQ(TakeOutput(), "FolderCreate /docs/a" + kEnd + "FolderCreate /docs/b" + kEnd +
+                              "FolderCreate /docs/d" + kEnd);
+}
+
 TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
   session->config->FireFileTriggersOnError.SetValue(false);
   Run([&](auto done) { files->DeleteFile("missing", done); });
