@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
@@ -13,13 +14,14 @@
 
 static constexpr int kSuccessDebugLevel = 5;
 
-// Before a log-in it is the session: no stranger holds up what runs for the user whom he names.
+// All those who haven't logged in. They hold up each other's commands, and not those for the users
+// whom they name.
+static constexpr ActionPlaces::Owner kStrangers = {1};
+
 static ActionPlaces::Owner FindOwner(TriggerEvent event, const VLogEvent& record) {
-  if (event == TriggerEvent::AuthenticationFailedOnce ||
-      event == TriggerEvent::AuthenticationFailedMax) {
-    return {static_cast<uint64_t>(getpid())};
-  }
-  return ActionPlaces::Identify(record.GetUserName());
+  const bool isStranger = event == TriggerEvent::AuthenticationFailedOnce ||
+                          event == TriggerEvent::AuthenticationFailedMax;
+  return isStranger ? kStrangers : ActionPlaces::Identify(record.GetUserName());
 }
 
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
@@ -28,6 +30,13 @@ void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& qu
   if (info.actions.empty()) return;
   const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
   trigger->rootAlias_ = rootAlias;
+  // Users come no further then. Strangers would fill the table of processes.
+  if (trigger->owner_ == kStrangers && ActionPlaces::IsCrowded(kStrangers)) {
+    const wchar_t* const command = trigger->work_->actions.front().command.text.c_str();
+    const VReportMessageParams error(EAGAIN);
+    return trigger->Log(record.GetTopic(), msg::TriggerCommandFailed, command,
+                        error.GetSingleLineTextTrimmed());
+  }
   queue.OnTriggerStarted(*trigger);
   trigger->RunNextActions();
 }

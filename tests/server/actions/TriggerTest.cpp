@@ -269,6 +269,25 @@ TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
   EXPECT_EQ(ActionPlaces::GiveBack(ann), second.pid);
 }
 
+TEST_F(TriggerTest, StrangersShareTheirPlaces) {
+  config_->ConcurrentTriggerActionLimitEnabled.SetValue(true);
+  config_->ConcurrentTriggerActionLimit.SetValue(1);
+  TriggerInfo trigger;
+  trigger.actions = {Command("true")};
+  const auto fail = [&] {
+    Trigger::Fire(TriggerEvent::AuthenticationFailedOnce, trigger, *session_->triggerQueue,
+                  VLogEvent(102), {});
+  };
+  IdleProcess other({1}, 1);
+  EXPECT_TRUE(other.hasPlace);
+  fail();
+  EXPECT_EQ(server_.GetChildCount(), 0u);
+  other.Kill();
+  ResumeWaitingTriggers();
+  EXPECT_EQ(server_.GetChildCount(), 1u);
+  FinishAll();
+}
+
 TEST_F(TriggerTest, WaitsForTheActionsThatSaySo) {
   Fire({Command(" ", /*wait=*/true), Command("false", /*wait=*/true), Command("true")});
   EXPECT_EQ(server_.GetChildCount(), 1u);
