@@ -15,13 +15,15 @@ static PrincipalLookup Judge(int error) {
   return isDoubtful ? PrincipalLookup::Doubtful : PrincipalLookup::SystemError;
 }
 
+// Those that were ever found; sessions have those of the master.
+static std::map<VString, VString> knownUsers;
+static std::map<VString, gid_t> knownGroups;
+
 static PrincipalLookup FindUser(const VString& name, VString& account) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-  return entry ? (account = entry->pw_name, PrincipalLookup::Found) : Judge(errno);
+  return entry ? (account = knownUsers[name] = entry->pw_name, PrincipalLookup::Found)
+               : Judge(errno);
 }
-
-// The groups that were ever found; sessions have those of the master.
-static std::map<VString, gid_t> knownGroups;
 
 static PrincipalLookup FindGroup(const VString& name, gid_t& id) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
@@ -58,14 +60,18 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
   return PrincipalLookup::Found;
 }
 
-PrincipalLookup AccessControlPrincipal::ResolveGroup(const VString& name) {
-  const PrincipalLookup lookup = Resolve(name, /*isGroup=*/true, nullptr);
-  const auto known = knownGroups.find(name);
+PrincipalLookup AccessControlPrincipal::ResolveAsKnown(const VString& name, bool isGroup) {
+  const PrincipalLookup lookup = Resolve(name, isGroup, nullptr);
   const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
-  if (isAnswered || known == knownGroups.end()) return lookup;
+  const bool isKnown = isGroup ? knownGroups.contains(name) : knownUsers.contains(name);
+  if (isAnswered || !isKnown) return lookup;
   *this = AccessControlPrincipal();
-  isGroup_ = true;
-  group_ = known->second;
+  isGroup_ = isGroup;
+  if (isGroup) {
+    group_ = knownGroups[name];
+  } else {
+    account_ = knownUsers[name];
+  }
   return PrincipalLookup::Found;
 }
 

@@ -28,9 +28,9 @@ class AccessControlPrincipal {
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
                           bool isForBoth = false);
 
-  // For a Unix group. While a directory fails, one that was found before is taken as it was, so
-  // that nobody gets out of his groups.
-  PrincipalLookup ResolveGroup(const VString& name);
+  // For a Unix user or group. While a directory fails, one that was found before is taken as it
+  // was, so that nobody gets out of a list.
+  PrincipalLookup ResolveAsKnown(const VString& name, bool isGroup);
 
   bool Matches(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }

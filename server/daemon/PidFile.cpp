@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <string>
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "server/daemon/ProcessIdentity.h"
 
 bool WritePidFile(const VUnicodeString& path) {
@@ -29,6 +31,13 @@ pid_t ReadPidFile(const VUnicodeString& path) {
 
 void DeletePidFile(const VUnicodeString& path) {
   if (ReadPidFile(path) == getpid()) VDeleteFile(path.c_str());
+}
+
+VUnicodeString TakeServicePidFilename() {
+  const char* const path = getenv("PIDFILE");
+  const VUnicodeString name = path ? VFileNameFromNative(path) : VUnicodeString();
+  unsetenv("PIDFILE");
+  return name;
 }
 
 VUnicodeString GetLastingPidFilename() {

@@ -16,7 +16,6 @@
 #include "server/actions/ActionPlaces.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
-#include "server/daemon/PidFile.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
@@ -89,19 +88,25 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   return error;
 }
 
+static bool WriteOrReport(const VUnicodeString& pidFile) {
+  if (WritePidFile(pidFile)) return true;
+  VReportMessageParams message(msg::PidFileNotCreated);
+  const uint32_t cause = static_cast<uint32_t>(VGetLastError());
+  message.With(pidFile).AddMessageInsert(cause);
+  ReportMessage(topic::kError, message);
+  return false;
+}
+
 void VServerUnix::UpdatePidFile() {
   const VUnicodeString wanted = GetPidFilename();
   if (wanted == pidFile_) return;
   DeletePidFile(pidFile_);  // first: both names may lead to one file
-  if (WritePidFile(wanted)) {
+  if (WriteOrReport(wanted)) {
     pidFile_ = wanted;
-    return;
+  } else if (!pidFile_.IsEmpty()) {
+    WritePidFile(pidFile_);
   }
-  VReportMessageParams message(msg::PidFileNotCreated);
-  const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-  message.With(wanted).AddMessageInsert(cause);
-  ReportMessage(topic::kError, message);
-  if (!pidFile_.IsEmpty()) WritePidFile(pidFile_);
+  if (!servicePidFile_.IsEmpty()) WriteOrReport(servicePidFile_);  // which may have been deleted
 }
 
 void VServerUnix::ReportStarted() {
@@ -117,6 +122,7 @@ void VServerUnix::Shutdown() {
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
   if (masterPid_ == getpid()) {
     DeletePidFile(pidFile_);
+    DeletePidFile(servicePidFile_);
     DeletePidFile(GetLastingPidFilename());
     Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
   }

@@ -6,6 +6,7 @@
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/loop/VTimerQueue.h"
 #include "server/daemon/DaemonCommandLine.h"
+#include "server/daemon/PidFile.h"
 #include "server/daemon/VServer.h"
 #include "server/session/CommonClientSession.h"
 
@@ -87,6 +88,7 @@ class VServerUnix : public VServer {
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // that was written, whatever the configuration says since
+  const VUnicodeString servicePidFile_ = TakeServicePidFilename();
 
   std::map<pid_t, Child> children_;
   VUnknownPointer<CommonClientSession> session_;  // in a session's process

@@ -8,6 +8,7 @@
 #include "server/logging/DaemonLogFile.h"
 #include "server/logging/LogSettings.h"
 #include "server/remote/RemoteMessages.h"
+#include "server/session/SessionLogFilter.h"
 #include "ssh/transport/ITransportSink.h"
 
 RemoteRootLog::RemoteRootLog(IClientSession& session, const VirtualDirectory& root)
@@ -45,7 +46,9 @@ void RemoteRootLog::Trace(const IReportMessageParams& message, uint32_t flags) c
   const uint32_t kind = flags & kKindBits;
   const uint32_t label = kind < std::size(kLabels) ? kLabels[kind] : 0;
   const std::wstring direction = label ? VReportMessageParams::GetMessageTextForId(label) : L"";
-  files_->LogEvent(MakeSessionEvent(
+  const VLogEvent event = MakeSessionEvent(
       session_, kind == SSH2::kTraceError ? topic::kError : topic::kDebug,
-      MakeSessionMessage(session_, msg::RootLogLine, direction, message.GetTextTrimmed())));
+      MakeSessionMessage(session_, msg::RootLogLine, direction, message.GetTextTrimmed()));
+  const VUnicodeString owner = session_.GetUser()->GetDisplayName() + L" (" + name_ + L")";
+  if (AdmitRootRecord(event, owner, *files_)) files_->LogEvent(event);
 }

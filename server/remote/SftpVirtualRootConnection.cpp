@@ -125,6 +125,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   // In an SFTP client's own version nothing is lost in translation.
   SSH2::SftpChannelOptions options;
   options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than that would be unasked for
+  options.tracesLooks = false;  // there are several for each request, and they would fill the log
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
     options.requestedVersion =
         VString(std::to_string(std::max(files_->GetAttributeVersion(), kOldestVersion)));

@@ -17,17 +17,36 @@ static size_t GetSize(const VLogEvent& event) {
   return kOtherColumns + event.GetText().size();
 }
 
-bool AdmitClientRecord(const VLogEvent& event, const VUnicodeString& owner) {
-  const LogAccounts::Answer answer =
-      GetServer()->GetGlobalData().GetLogAccounts().Count(owner, GetSize(event));
+// `warn` tells of what is left out.
+static bool Admit(LogAccounts& accounts, const VLogEvent& event, const VUnicodeString& owner,
+                  const std::function<void(const VReportMessageParams&)>& warn) {
+  const LogAccounts::Answer answer = accounts.Count(owner, GetSize(event));
   for (const auto& omission : answer.ofLastPeriod) {
-    Report(topic::kWarning, msg::RecordsLeftOut, std::to_string(omission.records), omission.owner);
+    warn(VReportMessageParams(msg::RecordsLeftOut)
+             .With(std::to_string(omission.records))
+             .With(omission.owner));
   }
   if (answer.isFirstOmission) {
-    Report(topic::kWarning, msg::LeavingRecordsOut, owner,
-           std::to_string(LogAccounts::kPeriod / 60));
+    warn(VReportMessageParams(msg::LeavingRecordsOut)
+             .With(owner)
+             .With(std::to_string(LogAccounts::kPeriod / 60)));
   }
   return answer.isWritten;
+}
+
+bool AdmitClientRecord(const VLogEvent& event, const VUnicodeString& owner) {
+  return Admit(GetServer()->GetGlobalData().GetLogAccounts(), event, owner,
+               [](const auto& message) { ReportMessage(topic::kWarning, message); });
+}
+
+bool AdmitRootRecord(const VLogEvent& event, const VUnicodeString& owner,
+                     VReportMessageDestination& file) {
+  return Admit(GetServer()->GetGlobalData().GetRootLogAccounts(), event, owner,
+               [&file](const auto& message) {
+                 VLogEvent warning(topic::kWarning);
+                 warning.SetReportMessage(message);
+                 file.LogEvent(warning);
+               });
 }
 
 VUnicodeString GetNetworkName(const IInternetAddress& client) {

@@ -8,6 +8,10 @@
 // Whether a record that a client causes is written, or left out because `owner`, he or his network,
 // causes too many. The log is told of what is left out.
 bool AdmitClientRecord(const VLogEvent& event, const VUnicodeString& owner);
+// The same for the file of a remote root, which is told instead. What users cause there takes
+// nothing from their share of the log.
+bool AdmitRootRecord(const VLogEvent& event, const VUnicodeString& owner,
+                     VReportMessageDestination& file);
 // The address or, of IPv6, the network that one client can have whole.
 VUnicodeString GetNetworkName(const IInternetAddress& client);
 

@@ -120,7 +120,8 @@ size_t VGlobalDataCache::GetStrangerLimit() {
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
   void* data;
   int code;
-  if (!memory_.Create(sizeof(Data), &data, &code) || !logAccounts_.Create(&code)) {
+  if (!memory_.Create(sizeof(Data), &data, &code) || !logAccounts_.Create(&code) ||
+      !rootLogAccounts_.Create(&code)) {
     error.Reset(msg::SharedMemoryNotAllocated);
     error.AddFormattedInsert(L"0x%1!08x!", static_cast<uint64_t>(code));
     return false;

@@ -48,7 +48,9 @@ class VGlobalDataCache final : public ITemporaryBans {
   size_t CountLeaving() const;
   void RemoveStranger(pid_t pid);
 
-  LogAccounts& GetLogAccounts() { return logAccounts_; }  // with a lock of their own
+  // Each with a lock of their own.
+  LogAccounts& GetLogAccounts() { return logAccounts_; }
+  LogAccounts& GetRootLogAccounts() { return rootLogAccounts_; }  // of remote roots' own files
 
   // ITemporaryBans
   void Add(const VString& address, time_t time) override;
@@ -63,5 +65,5 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;
-  LogAccounts logAccounts_;
+  LogAccounts logAccounts_, rootLogAccounts_;
 };

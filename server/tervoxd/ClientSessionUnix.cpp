@@ -195,21 +195,28 @@ VUnicodeString ClientSessionUnix::GetProtocolNames() const {
 }
 
 void ClientSessionUnix::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
-  LogTransportText(VUnicodeString(message.GetSingleLineTextTrimmed()), flags);
+  VUnicodeString text = message.GetSingleLineTextTrimmed();
+  text.TrimRight();
+  text.Replace(L"\n", L" ");  // of a message within this one
+  PostLogEvent(MakeTransportEvent(text, flags));
 }
 
 bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t flags) {
-  LogTransportText(text, flags);
+  VLogEvent event = MakeTransportEvent(text, flags);
+  // A hex dump keeps its lines.
+  if (flags == SSH2::kLocal) event.SetMessageText(event.GetReportMessage()->GetText());
+  PostLogEvent(event);
   return true;
 }
 
-void ClientSessionUnix::LogTransportText(const VUnicodeString& text, uint32_t flags) const {
+VLogEvent ClientSessionUnix::MakeTransportEvent(const VUnicodeString& text, uint32_t flags) const {
   static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
                                            msg::TransportError};
   const uint32_t kind = flags % std::size(kMessages);
   const bool isToBeShown = flags & SSH2::kAlwaysDisplay && isProtocolStarted_;
-  Log(isToBeShown || kind == SSH2::kTraceError ? topic::kConnection : topic::kDebug,
-      kMessages[kind], kind == SSH2::kFromPeer ? CutForLog(text) : text);
+  return MakeSessionEvent(
+      *this, isToBeShown || kind == SSH2::kTraceError ? topic::kConnection : topic::kDebug,
+      MakeSessionMessage(*this, kMessages[kind], kind == SSH2::kFromPeer ? CutForLog(text) : text));
 }
 
 // ---- The end. ----

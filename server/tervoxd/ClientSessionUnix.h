@@ -73,7 +73,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void StartTransport();
   SSH2::ConnectionService* GetConnectionService() const;  // null until the user is logged in
   void TellAddressesToPrograms();
-  void LogTransportText(const VUnicodeString& text, uint32_t flags) const;
+  VLogEvent MakeTransportEvent(const VUnicodeString& text, uint32_t flags) const;
   void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;
   void LogUnmatchedAlgorithms() const;
 

@@ -1,10 +1,13 @@
 #include "server/users/VUserUnix.h"
 
 #include <grp.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <memory>
 #include <system_error>
 
 #include "CommonCrypto/AccountNames.h"
@@ -173,55 +176,82 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
   return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
 }
 
-std::optional<bool> VUserUnix::FindInLists(const VStringArray& users,
-                                           const VStringArray& groups) const {
-  if (!Exists()) return false;
+// Whether the machine's own files have the account, and no listed name beside it with its number.
+static bool IsOfMachine(const UnixAccount& account, const VStringArray& listed) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
+  bool isFound = false;
+  while (const passwd* const entry = file ? fgetpwent(file.get()) : nullptr) {
+    if (entry->pw_uid != account.uid) continue;
+    if (account.name == entry->pw_name) {
+      isFound = true;
+    } else if (listed.Find(VFileNameFromNative(entry->pw_name).c_str()) != VStringArray::npos) {
+      return false;
+    }
+  }
+  return isFound;
+}
+
+// As «ANN@corp.example» and «CORP\ann» are of ann.
+static bool IsSpellingOf(const VUnicodeString& name, const VUnicodeString& account) {
+  std::wstring_view rest = name.c_str();
+  for (size_t end = 0; end != rest.npos; rest.remove_prefix(end == rest.npos ? 0 : end + 1)) {
+    end = rest.find_first_of(L"@\\/+");
+    if (account.CompareNoCase(rest.substr(0, end)) == 0) return true;
+  }
+  return false;
+}
+
+VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
+                                          const VStringArray& groups) const {
+  if (!Exists()) return {};
   const auto isListed = [&](const VUnicodeString& name) {
     return users.Find(name.c_str()) != VStringArray::npos;
   };
-  if (isListed(L"*") || isListed(GetAccountName())) return true;
+  if (isListed(L"*") || isListed(GetAccountName())) return {.isListed = true};
 
-  int error = 0;
-  const auto isAmong = [&](const VStringArray& names, auto& known, const auto& resolve) {
+  // A directory may take several spellings of a name. While it is out of reach, whoever isn't its
+  // user must still get in, to repair it.
+  std::optional<bool> isOfMachine;
+  const auto mayBeHis = [&](const VUnicodeString& name) {
+    if (IsRoot()) return false;
+    if (!isOfMachine) isOfMachine = IsOfMachine(*who_->account, users);
+    return !*isOfMachine || IsSpellingOf(name, GetAccountName());
+  };
+  Listing answer;
+  const auto isAmong = [&](const VStringArray& names, bool isGroup, auto& known) {
     for (const VUnicodeString& name : names) {
       const auto [principal, isNew] = known.try_emplace(name);
       std::string native;
       if (isNew && VFileNameToNative(name, native) &&
-          resolve(principal->second, native.c_str()) == PrincipalLookup::SystemError) {
-        error = VGetLastError();
+          principal->second.ResolveAsKnown(native.c_str(), isGroup) ==
+              PrincipalLookup::SystemError) {
+        const int error = VGetLastError();
         known.erase(principal);
+        if (isGroup || mayBeHis(name)) answer = {.error = error, .isGroup = isGroup};
       } else if (principal->second.Matches(*this)) {
         return true;
       }
     }
     return false;
   };
-  // A directory may take several spellings of a name.
-  const auto resolveUser = [](AccessControlPrincipal& user, const char* name) {
-    return user.Resolve(name, /*isGroup=*/false, nullptr);
-  };
-  const auto resolveGroup = [](AccessControlPrincipal& group, const char* name) {
-    return group.ResolveGroup(name);
-  };
-  if (isAmong(users, who_->listedUsers, resolveUser) ||
-      isAmong(groups, who_->listedGroups, resolveGroup)) {
-    return true;
+  if (isAmong(users, /*isGroup=*/false, who_->listedUsers) ||
+      isAmong(groups, /*isGroup=*/true, who_->listedGroups)) {
+    return {.isListed = true};
   }
-  if (error == 0) return false;
-  VSetLastError(error);
-  return {};
+  return answer;
 }
 
 // He may be in a group that can't be looked up.
 bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {
-  return FindInLists(users, groups).value_or(true);
+  const Listing answer = FindInLists(users, groups);
+  return answer.isListed || answer.error != 0;
 }
 
-bool VUserUnix::IsConfinementKnown(const KovelConfig& config) const {
-  const auto isKnown = [this](const KovelConfig& one) {
-    return FindInLists(one.ChrootUsers, one.ChrootGroups).has_value();
-  };
-  return isKnown(config) && isKnown(*GetServerConfig());
+VUserUnix::Listing VUserUnix::FindInConfined(const KovelConfig& config) const {
+  const Listing own = FindInLists(config.ChrootUsers, config.ChrootGroups);
+  if (own.isListed || own.error != 0) return own;
+  const auto common = GetServerConfig();
+  return FindInLists(common->ChrootUsers, common->ChrootGroups);
 }
 
 bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {

@@ -125,9 +125,13 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
 
-  // Nothing, with the cause in the last error, when a name can't be looked up.
-  std::optional<bool> FindInLists(const VStringArray& users, const VStringArray& groups) const;
-  bool IsConfinementKnown(const KovelConfig& config) const;
+  struct Listing {
+    bool isListed = false;
+    int error = 0;         // not 0: that isn't known, as a name couldn't be looked up
+    bool isGroup = false;  // that name's
+  };
+  Listing FindInLists(const VStringArray& users, const VStringArray& groups) const;
+  Listing FindInConfined(const KovelConfig& config) const;
 
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,

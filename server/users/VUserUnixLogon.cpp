@@ -217,9 +217,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     LogMissingAudit();
     return LogonOutcome::AccessDenied;
   }
-  if (!IsConfinementKnown(*session.GetConfig())) {
+  if (const Listing confined = FindInConfined(*session.GetConfig()); confined.error != 0) {
     Log(topic::kAuthentication,
-        MakeSessionMessage(*this, msg::ConfinementNotKnown, name, ErrorText()));
+        MakeSessionMessage(*this, msg::ConfinementNotKnown, name,
+                           confined.isGroup ? L"ChrootGroups" : L"ChrootUsers",
+                           ErrorText{confined.error}));
     return failUnknown();
   }
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();

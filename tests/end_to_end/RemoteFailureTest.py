@@ -95,6 +95,25 @@ class FailingTervoxdTest(FailingSshdTest):
     kind = remote.Tervoxd
 
 
+class LogTest(remote.RemoteTest):
+    def test_it_is_bounded(self):
+        self.front()
+        client = self.open_sftp()
+        self.put_far("file", b"")
+        client.stat("/far/file")
+        log = lambda: run(f"cat {self.daemon.folder}/log/far/*")
+        before = log()
+        client.stat("/far/file")
+        self.assertEqual(log(), before)
+
+        for _ in range(300):
+            self.assertRaises(OSError, client.stat, "/far" + 15 * ("/" + 200 * "z"))
+        self.assertLess(len(log()), 2_200_000)
+        self.assertIn(f"{self.user.name} (far) causes too many log records", log())
+        # What the user causes in the main log has a share of its own.
+        self.assertNotIn("too many log records", self.daemon.log())
+
+
 class TrustTest(remote.RemoteTest):
     def test_host_keys_and_the_password(self):
         run(rf"rm {self.database}/*; sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.here}\1#' /etc/passwd")

@@ -40,3 +40,7 @@ void VConsoleDestination::WriteText(int32_t topic, const std::wstring& text) {
     VWriteStderr(lines.c_str());
   }
 }
+
+std::wstring VConsoleDestination::GetReportText(const IReportMessageParams& message) const {
+  return isLog_ ? GetRecordText(message) : message.GetText();
+}

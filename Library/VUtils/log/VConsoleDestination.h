@@ -8,8 +8,8 @@ class VConsoleDestination : public VTextDestination {
   void SetOutputStdout() { output_ = Output::Stdout; }
   // Information to standard output, the rest to standard error.
   void SetOutputInfoToStdout() { output_ = Output::InfoToStdout; }
-  // Indents the further lines of a record, as log files do. Otherwise they stay as they are, for
-  // texts such as a usage.
+  // Shows records as log files have them. Otherwise all lines stay as they are, for texts such as a
+  // usage.
   void SetShowsLog() { isLog_ = true; }
   // Whatever topics the configuration adds.
   void SetShowsOnlyErrors() { showsOnlyErrors_ = true; }
@@ -18,6 +18,7 @@ class VConsoleDestination : public VTextDestination {
   enum class Output { Stderr, Stdout, InfoToStdout };
 
   void WriteText(int32_t topic, const std::wstring& text) override;
+  std::wstring GetReportText(const IReportMessageParams& message) const override;
 
   Output output_ = Output::Stderr;
   bool isLog_ = false;

@@ -10,7 +10,7 @@ static VUnicodeString FormatDateAndTime(VTime time) {
 }
 
 void VFileDestination::ReportMessage(const IReportMessageParams& message) {
-  WriteText(message.GetTopic(), message.GetText());
+  WriteText(message.GetTopic(), GetRecordText(message));
 }
 
 void VFileDestination::LogEvent(const VLogEvent& event) {

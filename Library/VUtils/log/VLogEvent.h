@@ -14,6 +14,10 @@ inline constexpr int32_t kConnection = 100;
 inline constexpr int32_t kAuthentication = 101;
 }  // namespace topic
 
+// The text of a report as the log has it. Inserts may be names that clients have chosen: a line end
+// in one shows as «\n» and begins no line.
+std::wstring GetRecordText(const IReportMessageParams& message);
+
 // One record of the log: the columns of a W3C line. It holds a report message or a plain text;
 // setting one clears the other.
 class VLogEvent {
@@ -48,7 +52,7 @@ class VLogEvent {
   void SetReportMessage(const IReportMessageParams& message);
   const std::wstring& GetMessageText() const { return messageText_; }
   void SetMessageText(std::wstring text);
-  std::wstring GetText() const;  // of whichever is held
+  std::wstring GetText() const;  // of whichever is held, for a record
 
  private:
   VFileTime time_;

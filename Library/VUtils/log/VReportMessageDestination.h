@@ -29,8 +29,8 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   // with.
   void ReportAsLogEvent(const IReportMessageParams& message);
   void ReportToFallback(int32_t topic, VReportMessageParams message);
-  // Names that clients send may hold line ends and escape sequences. A tab before each further
-  // line keeps it from looking like a record of its own; other control characters become dots.
+  // A tab before each further line keeps it from looking like a record of its own. Names that
+  // clients send may hold escape sequences: control characters become dots.
   static std::wstring MakeRecordText(std::wstring_view text, const wchar_t* furtherLines = L"\t");
 
  private:

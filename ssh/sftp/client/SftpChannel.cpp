@@ -7,6 +7,7 @@
 
 #include "Library/VUtils/loop/ISelector.h"
 #include "ssh/client/ClientMessages.h"
+#include "ssh/client/ServerText.h"
 #include "ssh/connection/ConnectionService.h"
 #include "ssh/packet/ConnectionMessages.h"
 #include "ssh/packet/SshMessages.h"
@@ -15,7 +16,7 @@
 namespace SSH2 {
 
 // A request's length, type and number.
-static constexpr size_t kTypeOffset = 4, kIdOffset = 5;
+static constexpr size_t kTypeOffset = 4, kIdOffset = 5, kPathOffset = 9;
 
 SftpChannel::SftpChannel(IPacketPump& pump, IDeferredProcedureDispatcher& dispatcher,
                          ISftpChannelSink& sink, SftpChannelOptions options)
@@ -112,6 +113,11 @@ SSHPacketPointer SftpChannel::Begin(uint8_t type, size_t dataSize) {
   return request;
 }
 
+bool SftpChannel::IsUntraced(uint8_t type) const {
+  const bool isLook = type == SSH_FXP_STAT || type == SSH_FXP_LSTAT || type == SSH_FXP_REALPATH;
+  return isLook && !options_.tracesLooks;
+}
+
 void SftpChannel::Send(const SSHPacketPointer& request, uint8_t replyType, ReplySink sink,
                        IQueueProgress* progress) {
   if (!packets_ || !request) {
@@ -126,7 +132,11 @@ void SftpChannel::Send(const SSHPacketPointer& request, uint8_t replyType, Reply
   }
   const uint32_t id = freeIds_.back();
   freeIds_.pop_back();
-  requests_[id] = {request->GetView()[kTypeOffset], replyType, std::move(sink)};
+  const uint8_t type = request->GetView()[kTypeOffset];
+  requests_[id] = {type, replyType, std::move(sink), {}};
+  if (IsUntraced(type)) {
+    SSHPacket::View(request->GetView().subspan(kPathOffset)).GetString(requests_[id].untraced);
+  }
   request->PutUInt32At(kIdOffset, id);
   packets_->QueuePacket(request, progress);
 }
@@ -187,6 +197,10 @@ SftpReport SftpChannel::ReadStatus(const Request& request, SSHPacket& reply) {
   // Servers before version 3 send no text, and some later ones neither.
   VUnicodeString text;
   if (reply.GetRemaining() > 0) reply.GetUTF8String(text, /*sanitize=*/true);
+  if (!request.untraced.IsEmpty()) {
+    pump_.Trace(kLevelServices, L"SEND : %1 %2", GetSftpPacketName(request.type),
+                DecodeServerText(request.untraced));
+  }
   pump_.Trace(kLevelServices, L"RECV : Status %1!u!, Text: %2!ls!", code, text);
   if (code == SSH_FX_OK && request.replyType == SSH_FXP_NAME && request.type == SSH_FXP_EXTENDED) {
     return SftpStatusToReport(SSH_FX_FAILURE, L"Unexpected Success.");

@@ -56,7 +56,10 @@ struct SftpChannelOptions {
   bool sendsOwnRequests = true;            // the two above, "limits" and "vendor-id"
   bool usesPosixRename = false;            // also in the versions whose RENAME can overwrite
   std::optional<bool> usesUtf8Names = {};  // none: as the version has it
-  uint64_t window = 0;                     // of the channel; 0 is the default
+  // If not, STAT, LSTAT and REALPATH are traced only when they fail, and no answer with attributes
+  // or names is.
+  bool tracesLooks = true;
+  uint64_t window = 0;  // of the channel; 0 is the default
   uint32_t maxPacket = 0;
 };
 
@@ -182,12 +185,14 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
     uint8_t type = 0;
     uint8_t replyType = 0;  // which it takes beside STATUS
     ReplySink sink;         // none: the entry is free
+    VString untraced;       // the path of a look
   };
   // Begin a request, whose fields the caller adds.
   static SSHPacketPointer Begin(uint8_t type, size_t dataSize = 0);
   static SSHPacketPointer Begin(uint8_t type, const SftpHandleRep& handle, size_t dataSize = 0);
   SSHPacketPointer Begin(uint8_t type, const VString& path, int level, const wchar_t* trace);
   SSHPacketPointer BeginExtended(const char* name, const SSHPacket& data);
+  bool IsUntraced(uint8_t type) const;
   // A null request is one that this server can't be asked.
   void Send(const SSHPacketPointer& request, uint8_t replyType, ReplySink sink,
             IQueueProgress* progress = nullptr);

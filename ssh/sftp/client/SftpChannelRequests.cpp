@@ -33,7 +33,9 @@ SSHPacketPointer SftpChannel::Begin(uint8_t type, const SftpHandleRep& handle, s
 
 SSHPacketPointer SftpChannel::Begin(uint8_t type, const VString& path, int level,
                                     const wchar_t* trace) {
-  if (pump_.GetDebugLevel() >= level) pump_.Trace(level, trace, DecodeServerText(path));
+  if (pump_.GetDebugLevel() >= level && !IsUntraced(type)) {
+    pump_.Trace(level, trace, DecodeServerText(path));
+  }
   SSHPacketPointer request = Begin(type, path.length());
   request->PutString(path);
   return request;
@@ -79,7 +81,9 @@ void SftpChannel::SendForAttributes(const SSHPacketPointer& request, uint32_t wa
        [this, sink = std::move(sink)](const SftpReport& report, SSHPacket* reply) {
          if (!reply) return sink(report, {});
          SftpAttrib attributes = ReadAttributes(*reply);
-         pump_.Trace(kLevelServices, L"RECV : Attrs, flags = %1!08x!", attributes.flags);
+         if (options_.tracesLooks) {
+           pump_.Trace(kLevelServices, L"RECV : Attrs, flags = %1!08x!", attributes.flags);
+         }
          sink(report, std::move(attributes));
        });
 }
@@ -114,7 +118,7 @@ std::vector<SftpName> SftpChannel::ReadNames(SSHPacket& reply) {
   const bool isOpenSsh = pump_.Has(Capability::CertificateAlgorithms);
   uint32_t count;
   reply.GetUInt32(&count);
-  pump_.Trace(kLevelServices, L"RECV : Names, count %1!u!", count);
+  if (options_.tracesLooks) pump_.Trace(kLevelServices, L"RECV : Names, count %1!u!", count);
   if (count > kMostNames) throw SSHPacketError();
   std::vector<SftpName> names;
   for (VString name, longName; count > 0; --count) {

@@ -23,7 +23,10 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
 }
 
 TEST_F(DaemonTest, ReloadFollowsItsFiles) {
+  setenv("PIDFILE", (folder_ / "service").c_str(), 1);  // as systemd does
   Start();
+  unsetenv("PIDFILE");
+  const std::string pid = ReadTestFile(folder_ / "pid");
   std::filesystem::remove_all(folder_ / "log");  // as some clean up
   std::filesystem::create_directory(folder_ / "log");
   // Either time the running daemon has written another file than the one that is asked for.
@@ -35,8 +38,19 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
   EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "moved"); }));
   EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
+  // Whose file has been the service's, too.
+  for (const char* const name : {"service", "moved"}) {
+    Configure("PidFilename " + folder_ / name + "\n");
+    EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
+    EXPECT_TRUE(WaitFor([&] {
+      return std::filesystem::exists(folder_ / "moved") == (name == std::string("moved"));
+    }));
+    EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "service"); }));
+    EXPECT_EQ(ReadTestFile(folder_ / "service"), pid);
+  }
   EXPECT_EQ(Stop(), 0);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "moved"));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "service"));
 }
 
 // A flood of them must not hold up those who stay.

@@ -10,9 +10,10 @@
 #include "tests/support/ChildProcess.h"
 
 // These stand in for the C library's, as a directory answers them: it also knows
-// «BOB@corp.example», it may answer too late, and its groups can fail.
+// «BOB@corp.example», it may answer too late, its groups can fail, and it can be out of reach but
+// for «tvx-far», whom it has shown before.
 static bool isTooLate = false;
-static int groupsError = 0;
+static int groupsError = 0, directoryError = 0;
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];
@@ -20,8 +21,12 @@ extern "C" passwd* getpwnam(const char* name) {
   if (isTooLate) raise(SIGALRM);
   std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
   if (own != name) std::ranges::transform(own, own.begin(), tolower);
-  errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
-  return found;
+  const bool isFar = own == "tvx-far";
+  errno = getpwnam_r(isFar ? "nobody" : own.c_str(), &entry, texts, sizeof texts, &found);
+  if (isFar) entry.pw_name = const_cast<char*>("tvx-far");
+  if (!directoryError || isFar || (found && own == name)) return found;
+  errno = directoryError;
+  return nullptr;
 }
 extern "C" group* getgrnam(const char* name) {
   static group entry;
@@ -283,6 +288,55 @@ TEST_F(Logon, GroupsConfineWhoeverMayBeInThem) {
     EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;
   }
   groupsError = 0;
+}
+
+// Somebody has to repair it.
+TEST_F(Logon, ADeadDirectoryLocksOutWhomItsNamesMayMean) {
+  const TestAccount account;
+  const std::string& name = account.GetName();
+  const std::string uid = std::to_string(MakeUser(name)->GetUid());
+  const TestAccount twin("", "-o -u " + uid);
+  VUnicodeString alias = Wide(name);
+  alias.MakeUpper();
+  alias += L"@corp.example";
+  const auto log = MakeObject<RecordingDestination>();
+  log->AddTopic(topic::kAuthentication, L"auth");
+  GetReportRouter().AddDestination(log.Get());
+
+  directoryError = ECONNREFUSED;
+  const struct {
+    VStringArray listed;
+    std::string user;
+    LogonOutcome outcome;
+  } cases[] = {
+      {{L"tvx-absent"}, name, LogonOutcome::Allowed},
+      {{L"tvx-absent"}, "root", LogonOutcome::Allowed},
+      {{L"tvx-absent"}, "tvx-far", LogonOutcome::UnknownError},
+      {{L"tvx-absent", Wide(twin.GetName()).c_str()}, name, LogonOutcome::UnknownError},
+      {{alias.c_str()}, name, LogonOutcome::UnknownError},
+      {{alias.c_str()}, "root", LogonOutcome::Allowed},
+  };
+  for (const auto& [listed, user, outcome] : cases) {
+    config->ChrootUsers.SetValue(listed);
+    VReportMessageParams report;
+    log->texts.clear();
+    const UserPointer visitor = MakeUser(user);
+    EXPECT_EQ(visitor->CheckLogon(*session, /*partial=*/false, "password", GetService(),
+                                  /*accountChecked=*/true, report),
+              outcome)
+        << user;
+    EXPECT_EQ(visitor->IsConfined(*config), outcome != LogonOutcome::Allowed);
+    if (outcome == LogonOutcome::Allowed) continue;
+    EXPECT_EQ(log->texts.back(), "101 00007: Login access denied for user " + user +
+                                     ", because a name in ChrootUsers could not be looked up: "
+                                     "Connection refused\n");
+  }
+  for (const int error : {0, ECONNREFUSED}) {  // what was found once holds
+    directoryError = error;
+    EXPECT_TRUE(LogInAs(name)->IsConfined(*config));
+  }
+  directoryError = 0;
+  GetReportRouter().RemoveDestination(log.Get());
 }
 
 TEST_F(Logon, ListsNameUsersAndTheirGroups) {

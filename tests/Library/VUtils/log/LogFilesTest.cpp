@@ -102,13 +102,20 @@ TEST_F(LogFiles, PlainLines) {
   ASSERT_TRUE(file.OpenFile(Wide(path).c_str()));
   VReportMessageParams message(msg::LogPathTooLong);
   message.SetTopic(topic::kError);
-  // A name that a client has sent, which would forge a record and colour the terminal.
+  // A name that a client has sent, which would forge a line and colour the terminal.
   file.ReportMessage(message.With("x\x1B[31m\r\n2024-01-31 23:59:59,info,forged"));
+  VLogEvent event(topic::kError);
+  event.SetReportMessage(message);
+  file.LogEvent(event);
+  file.LogEvent(Event(topic::kInformation, L"lines\nof our own\n"));
   file.LogEvent(Event(topic::kInformation, L"\xDCE9 and \xD800 are no characters"));
+  const std::string record =
+      "2024-01-31 23:59:59,err ,Log file path 'x.[31m\\n2024-01-31 23:59:59,info,forged' too "
+      "long.\n";
   EXPECT_EQ(ReadRecords(path),
-            "2024-01-31 23:59:59,err ,Log file path 'x.[31m\n"
-            "\t2024-01-31 23:59:59,info,forged' too long.\n"
-            "2024-01-31 23:59:59,info,\xEF\xBF\xBD and \xEF\xBF\xBD are no characters\n");
+            record + record +
+                "2024-01-31 23:59:59,info,lines\n\tof our own\n"
+                "2024-01-31 23:59:59,info,\xEF\xBF\xBD and \xEF\xBF\xBD are no characters\n");
 
   ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
   file.LogEvent(Event(topic::kInformation, L"daily"));
