@@ -82,6 +82,7 @@ static constexpr struct {
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},
+    {msg::FileBeingUploaded, kUnavailable},
     {ENOSPC, kInsufficientStorage},
     {EDQUOT, kInsufficientStorage},
     {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},
