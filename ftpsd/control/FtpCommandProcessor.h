@@ -143,6 +143,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   }
   void ProcessMlsd();
   void RunTransferCommand(TransferKind kind);
+  void RunDownload(const TransferRequest& request);
+  void RunTransfer(std::shared_ptr<Transfer> transfer, bool isUpload);
   void ProcessAbor();
   // IFtpDataProcessorSink
   void StartDataTls(Channel& channel) override;

@@ -10,6 +10,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/UploadWait.h"
 
 // As RFC 2428 numbers them.
 static const char* ListFamilies() {
@@ -132,16 +133,34 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     if (kind != TransferKind::Appe) request.offset = offset;
   }
   if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
-  std::unique_ptr<Transfer> transfer;
   if (request.IsListing()) {
-    transfer = std::make_unique<DirectoryListing>(GetFiles(), request, encoding_);
+    RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    transfer = std::make_unique<Upload>(GetFiles(), request);
+    RunTransfer(std::make_shared<Upload>(GetFiles(), request), true);
   } else {
-    transfer = std::make_unique<Download>(GetFiles(), request);
+    RunDownload(request);
   }
-  SendReply(data_.PrepareTransfer(std::move(transfer), request.IsUpload()),
-            /*isOfTransfer=*/true);
+}
+
+void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
+  constexpr std::chrono::seconds kLongestWait(50);  // for a reply, many clients wait a minute
+  const auto download = std::make_shared<Download>(GetFiles(), request);
+  control_->Pause();
+  // Once the control connection is closing, this object may be gone.
+  const auto open = [this, download, control = control_] {
+    if (control->IsClosing()) return Status(ECANCELED);
+    activity_.Note();
+    return download->TryToOpen();
+  };
+  AwaitUpload(GetFiles(), kLongestWait, open, [this, download, control = control_](const Status&) {
+    if (control->IsClosing()) return;
+    RunTransfer(download, false);
+    control->Resume();
+  });
+}
+
+void FtpCommandProcessor::RunTransfer(std::shared_ptr<Transfer> transfer, bool isUpload) {
+  SendReply(data_.PrepareTransfer(std::move(transfer), isUpload), /*isOfTransfer=*/true);
   data_.StartTransfer();
 }
 

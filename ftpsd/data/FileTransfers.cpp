@@ -8,10 +8,9 @@
 
 static constexpr size_t kTextBlockSize = 32 * 1024;
 
-static Status OpenFile(VirtualFileSystem& files, const VString& path, uint32_t disposition,
-                       uint32_t access, FilePointer& file) {
-  OpenRequest request{disposition, access};
-  request.keepsContent = IsEmptying(disposition);  // until the data comes
+static Status OpenFile(VirtualFileSystem& files, const VString& path, OpenRequest request,
+                       FilePointer& file) {
+  request.keepsContent = IsEmptying(request.flags);  // until the data comes
   request.attributes.SetType(SSH2::SftpFileType::Regular);
   HandlePointer handle;
   const Status status = file_calls::CreateFile(files, path, request, handle);
@@ -55,8 +54,7 @@ static void CloseUnrecorded(IFileHandle& file) {
 
 Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
   FilePointer file;
-  const Status opened =
-      OpenFile(files, path, open_flag::kOpenExisting, file_access::kReadData, file);
+  const Status opened = OpenFile(files, path, {}, file);
   if (!opened) return opened;
   TextLength length;
   const Status status = MeasureFile(files.GetSession(), *file, UINT64_MAX, length);
@@ -68,7 +66,7 @@ Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_
 // ---- Opening. ----
 
 Status FileTransferBase::Open() {
-  Status status = request_.path.IsEmpty() ? Status(ENOENT) : OpenHandle();
+  Status status = opened_ ? *opened_ : OpenHandle();
   if (status) status = FindPosition();
   if (status) return status;
   if (file_) CloseUnrecorded(*file_);
@@ -78,10 +76,13 @@ Status FileTransferBase::Open() {
 
 Status FileTransferBase::OpenHandle() {
   using namespace open_flag;
+  if (request_.path.IsEmpty()) return Status(ENOENT);
   const auto open = [this](uint32_t disposition, uint32_t access) {
-    return OpenFile(files_, request_.path, disposition, access, file_);
+    return OpenFile(files_, request_.path, {disposition, access}, file_);
   };
-  if (!request_.IsUpload()) return open(kOpenExisting, file_access::kReadData);
+  if (!request_.IsUpload()) {
+    return OpenFile(files_, request_.path, {.isDownload = true}, file_);
+  }
   if (request_.offset != 0) {
     const uint32_t counting = request_.isText ? +file_access::kReadData : 0;
     const Status status = open(kOpenExisting, file_access::kWriteData | counting);

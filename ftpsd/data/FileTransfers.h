@@ -12,6 +12,8 @@ class FileTransferBase : public Transfer {
   FileTransferBase(VirtualFileSystem& files, const TransferRequest& request)
       : files_(files), request_(request) {}
 
+  // What Open then goes on with. For a download that may have to wait: see AwaitUpload.
+  const Status& TryToOpen() { return opened_.emplace(OpenHandle()); }
   Status Open() final;
   std::optional<uint64_t> GetSize() const final { return size_; }
   Status Close(uint32_t reason) final { return file_->Close(reason); }
@@ -26,6 +28,7 @@ class FileTransferBase : public Transfer {
 
  private:
   Status OpenHandle();
+  std::optional<Status> opened_;
   Status FindPosition();
   Status FindTextPosition();
 };

@@ -170,15 +170,20 @@ void FtpDataProcessor::CloseConnection(Ending ending) {
 // Whether the client may try again, as most do after a reply of the 400s. The server of a remote
 // root may be back soon.
 static bool IsPassing(const Status& failure) {
-  constexpr uint32_t kPassing[] = {msg::FileInUse, msg::TooManyCommandsWait,
-                                   ETXTBSY,        msg::SftpChannelClosed,
-                                   ECONNREFUSED,   ECONNRESET,
-                                   ETIMEDOUT,      EHOSTUNREACH,
+  constexpr uint32_t kPassing[] = {msg::FileInUse,
+                                   msg::FileBeingUploaded,
+                                   msg::TooManyCommandsWait,
+                                   ETXTBSY,
+                                   msg::SftpChannelClosed,
+                                   ECONNREFUSED,
+                                   ECONNRESET,
+                                   ETIMEDOUT,
+                                   EHOSTUNREACH,
                                    ENETUNREACH};
   return std::ranges::find(kPassing, failure.GetId()) != std::end(kPassing);
 }
 
-VReportMessageParams FtpDataProcessor::PrepareTransfer(std::unique_ptr<Transfer> transfer,
+VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer> transfer,
                                                        bool isUpload) {
   if (needsProtection_ && !isProtected_) return VReportMessageParams(msg::FtpDataNeedsProtection);
   if (const Status status = transfer->Open(); !status) {

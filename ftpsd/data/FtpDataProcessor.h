@@ -43,7 +43,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   // ---- Transfers. ----
   // The reply to the command. Call StartTransfer once that is sent, also when it is a refusal: then
   // the connection that was prepared ends.
-  VReportMessageParams PrepareTransfer(std::unique_ptr<Transfer> transfer, bool isUpload);
+  VReportMessageParams PrepareTransfer(std::shared_ptr<Transfer> transfer, bool isUpload);
   void StartTransfer();
   bool HasTransfer() const { return transfer_ != nullptr; }
   // For a client who has closed his control connection: whether he has left the transfer too.
@@ -100,7 +100,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   AddressPointer local_, peer_;
   uint64_t bytesSent_ = 0, bytesReceived_ = 0;
 
-  std::unique_ptr<Transfer> transfer_;
+  std::shared_ptr<Transfer> transfer_;
   bool isUpload_ = false;
   bool isSent_ = false;  // all of it, and the client may still read
   Deadline connecting_;  // while the transfer waits for its connection

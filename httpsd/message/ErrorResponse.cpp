@@ -56,7 +56,13 @@ HttpPacket ErrorResponse::GetPacket(IErrorResponseSink& sink) const {
   if (IsCloseRequested()) packet.SetConnectionClose();
   for (const Field& field : fields_) packet.AddHeader(field.group, field.name, field.value);
 
-  const auto page = hasIndexPage_ ? sink.ReadIndexPage() : std::nullopt;
+  auto page = hasIndexPage_ ? sink.ReadIndexPage() : std::nullopt;
+  if (isPage_) {
+    const std::string title = EscapeHtml(title_);
+    page = "<!DOCTYPE html><html><head><meta charset=\"utf-8\"><title>" + title +
+           "</title></head><body><h1>" + title + "</h1><p>" + EscapeHtml(text_) +
+           "</p></body></html>";
+  }
   packet.SetContentType(page ? "text/html" : "text/xml");
   packet.SetContent(page ? *page : MakeXmlResponseBody({{"Title", title_}, {"Message", text_}}),
                     sink.IsBodyAllowed());

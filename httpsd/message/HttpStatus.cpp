@@ -83,6 +83,7 @@ static constexpr struct {
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},
     {msg::TooManyCommandsWait, kUnavailable},
+    {msg::FileBeingUploaded, kUnavailable},
     {ENOSPC, kInsufficientStorage},
     {EDQUOT, kInsufficientStorage},
     {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},

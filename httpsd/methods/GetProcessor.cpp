@@ -8,6 +8,10 @@
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/SpeedTestHandle.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/UploadWait.h"
+#include "server/vfs/VfsMessages.h"
+
+static constexpr char kRetryAfter[] = "Retry-After", kSecondsToRetry[] = "10";
 
 // What answers a request. How it is sent stands in GetProcessorFiles and GetProcessorListings.
 
@@ -55,7 +59,11 @@ void GetProcessor::ProcessData(HttpData& data) {
       attributes_.type != SSH2::SftpFileType::Regular) {
     page_ = AnonymousFileSystem::kIndexPage;
   }
-  if (!(page_ ? OpenPage() : OpenFile())) return;
+  if (!page_) return OpenFile();
+  if (OpenPage()) BeginAnswer();
+}
+
+void GetProcessor::BeginAnswer() {
   if (IsHead()) handle_->SuppressAccessLog();
   IsDirectory(attributes_) ? BeginListing() : BeginFile();
 }
@@ -84,17 +92,38 @@ bool GetProcessor::OpenPage() {
   return status.Succeeded();
 }
 
-bool GetProcessor::OpenFile() {
-  const Status status =
-      path_.starts_with(SpeedTestHandle::kPrefix)
-          ? OpenSpeedTest()
-          : file_calls::Open(GetFiles(), path_, file_access::kReadData, handle_, attributes_,
-                             [this](IFileHandle& file) { ReadWhole(file); });
-  if (status) return true;
+void GetProcessor::OpenFile() {
+  constexpr std::chrono::seconds kLongestWait(5);  // people wait for the answer
+  sink_.HoldInput();
+  // The connection may end meanwhile, and the request with it.
+  const auto self = VUnknownPointer<GetProcessor>::Retain(this);
+  AwaitUpload(
+      GetFiles(), kLongestWait,
+      [self] { return self->HasEnded() ? Status(ECANCELED) : self->TryToOpen(); },
+      [self](const Status& status) {
+        if (self->HasEnded()) return;
+        self->OnFileOpened(status);
+        self->sink_.ReleaseInput();
+      });
+}
+
+Status GetProcessor::TryToOpen() {
+  if (path_.starts_with(SpeedTestHandle::kPrefix)) return OpenSpeedTest();
+  const auto open = [this](bool isDownload) {
+    return file_calls::Open(GetFiles(), path_, {.isDownload = isDownload}, handle_, attributes_,
+                            [this](IFileHandle& file) { ReadWhole(file); });
+  };
+  const Status status = open(/*isDownload=*/true);
+  if (!IsHead() || status.GetId() != msg::FileBeingUploaded) return status;
+  AddResponseHeader(kRetryAfter, kSecondsToRetry);  // for the browser client, which asks first
+  return open(/*isDownload=*/false);
+}
+
+void GetProcessor::OnFileOpened(const Status& status) {
+  if (status) return BeginAnswer();
   sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
   GetFiles().FireFileTrigger(false, VString(path_), status.GetId());
   SendOpenFailure(status);
-  return false;
 }
 
 Status GetProcessor::OpenSpeedTest() {
@@ -110,6 +139,12 @@ Status GetProcessor::OpenSpeedTest() {
 
 void GetProcessor::SendOpenFailure(const Status& failure) {
   const VReportMessageParams& message = failure.GetReport();
+  if (failure.GetId() == msg::FileBeingUploaded) {
+    ErrorResponse response(message, "The file isn't there yet");
+    response.AddHeader(HttpPacket::Group::Response, kRetryAfter, kSecondsToRetry);
+    if (WantsPageOrFile()) response.WriteAsPage();
+    return sink_.SendErrorResponse(response);
+  }
   if (failure.GetId() == EAGAIN) {  // another program holds a lease on the file
     return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,
                                                  Str::ToUtf8(message.GetSingleLineTextTrimmed())));

@@ -23,11 +23,14 @@ class GetProcessor final : public RequestProcessor {
   bool WantsPage() const;
   bool WantsPageOrFile() const;  // but no listing, nor an error in XML
   bool HasCredentials() const;   // whatever they are worth
-  bool OpenPage();               // false was answered, by these and by ChooseRange
-  bool OpenFile();
+  bool OpenPage();               // false was answered, as by ChooseRange
+  void OpenFile();
+  Status TryToOpen();
+  void OnFileOpened(const Status& status);
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
   void SendUnauthorizedPage();
+  void BeginAnswer();
   void AnswerHead(HttpPacket packet);
 
   // ---- Files. ----

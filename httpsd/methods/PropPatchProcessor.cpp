@@ -35,8 +35,8 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   if (!CheckConditions()) return;
 
   SSH2::SftpAttrib attributes(6);
-  const Status opened =
-      file_calls::Open(GetFiles(), path_, file_access::kWriteAttributes, handle_, attributes);
+  const Status opened = file_calls::Open(
+      GetFiles(), path_, {.access = file_access::kWriteAttributes}, handle_, attributes);
   if (!opened) {
     sink_.Log(topic::kHttps, msg::PropPatchFailed, path_, opened.GetReport());
     return sink_.SendError(MakeMessage(ENOENT), "PROPPATCH failure");

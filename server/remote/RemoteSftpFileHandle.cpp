@@ -35,8 +35,14 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
                                 Completion<size_t> done) {
   if (!transfer_.canRead || file_->IsClosed()) return done(Status(EBADF), {});
   reads_->Read(buffer, position_.value_or(offset),
-               [this, self = Self::Retain(this), counting, done = std::move(done)](
+               [this, self = Self::Retain(this), offset, counting, done = std::move(done)](
                    Status status, std::optional<size_t> count) {
+                 size_t taken = count.value_or(0);
+                 const Status whole = turn_ ? turn_->CheckRead(offset, taken) : Status();
+                 if (!whole) {
+                   status = whole;
+                   count.reset();
+                 }
                  // What was written before isn't in these bytes.
                  if (!writes_->GetFailure()) {
                    status = writes_->GetFailure();
@@ -104,7 +110,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const auto self = Self::Retain(this);
   reads_->Close();
   Status status = CloseOnServer();
-  const bool hasLostFile = turn_ && turn_->HasLostFile();
+  const bool hasLostFile = canWrite_ && turn_ && turn_->HasLostFile();
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
   if (status && isReplaced) status = Status(msg::UploadReplaced);

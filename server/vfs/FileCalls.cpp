@@ -59,15 +59,15 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
 }
 
 // The attributes are those of the very file that is open, whatever has its name by now.
-static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t access,
+static bool TryAsFile(VirtualFileSystem& files, std::string_view path, OpenRequest request,
                       HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
   std::optional<Status> known;
-  const auto whenOpen = [&](IFileHandle& file) {
+  request.whenOpen = [&](IFileHandle& file) {
     known = Stat(file, attributes);
     if (begin && *known && !IsDirectory(attributes)) begin(file);
   };
   HandlePointer file;
-  if (!CreateFile(files, path, {.access = access, .whenOpen = whenOpen}, file)) return false;
+  if (!CreateFile(files, path, request, file)) return false;
   if (!known) known = Stat(*file, attributes);  // on another server
   if (*known && !IsDirectory(attributes)) {
     handle = std::move(file);
@@ -78,12 +78,12 @@ static bool TryAsFile(VirtualFileSystem& files, std::string_view path, uint32_t 
   return false;
 }
 
-Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
-            SSH2::SftpAttrib& attributes, const Beginning& begin) {
+Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
   // Most are files, and each look at a path costs two changes of identity.
-  if (TryAsFile(files, path, access, handle, attributes, begin)) return {};
+  if (TryAsFile(files, path, request, handle, attributes, begin)) return {};
   if (const Status status = Stat(files, path, attributes); !status) return status;
-  if (!IsDirectory(attributes)) return CreateFile(files, path, {.access = access}, handle);
+  if (!IsDirectory(attributes)) return CreateFile(files, path, request, handle);
   VUnknownPointer<IDirectoryHandle> directory;
   const Status status = OpenDirectory(files, path, directory);
   if (status) handle = std::move(directory);

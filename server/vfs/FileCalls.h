@@ -25,11 +25,11 @@ Status CreateFile(VirtualFileSystem& files, std::string_view path, const OpenReq
                   HandlePointer& handle);
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
                      VUnknownPointer<IDirectoryHandle>& directory);
-// Whichever it is; `access` is that of a file, which must exist. `begin` is called with a local
+// Whichever it is; `request` is for a file, which must exist. `begin` is called with a local
 // file once the attributes are known, still in the identity that opened it.
 using Beginning = std::function<void(IFileHandle&)>;
-Status Open(VirtualFileSystem& files, std::string_view path, uint32_t access, HandlePointer& handle,
-            SSH2::SftpAttrib& attributes, const Beginning& begin = {});
+Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin = {});
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path);
 Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to, uint32_t flags);

@@ -21,6 +21,9 @@ struct OpenRequest {
   // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;
+  // To be read as a whole file. Fails with msg::FileBeingUploaded while an upload writes it, and so
+  // does a read when one has begun to.
+  bool isDownload = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
   // Called with a local file as soon as it is open, in its opener's identity. What is done there

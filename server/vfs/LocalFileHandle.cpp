@@ -62,8 +62,10 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   if (isExact) umask(mask);
   // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
   // file how many names it has.
-  mustKeepName_ = turn_ && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
-  if (status && turn_) place_ = FindPresentPath(file_);
+  const bool isUpload = turn_ && !request.isDownload;
+  mustKeepName_ =
+      isUpload && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
+  if (status && isUpload) place_ = FindPresentPath(file_);
   if (status && request.isTry) {
     try_ = {path, links, {}};
     NoteWritten();
@@ -132,6 +134,10 @@ Status LocalFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Count
   };
   // What a file in /proc or on a network file system yields depends on who reads it.
   if (transfer_.canRead) RunWithOpenersUid(std::ref(read));
+  if (const Status whole = turn_ ? turn_->CheckRead(offset, count) : Status(); !whole) {
+    status = whole;
+    count = 0;
+  }
   if (counting == Counting::None) return status;
   transfer_.bytesSent += count;
   if (status.GetId() == msg::EndOfFile) transfer_.reachedEnd = true;

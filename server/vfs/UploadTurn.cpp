@@ -23,6 +23,9 @@ using namespace std::chrono_literals;
 
 static constexpr uint64_t kNotBegun = UINT64_MAX;
 static constexpr auto kNotOpened = UploadTurn::Moment::max();
+static constexpr auto kUnchanged = UploadTurn::Moment::min();
+// Whoever has written nothing for longer keeps no download waiting: his line may be dead.
+static constexpr auto kLongestSilence = 30s;
 
 // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is killed,
 // which serves one user, and leaves the others held for ever.
@@ -45,7 +48,13 @@ struct UploadTurn::Entry {
   // it looks at `underWay`. So one of them sees the other.
   std::atomic<uint64_t> limit, reached;
   std::atomic<uint32_t> underWay;
-  std::atomic<bool> isWanted;  // somebody was refused, and nothing was written since
+  std::atomic<bool> isWanted;   // somebody was refused, and nothing was written since
+  bool isWhole;                 // downloads wait for its end
+  std::atomic<Moment> changed;  // the file, by this upload
+  // Of a download: its file's size, and whether any of that is gone. `limit` is where the rest is
+  // being written over.
+  uint64_t size;
+  std::atomic<bool> isGone;
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
   void Hold();
@@ -231,6 +240,8 @@ Status UploadTurn::EnterOnServer(const Place& place, const Claim& claim) {
 
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
                                                        const OpenRequest& request) {
+  const VString user(files.GetSession().GetUser()->GetUserName());
+  if (request.isDownload) return Claim{.user = user, .kind = Kind::Download};
   const bool empties = IsEmptying(request.flags);
   const uint32_t writing = request.access & (file_access::kWriteData | file_access::kAppendData);
   const bool isSftp = files.GetProtocol() == VirtualFileSystem::Protocol::Sftp;
@@ -241,7 +252,7 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
   if (kind == Kind::Reading && !refusesOthers) return {};
   // Only SFTP's clients can share a file.
   const bool isShared = !refusesOthers && isSftp;
-  return Claim{.user = VString(files.GetSession().GetUser()->GetUserName()),
+  return Claim{.user = user,
                .channel = &files,
                .refusesOthers = refusesOthers,
                .isShared = isShared,
@@ -262,6 +273,7 @@ UploadTurn::~UploadTurn() {
 
 bool UploadTurn::IsRival(const Entry& other) const {
   if (!other.isUsed || &other == entry_ || other.file != entry_->file) return false;
+  if (other.kind == Kind::Download || entry_->kind == Kind::Download) return false;
   const bool isSameChannel =
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
   const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
@@ -296,9 +308,19 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->reached = 0;
     entry->underWay = 0;
     entry->isWanted = false;
+    entry->isWhole = claim.kind == Kind::Appending ||
+                     (claim.kind == Kind::Upload && (claim.isWhole || !claim.isShared));
+    entry->changed = claim.isNew ? Moment::clock::now() : kUnchanged;
+    entry->size = claim.size;
+    entry->isGone = false;
     entry->isUsed = true;
     entry_ = entry;
     reached_ = 0;
+    told_ = kEnd;
+    if (claim.kind == Kind::Download && MustDownloadWait()) {
+      Leave();
+      return Status(msg::FileBeingUploaded);
+    }
     if (std::ranges::count_if(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
       Leave();
       return Status(msg::FileInUse);
@@ -323,8 +345,9 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   Claim whole = claim;
   whole.isWhole |= isNew;
   whole.isNew = isNew;
+  whole.size = found.st_size;
   const Status status = Enter(Identify(found), whole);
-  if (!status) return status;
+  if (!status || claim.kind == Kind::Download) return status;
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;
   if (mayBeGone && file.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
@@ -376,6 +399,7 @@ void UploadTurn::Leave() {
       if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
+  if (told_ != kEnd) TellDownloads(told_, /*isGone=*/true);
   entry_->isUsed = entry_->isLooking = false;
   entry_->LetGo();
   entry_ = nullptr;
@@ -515,7 +539,10 @@ Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
   }
   ++entry_->underWay;
   if (end > entry_->reached) entry_->reached = end;
-  if (end <= entry_->limit) return {};
+  if (end <= entry_->limit) {
+    NoteChange(offset, /*isWhole=*/end == kEnd);
+    return {};
+  }
   EndWrite();
   return Status(msg::UploadReplaced);
 }
@@ -558,6 +585,68 @@ bool UploadTurn::IsReplacedAtEnd() {
   if (table) Leave();
   return false;
 }
+
+// ---- Downloads. ----
+
+bool UploadTurn::IsBeingWritten(const Entry& other) const {
+  return other.isUsed && other.isWhole && other.file == entry_->file &&
+         other.changed.load() != kUnchanged;
+}
+
+bool UploadTurn::MustDownloadWait() const {
+  const Moment now = Moment::clock::now();
+  return std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
+    // A later upload may have taken all that this one could still write.
+    const bool isOver = other.limit != kEnd && other.limit <= other.reached;
+    return IsBeingWritten(other) && !isOver && now - other.changed.load() < kLongestSilence &&
+           other.IsAlive();
+  });
+}
+
+void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
+  for (Entry& other : table_->GetUsed()) {
+    if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
+    other.limit = std::min<uint64_t>(other.limit, from);
+    if (isGone && from < other.size) other.isGone = true;
+  }
+}
+
+// Nearly always without the lock.
+void UploadTurn::NoteChange(uint64_t from, bool isWhole) {
+  if (!entry_->isWhole) return;
+  const Moment now = Moment::clock::now(), last = entry_->changed.exchange(now);
+  // Then downloads may have begun with the part that was there.
+  const bool wasSilent = last != kUnchanged && now - last > kLongestSilence / 2;
+  if (from >= told_ && !isWhole && !wasSilent) return;
+  told_ = std::min(told_, from);
+  const Access table;
+  if (table) TellDownloads(wasSilent ? 0 : from, isWhole || wasSilent);
+}
+
+Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
+  if (!entry_ || entry_->kind != Kind::Download) return {};
+  const uint64_t limit = entry_->limit;
+  if (entry_->isGone) return Status(msg::FileBeingUploaded);
+  if (offset + count <= limit) return {};
+  if (limit >= entry_->size) {
+    count = limit - std::min(limit, offset);
+    return Status(count > 0 ? 0 : msg::EndOfFile);
+  }
+  // Some uploads write over what the file holds. A client who is ahead of that gets the old version
+  // whole: he may be the one who sends it back, with a change.
+  const Access table;
+  if (!table) return Status(msg::FileBeingUploaded);
+  const auto writes = [this](const Entry& other) { return IsBeingWritten(other); };
+  const auto isAhead = [&](const Entry& other) {
+    return !writes(other) || other.reached <= offset;
+  };
+  const auto entries = table.GetEntries();
+  const bool isOld = !entry_->isGone && std::ranges::any_of(entries, writes) &&
+                     std::ranges::all_of(entries, isAhead);
+  return Status(isOld ? 0 : msg::FileBeingUploaded);
+}
+
+// ---- Deletion. ----
 
 bool UploadTurn::BeginDeletion() {
   if (!entry_) return true;

@@ -24,12 +24,17 @@ struct OpenRequest;
 //
 // So pieces of one file may come by several connections. The files that are open in one channel are
 // meant to share.
+//
+// And nobody downloads what an upload is writing as a whole file: not while it writes, nor a
+// mixture of what there was and what has come. That doesn't hold for SFTP and SCP, whose clients
+// expect what is there, nor for what several write together or append over SFTP, such as databases
+// and logs.
 class UploadTurn {
  public:
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.4";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.5";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -39,8 +44,9 @@ class UploadTurn {
   using Place = std::array<uint64_t, 12>;
   static Place Locate(std::string_view placeOnAnotherServer);
   // Only uploads are in the way of their like. Logging is to append what has an answer of its own
-  // each time, and nobody ends it: a program may have its log open for days.
-  enum class Kind { Upload, Appending, Reading, Logging };
+  // each time, and nobody ends it: a program may have its log open for days. A download is in
+  // nobody's way.
+  enum class Kind { Upload, Appending, Reading, Logging, Download };
   using Moment = std::chrono::steady_clock::time_point;  // all daemons have this clock in common
   // Uploads go on when their file gets another name there, or a folder above it. Before the server
   // is asked for that, which is at `sent`, the opens that are under way to both names are answered:
@@ -62,12 +68,13 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
-    bool isOpen = true;  // else SetOpen follows, and it refuses nobody before
+    bool isOpen = true;          // else SetOpen follows, and it refuses nobody before
+    uint64_t size = UINT64_MAX;  // of what is downloaded, where that is known
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();
   };
-  // None for a client that only reads, and keeps no writer out.
+  // None for a client that only reads, keeps no writer out, and takes what is there.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
 
   UploadTurn() = default;
@@ -75,8 +82,9 @@ class UploadTurn {
   UploadTurn(const UploadTurn&) = delete;
   UploadTurn& operator=(const UploadTurn&) = delete;
 
-  // Fails with msg::FileInUse. An upload that goes on with a file has its turn with its first
-  // write. Waits while another gives up the file and deletes it.
+  // Fails with msg::FileInUse, and a download with msg::FileBeingUploaded. An upload that goes on
+  // with a file has its turn with its first write. Waits while another gives up the file and
+  // deletes it.
   Status Enter(const File& file, const Claim& claim) { return Enter(file, {}, claim); }
   Status EnterOnServer(const Place& place, const Claim& claim);
   // The same for a local file that is open already, and empties it where the claim says so. ESTALE:
@@ -131,6 +139,10 @@ class UploadTurn {
   // still being written.
   bool IsReplacedAtEnd();
 
+  // For a download, behind each read: fails with msg::FileBeingUploaded when an upload may have
+  // written any of it since the file was opened. What was only appended since isn't counted in.
+  Status CheckRead(uint64_t offset, size_t& count) const;
+
   // Before this deletes what it has written. Whoever opens the file meanwhile waits for the end of
   // this turn, and finds it gone. False when the file is another upload's, or open for one.
   bool BeginDeletion();
@@ -155,15 +167,20 @@ class UploadTurn {
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;
   void Leave();
+  bool IsBeingWritten(const Entry& other) const;
+  bool MustDownloadWait() const;
+  void TellDownloads(uint64_t from, bool isGone) const;
 
   Status WaitForRivals() const;
   Status Begin(uint64_t offset, uint64_t end);
   void SettleChange();
+  void NoteChange(uint64_t from, bool isWhole);
 
   static Table* table_;
 
   uint64_t reached_ = 0;    // by writes: what the entry has again after the last change
   int changes_ = 0;         // under way
+  uint64_t told_ = kEnd;    // downloads know that it writes from here on
   Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
   SessionPointer session_;  // that of the claim's channel
   int probing_ = 0;         // for as many looks

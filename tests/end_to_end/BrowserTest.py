@@ -11,6 +11,7 @@ from selenium.webdriver.common.keys import Keys
 
 import https
 import tervox
+import webdav
 from browser import Browser, Line, wait_for
 from tervox import Account, run
 
@@ -350,6 +351,18 @@ class BrowserTest(PagesTest):
             page.see(words, "#uploads")
         self.assertEqual(read(self.files),
                          {"large": bytes(LARGE), "gone": b"old", "late": b"another's"})
+
+    def test_file_that_somebody_is_uploading(self):
+        self.use_daemon(webdav.WRITING + "RestrictSFTPToHome yes")
+        with https.Client(self.daemon, https.basic(self.user)) as sender:
+            sender.send(sender.format("PUT", "/files/a", headers={"Content-Length": 2}) + b"1")
+            wait_for((self.files / "a").exists, "the beginning")
+            self.enter("/files/", text="1 item")
+            self.page.click("a")
+            self.page.see("is being uploaded")
+            sender.send(b"2")
+            self.assertEqual(sender.receive().status, 204)
+            self.assertEqual(self.download("a").read_bytes(), b"12")
 
     def test_second_tab(self):
         page, other = self.page, Account()

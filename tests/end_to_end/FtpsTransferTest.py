@@ -37,7 +37,7 @@ class FtpsTransferTest(ftps.FtpsTest):
             os.makedirs(f"{tree}/odd/{name}")
             with open(f"{tree}/odd/{name}/{name}", "w") as file:
                 file.write(name)
-        self.lftp(f"mirror -R --no-perms {tree} tree")
+        self.lftp(f"mirror -R -v --no-perms {tree} tree")
         run(f"diff -r {tree} {self.user.home}/tree")
         for mlsd in ("yes", "no"):
             self.lftp(f"set ftp:use-mlsd {mlsd}; mirror tree {tree}-{mlsd}")

@@ -3,6 +3,7 @@
 import asyncio
 import errno
 import os
+import select
 import signal
 import subprocess
 import tempfile
@@ -140,11 +141,15 @@ class BehindSshdTest(remote.RemoteTest):
 
     def test_uploads_to_one_name(self):
         self.front(https.Daemon)
-        early, late = self.open_https(), self.open_https()
+        early, late, reader = (self.open_https() for _ in range(3))
         new = {"If-None-Match": "*"}
         early.send(early.format("PUT", "/far/a", None, new | {"Content-Length": 40_000_000})
                    + b"a" * 30_000_000)
+        self.assertEqual(reader.request("HEAD", "/far/a").status, 200)
+        reader.send(reader.format("GET", "/far/a"))
+        self.assertEqual(select.select([reader.socket], [], [], 0.5)[0], [])
         self.assertEqual(late.request("PUT", "/far/a", b"b" * 20_000_000, new).status, 204)
+        self.assertTrue(reader.receive().body == b"b" * 20_000_000)
         early.send(b"a" * 10_000_000)
         self.assertEqual(early.receive().status, 409)
         self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)

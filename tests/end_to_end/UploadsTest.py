@@ -5,6 +5,7 @@ import ctypes
 import ftplib
 import mmap
 import os
+import select
 import signal
 import socket
 
@@ -305,6 +306,76 @@ class UploadsTest(ftps.FtpsTest):
             client.put("APPE /ftps", b"a" * (whole - client.size("/ftps")))
         self.assertEqual(len(self.read("/ftps")), whole)
 
+    def open_ftps(self):
+        self.daemon = self.ftp_daemon
+        return self.log_in()
+
+    def test_downloads_wait_for_uploads(self):
+        browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
+        for kind in Sftp, Scp, Ftps, Put:
+            with self.subTest(kind.__name__):
+                name = f"/{kind.__name__}"
+                upload = self.begin(kind, name)
+                web, ftp = self.open_https(), self.open_ftps()
+                self.assertEqual(web.request("HEAD", name).status, 200)
+                with ftp.protect(socket.create_connection(ftp.makepasv(), 60)) as data:
+                    web.send(web.format("GET", name, headers={"Range": "bytes=1-"}))
+                    ftp.sock.sendall(f"RETR {name}\r\n".encode())
+                    self.assertEqual(select.select([web.socket, ftp.sock], [], [], 0.5)[0], [])
+                    self.assertTrue(upload.finish())
+                    self.assertEqual(len(web.receive().body), 2 * HALF - 1)
+                    self.assertIn(ftp.getresp()[:3], ("125", "150"))
+                    self.assertEqual(len(b"".join(iter(lambda: data.recv(1 << 20), b""))), 2 * HALF)
+                self.assertEqual(ftp.voidresp()[:3], "226")
+
+        slow = self.begin(Sftp, "/slow")
+        clients = [(self.open_https(), headers, shown)
+                   for headers, shown in (({}, "text/xml"), (browser, "text/html"))]
+        for client, headers, _ in clients:
+            client.send(client.format("GET", "/slow", headers=headers))
+        for client, _, shown in clients:
+            answer = client.receive()
+            self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
+            self.assertTrue(answer.headers["Content-Type"].startswith(shown))
+            self.assertIn(b"is being uploaded", answer.body)
+        self.assertTrue(slow.finish())
+
+        # Programs have these open for as long as they run.
+        sftp = Sftp(self, "/other").file.sftp
+        self.put_whole(Sftp, "/database")
+        with sftp.open("/log", "a") as log, sftp.open("/database", "r+") as database:
+            for file, name in (log, "/log"), (database, "/database"):
+                file.write(b"later")
+                self.assertEqual(self.open_https().request("GET", name).body, self.read(name))
+
+    def test_upload_that_begins_during_a_download(self):
+        size = 24 << 20
+        for kind in Sftp, Scp, Ftps, Put:
+            with self.subTest(kind.__name__):
+                run(f"install -o {self.user.name} /dev/null {self.home}/file")
+                os.truncate(f"{self.home}/file", size)
+                web, ftp = self.open_https(), self.open_ftps()
+                web.send(web.format("GET", "/file"))
+                with ftp.transfercmd("RETR /file") as data:
+                    self.assertTrue(web.stream.read(1000) and data.recv(1000))
+                    self.put_whole(kind, "/file", b"n" * size)
+                    missing = size - 1000
+                    with contextlib.suppress(OSError):
+                        while missing > 0 and (block := web.stream.read1(1 << 20)):
+                            missing -= len(block)
+                    self.assertGreater(missing, 0)
+                    with contextlib.suppress(OSError):
+                        while data.recv(1 << 20):
+                            pass
+                self.assertRaisesRegex(ftplib.error_temp, "451 .*being uploaded", ftp.voidresp)
+
+        # What comes back to its own place is written behind what is read.
+        content = os.urandom(16 << 20)
+        self.put_whole(Put, "/file", content)
+        url = f"-sSfk -m 60 -u {self.user.name}:{self.user.password} {self.https_daemon.url}/file"
+        run(f"curl {url} | curl -T - {url}")
+        self.assertTrue(self.read("/file") == content)
+
     def share(self, *names):
         """Another user who may write the files, and how he does."""
         other = tervox.Account()
@@ -337,6 +408,7 @@ class UploadsTest(ftps.FtpsTest):
         _, put = self.share("/idle", "/answering")
         line = f"{SftpByOtherLine.source} dev lo table local"
         run(f"ip route add local {line} rto_min 60s")
+        self.begin(Put, "/silent")
         idle = self.begin(SftpByOtherLine, "/idle"), self.ssh_daemon.sessions()
         upload = self.begin(SftpByOtherLine, "/answering")
         (session,) = set(self.ssh_daemon.sessions()) - set(idle[1])
@@ -348,10 +420,12 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual([put("/idle"), put("/answering")], [423, 423])
         wait_for(lambda: not self.ssh_daemon.sessions(), "the end of the sessions", 35)
         self.assertEqual([put("/idle"), put("/answering")], [204, 204])
+        # Of one who may be dead, others get what there is.
+        self.assertEqual(self.open_ftps().get("RETR /silent"), b"a" * HALF)
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.4", "r+b") as file:
+        with open("/run/tervox-uploads.5", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):

@@ -119,6 +119,47 @@ TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
   EXPECT_TRUE(Write(editor, 0, 5) && Write(next, 18, 10));
 }
 
+// The file has 20 bytes, and the upload writes 10 while it is read.
+TEST_F(UploadTurnTest, ADownloadIsOfOneVersion) {
+  using Kind = UploadTurn::Kind;
+  constexpr int kFails = -1;
+  const struct {
+    const char* name;
+    Claim upload;
+    uint64_t from;
+    bool isEmptied;
+    int at5, at10, at15AfterTheEnd;  // how many of 10 bytes a download gets there
+  } kCases[] = {
+      {"written over", {.user = "ann"}, 0, false, kFails, 10, kFails},
+      {"emptied", {.user = "ann"}, 0, true, kFails, kFails, kFails},
+      {"resumed", {.user = "ann"}, 20, false, 10, 10, 5},
+      {"appended", {.user = "ann", .kind = Kind::Appending}, 20, false, 10, 10, 5},
+      {"edited", {.user = "ann", .isShared = true}, 0, false, 10, 10, 10},
+      {"logged", {.user = "ann", .kind = Kind::Logging}, 20, false, 10, 10, 10},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    const Claim claim{.user = "bob", .kind = Kind::Download, .size = 20};
+    UploadTurn download;
+    std::optional<UploadTurn> upload(std::in_place);
+    ASSERT_TRUE(upload->Enter(file, test.upload) && download.Enter(file, claim));
+    const auto read = [&](uint64_t offset) {
+      size_t count = 10;
+      return download.CheckRead(offset, count) ? static_cast<int>(count) : kFails;
+    };
+    EXPECT_EQ(read(0), 10);
+    EXPECT_TRUE(!test.isEmptied || upload->ChangeWhole([] { return Status(); }));
+    EXPECT_TRUE(Write(*upload, test.from, 10));
+    EXPECT_EQ(read(5), test.at5);
+    EXPECT_EQ(read(10), test.at10);
+    const bool isWhole = test.at15AfterTheEnd != 10;
+    EXPECT_EQ(UploadTurn().Enter(file, claim).GetId(), isWhole ? msg::FileBeingUploaded : 0);
+    upload.reset();
+    EXPECT_EQ(read(15), test.at15AfterTheEnd);
+    EXPECT_TRUE(UploadTurn().Enter(file, claim));
+  }
+}
+
 TEST_F(UploadTurnTest, WritesGoOnWhileTheSizeChanges) {
   UploadTurn earlier, later;
   ASSERT_TRUE(earlier.Enter(file, {.user = "ann"}));

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <chrono>
+
+#include "server/vfs/VirtualFileSystem.h"
+
+// For a download of what may be being uploaded. Calls `open` until that answers something else than
+// msg::FileBeingUploaded, or until the time is over, and then `done` with the last answer: at once
+// when the first one will do. Meanwhile the session's loop serves on.
+void AwaitUpload(VirtualFileSystem& files, std::chrono::milliseconds longest,
+                 std::function<Status()> open, std::function<void(const Status&)> done);
