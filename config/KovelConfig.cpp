@@ -1,5 +1,7 @@
 #include "config/KovelConfig.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/Tokenize.h"
@@ -64,9 +66,12 @@ bool KovelConfig::Complete(IReportMessageParams& error, AccountScope accounts) {
   return ResolveAccessLists(accounts, error);
 }
 
-// Whether a file or the key store has set the item.
-static bool IsGiven(const VProfileData& item) {
+bool KovelConfig::IsGiven(const VProfileData& item) {
   return !item.IsDirty();
+}
+
+std::array<VProfileData*, 4> KovelConfig::GetAccessLists() {
+  return {&SFTPVirtualDirectories, &AccessControl, &SFTPCommandControl, &SubconfigurationUserMap};
 }
 
 void KovelConfig::FillInFromOlderOptions() {
@@ -300,6 +305,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   VReportMessageParams outcome;
   error.Reset(0);
   const auto resolve = [&](auto& item) {
+    if (resolvesOnlyGiven_ && !IsGiven(item)) return;
     if (!item.ResolveEntries(accounts, scope, outcome)) error.CopyFrom(&outcome);
   };
   resolve(SFTPVirtualDirectories);
@@ -307,7 +313,10 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   resolve(SFTPCommandControl);
   resolve(SubconfigurationUserMap);
   // Also at each log-in: the account may have joined a group since.
-  if (scope != AccessControlList::Scope::Internal) WarnOfSharedGroups();
+  const bool isNew = !resolvesOnlyGiven_ || std::ranges::any_of(GetAccessLists(), [](auto* item) {
+    return IsGiven(*item);
+  });
+  if (isNew && scope != AccessControlList::Scope::Internal) WarnOfSharedGroups();
   return error.GetMessageId() == 0;
 }
 

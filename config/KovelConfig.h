@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <map>
 #include <memory>
 
@@ -368,6 +369,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfPassivePorts() const;
   void WarnOfQuotedPasswords() const;
   void WarnOfShellCommands() const;
+  static bool IsGiven(const VProfileData& item);  // by a file or the key store
+  std::array<VProfileData*, 4> GetAccessLists();
+  void ExpectAccessLists();  // of the next file, and takes it that the present ones are resolved
   void WarnOfSharedGroups() const;
   void WarnOfLimitedMembers() const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
@@ -378,4 +382,5 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
+  bool resolvesOnlyGiven_ = false;  // of the access lists
 };

@@ -25,6 +25,12 @@ bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessagePa
   return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }
 
+// For many files and long lists it would take minutes to look up all names for each file.
+void KovelConfig::ExpectAccessLists() {
+  resolvesOnlyGiven_ = true;
+  for (VProfileData* const item : GetAccessLists()) item->SetDirty(true);
+}
+
 uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
   uint32_t failure = 0;
   std::set<VUnicodeString> tested;
@@ -33,8 +39,9 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
       KovelConfig config(*this);
+      config.ExpectAccessLists();
       if (config.ApplySubconfiguration(subconfigurations_->at(entry.path), error)) {
-        config.WarnOfLimitedMembers();
+        if (IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();
         check(config, entry.path);
       } else {

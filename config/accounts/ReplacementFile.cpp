@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "Library/VUtils/system/FileOperations.h"
-#include "Library/VUtils/system/VFile.h"
+#include "Library/VUtils/system/VFileStatus.h"
 
 static constexpr int kEndingSignals[] = {SIGHUP, SIGINT, SIGPIPE, SIGTERM};
 
@@ -38,13 +38,30 @@ ReplacementFile::~ReplacementFile() {
   LetSignalsThrough(signalsBefore_);
 }
 
+// The process that had the file may have given it its new name just before the lock was free.
+bool ReplacementFile::Take() {
+  file_.SetSecurityAttributes(VSecurityAttributes(0600));
+  file_.SetShareMode(FileShare::Nothing);
+  struct stat opened;
+  if (!file_.Open(path_.c_str(), kGenericWrite, FileDisposition::OpenAlways)) {
+    if (VGetLastError() == msg::FileInUse) VSetLastError(EEXIST);
+    return false;
+  }
+  const VFileStatus named(path_.c_str());
+  const bool isIt = file_.GetStatus(&opened) && named.Exists() &&
+                    named.GetStat().st_dev == opened.st_dev &&
+                    named.GetStat().st_ino == opened.st_ino;
+  if (isIt) return file_.Truncate();
+  file_.Close();
+  VSetLastError(EEXIST);
+  return false;
+}
+
 bool ReplacementFile::Create(std::chrono::milliseconds longestWait) {
-  VFile file;
-  file.SetSecurityAttributes(VSecurityAttributes(0600));
   const auto end = std::chrono::steady_clock::now() + longestWait;
   for (;;) {
     HoldBackSignals(signalsBefore_);
-    isOurs_ = file.Open(path_.c_str(), kGenericWrite, FileDisposition::CreateNew);
+    isOurs_ = Take();
     if (isOurs_) return true;
     LetSignalsThrough(signalsBefore_);
     if (VGetLastError() != EEXIST || std::chrono::steady_clock::now() >= end) return false;

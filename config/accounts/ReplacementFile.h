@@ -4,11 +4,13 @@
 
 #include <chrono>
 
+#include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/text/VBasicString.h"
 
 // A file that is written beside another and then takes its place at once: readers see the old
-// content or the new one. Only one process can have created it, so whoever did is also the only one
-// to change the other file meanwhile. It is removed with this object unless it was moved.
+// content or the new one. Only one process can have it, and is also the only one to change the other
+// file meanwhile. It is removed with this object unless it was moved. What a killed process has left
+// is the next one's.
 //
 // Signals that end the process wait until then, so that they leave no file behind.
 class ReplacementFile {
@@ -20,14 +22,17 @@ class ReplacementFile {
 
   const VUnicodeString& GetPath() const { return path_; }
 
-  // An empty file for its owner alone. Waits while there is one already; then the last error is
+  // An empty file for its owner alone. Waits while another process has it; then the last error is
   // EEXIST.
   bool Create(std::chrono::milliseconds longestWait);
   // Not once the process was told to end: whoever sees it killed takes it that nothing has changed.
   bool MoveTo(const VUnicodeString& target);
 
  private:
+  bool Take();
+
   VUnicodeString path_;
+  VFile file_;  // which is locked
   bool isOurs_ = false;
   sigset_t signalsBefore_;  // that were held back before the file was ours
 };

@@ -16,6 +16,7 @@ class FileTransferBase : public Transfer {
   const Status& TryToOpen() { return opened_.emplace(OpenHandle()); }
   Status Open() final;
   std::optional<uint64_t> GetSize() const final { return size_; }
+  bool IsOfFile() const final { return true; }
   Status Close(uint32_t reason) final { return file_->Close(reason); }
 
  protected:

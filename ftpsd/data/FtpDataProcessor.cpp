@@ -30,8 +30,11 @@ FtpDataProcessor::FtpDataProcessor(IFtpDataProcessorSink& sink, const IClientSes
                                             std::bind_front(&FtpDataProcessor::Accept, this))) {}
 
 void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) const {
-  event.SetBytesReceived(bytesReceived_);
-  event.SetBytesSent(bytesSent_);
+  // The bytes of a file stand in its own record, and whoever adds them up must not find them twice.
+  if (!isOfFile_) {
+    event.SetBytesReceived(bytesReceived_);
+    event.SetBytesSent(bytesSent_);
+  }
   if (!withAddresses || !peer_) return;
   event.SetClientAddress(peer_.Get());
   event.SetServerAddress(local_.Get());
@@ -195,6 +198,7 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer>
   }
   transfer_ = std::move(transfer);
   isUpload_ = isUpload;
+  isOfFile_ = transfer_->IsOfFile();
   if (const auto size = transfer_->GetSize()) {
     return VReportMessageParams(msg::FtpDownloadStarting).With(std::to_string(*size));
   }

@@ -20,7 +20,8 @@ static constexpr struct {
 } kPeers[] = {
     {L"OpenSSH_2.[0-4]*", CapabilityWord(Rekey, NewGroupExchange), 0},
     {L"OpenSSH_2.5.[0-2]*", CapabilityWord(Rekey, NewGroupExchange), 0},
-    {L"OpenSSH*", 0, CapabilityWord(CertificateAlgorithms, SymlinkTakesTargetFirst)},
+    {L"OpenSSH*", CapabilityWord(SftpVersion4),
+     CapabilityWord(CertificateAlgorithms, SymlinkTakesTargetFirst)},
     {L"dropbear*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
     {L"mod_sftp*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
     {L"2.0.*", CapabilityWord(LongSha1MacKeys), 0},

@@ -2,6 +2,7 @@
 
 import ftplib
 import os
+import re
 import unittest.mock
 
 import ftps
@@ -131,7 +132,10 @@ class FtpsCommandTest(ftps.FtpsTest):
             "Download file", "FileDelete b", "FileRename b", "FolderDelete sub", "Upload a",
             "UploadFailed a.exe", "UploadFailed file", "UploadFailed file"])
         log = self.daemon.log()
-        self.assertRegex(log, rf"{self.user.name} .*STOR /open/a .*226 .*\b5\b")
+        self.assertRegex(log, rf"{self.user.name} .*STOR /open/a .*226 ")
+        fields = re.search("^#Fields: (.*)", log, re.M)[1].split()
+        transfers = [line.split() for line in log.splitlines() if "/open/a " in line]
+        self.assertEqual(sum(int(each[fields.index("bytes")]) for each in transfers), 5)
         self.assertRegex(log, rf"accessed .*{roots}/open/a.*5 bytes uploaded")
         self.assertNotRegex(log, f"{self.user.password}|mistyped")
 

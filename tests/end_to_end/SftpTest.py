@@ -88,7 +88,8 @@ class SftpTest(tervox.DaemonTest):
         self.serve()
         self.make_tree(50)
         program = " ".join(self.ssh[:self.ssh.index("-l")])
-        run(f"""lftp -c 'set sftp:connect-program "{program}"; set net:max-retries 1
+        # As a job without a locale.
+        run(f"""LC_ALL=C lftp -c 'set sftp:connect-program "{program}"; set net:max-retries 1
             open sftp://{self.user.name}:@127.0.0.1:{self.daemon.port}
             mirror -R --parallel=3 tree; mirror --parallel=3 tree back; rm -r tree/äöü'""",
             cwd=self.here, timeout=120)

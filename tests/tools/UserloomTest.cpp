@@ -1,6 +1,8 @@
 // Runs userloom as an administrator would.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -56,6 +58,13 @@ class UserloomTest : public testing::Test {
     return child;
   }
 
+  // As another run does.
+  int HoldTemporaryFile() const {
+    WriteTestFile(temporary_, "left");
+    const int file = open(temporary_.c_str(), O_RDONLY | O_CLOEXEC);
+    EXPECT_EQ(flock(file, LOCK_EX), 0);
+    return file;
+  }
   bool IsHeld() const { return access(temporary_.c_str(), F_OK) == 0; }
 
   UserDatabaseFile Read() const {
@@ -240,28 +249,30 @@ TEST_F(UserloomTest, TwentyRunsAtOnceLoseNoChange) {
 }
 
 TEST_F(UserloomTest, HidesPasswordsWhileItWaits) {
-  WriteTestFile(temporary_, "");  // as another run has it
+  const int other = HoldTemporaryFile();
   const pid_t run = Start({"add", "-u", "ann", "-p", "secret"});
   const std::string commandLine = "/proc/" + std::to_string(run) + "/cmdline";
   EXPECT_TRUE(WaitFor([&] {
     return ReadTestFile(commandLine).ends_with(std::string("add\0-u\0ann\0-p\0XXXXXX\0", 21));
   }));
-  unlink(temporary_.c_str());
+  close(other);
   int status;
   waitpid(run, &status, 0);
   EXPECT_EQ(status, 0);
   EXPECT_TRUE(Read().CheckPassword(L"ann", L"secret"));
 }
 
-// What a killed run has left stops the next one after ten seconds.
-TEST_F(UserloomTest, RefusesToReplaceATemporaryFile) {
-  WriteTestFile(temporary_, "left");
+// It waits for ten seconds. What a killed run has left is in nobody's way.
+TEST_F(UserloomTest, RefusesToReplaceATemporaryFileThatAnotherHas) {
+  const int other = HoldTemporaryFile();
   const Outcome outcome = Run("add -g team");
   EXPECT_EQ(outcome.status, 255);
   EXPECT_EQ(outcome.output, "Temporary file '" + temporary_ +
                                 "' already exists; please remove file and try again.\n");
   EXPECT_EQ(ReadTestFile(temporary_), "left");
   EXPECT_FALSE(std::filesystem::exists(path_));
+  close(other);
+  EXPECT_EQ(Run("add -g team").status, 0);
 }
 
 TEST_F(UserloomTest, InterruptedChangesNothing) {

@@ -82,6 +82,7 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
       user_(session.GetUser()),
       packets_(MakeObject<PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)),
       files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Sftp)),
+      knowsNewVersions_(pump.CanDoSftpVersion4()),
       takesPlainVersions_(pump.Has(SSH2::Capability::PlainSftpVersions)),
       sendsLinkFirst_(pump.Has(SSH2::Capability::SymlinkInDraftOrder)) {
   constexpr size_t kWriteHeaderSize = 29;  // up to the data, with a handle of ours

@@ -211,6 +211,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   const UserPointer user_;
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   const VUnknownPointer<VirtualFileSystem> files_;
+  const bool knowsNewVersions_;
   const bool takesPlainVersions_;
   const bool sendsLinkFirst_;  // in SYMLINK
 

@@ -42,7 +42,9 @@ void SftpSubsystem::AnswerInit(SSHPacket& init) {
 
 bool SftpSubsystem::ChooseVersion(uint32_t offered) {
   const uint32_t configured = session_->GetConfig()->ForceSftpVersion;
-  SetVersion(std::min(offered, kNewestVersion));
+  // OpenSSH's client has none but the oldest: who asks for more lets it make the connection.
+  // Without a locale, such a client has names of question marks in the newer ones.
+  SetVersion(std::min(offered, knowsNewVersions_ ? kNewestVersion : kOldestVersion));
   if (configured == 0) return true;
 
   const uint32_t forced = std::clamp(configured, kOldestVersion, kNewestVersion);
