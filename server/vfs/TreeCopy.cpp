@@ -39,7 +39,8 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
-  Status status = files_.CheckNewDirectory(place);
+  Status status = files_.CheckWaitingCommands();
+  if (status) status = files_.CheckNewDirectory(place);
   if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
   if (status && options_.replaces) {
     created_.push_back(place);
@@ -112,7 +113,9 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
 
 // A member's failure ends nothing but its own copy.
 Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
-  const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::MovedWhileCopied;
+  const uint32_t id = status.GetId();
+  const bool isOver =
+      id == ECANCELED || id == msg::MovedWhileCopied || id == msg::TooManyCommandsWait;
   if (status || isOver) return status;
   if (firstFailure_) firstFailure_ = status;
   if (missing_.insert(GetPosition()).second) {
