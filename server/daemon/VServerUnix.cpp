@@ -99,12 +99,13 @@ static bool WriteOrReport(const VUnicodeString& pidFile) {
 
 void VServerUnix::UpdatePidFile() {
   const VUnicodeString wanted = GetPidFilename();
-  if (wanted == pidFile_) return;
-  DeletePidFile(pidFile_);  // first: both names may lead to one file
-  if (WriteOrReport(wanted)) {
-    pidFile_ = wanted;
-  } else if (!pidFile_.IsEmpty()) {
-    WritePidFile(pidFile_);
+  if (wanted != pidFile_) {
+    DeletePidFile(pidFile_);  // first: both names may lead to one file
+    if (WriteOrReport(wanted)) {
+      pidFile_ = wanted;
+    } else if (!pidFile_.IsEmpty()) {
+      WritePidFile(pidFile_);
+    }
   }
   if (!servicePidFile_.IsEmpty()) WriteOrReport(servicePidFile_);  // which may have been deleted
 }

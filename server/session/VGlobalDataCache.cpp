@@ -223,7 +223,9 @@ void VGlobalDataCache::NoteLeaving(pid_t pid) {
 
 void VGlobalDataCache::AddLeaving(pid_t pid) {
   const Guard guard(memory_);
-  if (guard) NoteLeaving(pid);
+  if (!guard) return;
+  ForgetStranger(pid);  // he has no place that he could give way with
+  NoteLeaving(pid);
 }
 
 size_t VGlobalDataCache::CountLeaving() const {
@@ -234,7 +236,10 @@ size_t VGlobalDataCache::CountLeaving() const {
 
 void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const Guard guard(memory_);
-  if (!guard) return;
+  if (guard) ForgetStranger(pid);
+}
+
+void VGlobalDataCache::ForgetStranger(pid_t pid) {
   auto& strangers = data_->strangers;
   const auto isIt = [pid](const Stranger& stranger) { return stranger.pid == pid; };
   std::fill(std::remove_if(std::begin(strangers), std::end(strangers), isIt), std::end(strangers),

@@ -60,8 +60,10 @@ class VGlobalDataCache final : public ITemporaryBans {
  private:
   struct Data;
 
-  void NoteLeaving(pid_t pid);                                  // with the lock held
-  uint64_t CountConnections(const VUnicodeString& user) const;  // with the lock held
+  // With the lock held.
+  void NoteLeaving(pid_t pid);
+  void ForgetStranger(pid_t pid);
+  uint64_t CountConnections(const VUnicodeString& user) const;
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;

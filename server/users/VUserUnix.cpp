@@ -263,21 +263,16 @@ bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
 static constexpr mode_t kOwnUmask = 077;
 
 // Nothing else changes it for longer than one call.
-static void PutInForce(mode_t mask) {
+static void SetUmask(mode_t mask) {
   static std::optional<mode_t> inForce;
   if (inForce != mask) umask(*(inForce = mask));
-}
-
-void VUserUnix::SetUmask(mode_t mask) {
-  who_->umask = mask;
-  if (GetImpersonatedUser() == this) PutInForce(mask);
 }
 
 bool VUserUnix::ImpersonateRaw() {
   if (!Exists()) {
     VSetLastError(ENOENT);
   } else if (who_->account->Impersonate()) {
-    PutInForce(who_->umask.value_or(GetServerConfig()->DefaultUmask));
+    SetUmask(who_->umask.value_or(GetServerConfig()->DefaultUmask));
     return true;
   }
   LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
@@ -286,7 +281,7 @@ bool VUserUnix::ImpersonateRaw() {
 
 bool VUserUnix::RevertRaw() {
   if (UnixAccount::Revert()) {
-    PutInForce(kOwnUmask);
+    SetUmask(kOwnUmask);
     return true;
   }
   LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::RevertFailed, ErrorText()));

@@ -21,16 +21,8 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
-      user_(files.session_.GetUser()),
-      umask_(user_->GetUmask().value_or(077)),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(user_->GetUserName())} {
-  user_->SetUmask(0);
-}
-
-VirtualFileSystem::TreeCopy::~TreeCopy() {
-  user_->SetUmask(umask_);
-}
+      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
 
 // ---- Directories. ----
 
@@ -47,8 +39,9 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
-  Status status = files_.CheckNewDirectory(place);
-  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777 & ~umask_) == 0);
+  Status status = files_.CheckWaitingCommands();
+  if (status) status = files_.CheckNewDirectory(place);
+  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
   if (status && options_.replaces) {
     created_.push_back(place);
   } else {
@@ -84,8 +77,8 @@ void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
 // Whether names may have come since the folder was looked at, which it is again.
 static bool HasChanged(int folder, struct stat& status) {
   const timespec before = status.st_mtim;
-  return fstat(folder, &status) == 0 && (status.st_mtim.tv_sec != before.tv_sec ||
-                                         status.st_mtim.tv_nsec != before.tv_nsec);
+  return fstat(folder, &status) == 0 &&
+         (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
 }
 
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
@@ -95,9 +88,8 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
                                                 const RealPath& to) {
   constexpr int kMostLists = 10;
   const int folder = source.GetDescriptor();
-  const bool mayCopyFiles =
-      files_.HasRights(from, root_right::kReadFile) &&
-      files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
+  const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
+                            files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
   const auto copy = [&](const char* name, mode_t type) {
     if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
     if (type != S_IFREG) return LeaveOut();
@@ -121,7 +113,9 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
 
 // A member's failure ends nothing but its own copy.
 Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
-  const bool isOver = status.GetId() == ECANCELED || status.GetId() == msg::MovedWhileCopied;
+  const uint32_t id = status.GetId();
+  const bool isOver =
+      id == ECANCELED || id == msg::MovedWhileCopied || id == msg::TooManyCommandsWait;
   if (status || isOver) return status;
   if (firstFailure_) firstFailure_ = status;
   if (missing_.insert(GetPosition()).second) {
@@ -154,6 +148,14 @@ static bool IsSetIfOurs(int result) {
   return result == 0 || VGetLastError() == EPERM;
 }
 
+// With the mode as it is, whatever the user's umask.
+static int CreateNewFile(int folder, const char* name, mode_t mode) {
+  const mode_t usersUmask = umask(0);
+  const int file = openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode);
+  umask(usersUmask);
+  return file;
+}
+
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
   if (hasNameRules_) {
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
@@ -164,9 +166,7 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
-  const mode_t mode = opened.st_mode & ACCESSPERMS;
-  copy.AttachDescriptor(
-      openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+  copy.AttachDescriptor(CreateNewFile(target, name, opened.st_mode & ACCESSPERMS));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
   UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);

@@ -53,6 +53,14 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "service"));
 }
 
+TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
+  setenv("PIDFILE", (folder_ / "pid").c_str(), 1);
+  Configure("PidFilename \"\"\n");
+  Start();
+  unsetenv("PIDFILE");
+  EXPECT_EQ(Stop(), 0);
+}
+
 // A flood of them must not hold up those who stay.
 TEST_F(DaemonTest, ClientsWhoHaveLeftNeedNoProcess) {
   Configure("ConnectionFilterTableV2 { {ip 127.0.0.2} {netmask 0.0.0.0/0, access allow} }\n");

@@ -101,6 +101,12 @@ TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
   EXPECT_EQ(cache_.CountLeaving(), 2u);
   cache_.RemoveStranger(1);
   EXPECT_EQ(cache_.CountLeaving(), 1u);
+
+  // Their commands still run.
+  cache_.AddStranger(4, *ParseInternetAddress("192.0.2.1"));
+  for (const pid_t pid : {2, 3}) cache_.AddLeaving(pid);
+  EXPECT_EQ(cache_.CountLeaving(), 2u);
+  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
 }
 
 TEST_F(VGlobalDataCacheTest, WhoeverCausesTooManyLogRecordsLosesThemForAWhile) {

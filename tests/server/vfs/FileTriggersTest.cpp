@@ -156,11 +156,21 @@ TEST_F(FileTriggersTest, NothingIsDoneThatTooManyWouldWaitFor) {
   files->FireFileTrigger(/*isUpload=*/true, "new", EDQUOT);
   EXPECT_EQ(Run([&](auto done) { files->Stat("file", 0, done); }), 0u);
 
+  // A copy ends where it becomes too much.
+  std::filesystem::create_directory(folder / "docs/a/sub");
+  ActionPlaces::SetWaitingSize(bob, 0);
+  listedUser->onCheck = [&] {
+    if (std::filesystem::exists(folder / "docs/c")) ActionPlaces::SetWaitingSize(bob, 1 << 30);
+  };
+  EXPECT_EQ(files->CopyTree("a", "c", {}).GetId(), msg::TooManyCommandsWait);
+  EXPECT_FALSE(std::filesystem::exists(folder / "docs/c/sub"));
+  listedUser->onCheck = {};
+
   while (server_.ReapChild()) GetSelector()->RunOnce(nullptr, 0);
   EXPECT_EQ(create("d"), 0u);
   const std::string kEnd = " old=$OldFilepath 0 scp bob bytes=$Bytes$EOF\n";
   EXPECT_EQ(TakeOutput(), "FolderCreate /docs/a" + kEnd + "FolderCreate /docs/b" + kEnd +
-                              "FolderCreate /docs/d" + kEnd);
+                              "FolderCreate /docs/c" + kEnd + "FolderCreate /docs/d" + kEnd);
 }
 
 TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "server/vfs/OpenFolder.h"
@@ -272,6 +273,25 @@ TEST_F(TreeFilesTest, ACopyHasMembersThatGetAnotherNameMeanwhile) {
   EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
   EXPECT_TRUE(fs::exists(copy + "/.other"));
   EXPECT_TRUE(failures.empty());
+}
+
+// Whoever shares a folder by an access list that it passes on shares copies there, too.
+TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
+  constexpr uint16_t kUser = 1, kGroup = 4, kOther = 32;
+  constexpr uint32_t kNobodyElse = ~0U;
+  const struct {
+    uint32_t version = 2;
+    struct {
+      uint16_t tag, permissions;
+      uint32_t id;
+    } entries[3] = {{kUser, 7, kNobodyElse}, {kGroup, 7, kNobodyElse}, {kOther, 0, kNobodyElse}};
+  } list;
+  const std::string docs = folder / "docs";
+  ASSERT_EQ(setxattr(docs.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+  for (const char* name : {"/new", "/new/sub"}) {
+    EXPECT_EQ(fs::status(docs + name).permissions(), fs::perms(0770)) << name;
+  }
 }
 
 // Somebody may do so to save it.
