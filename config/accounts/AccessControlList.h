@@ -67,7 +67,9 @@ class AccessControlList {
     bool isForBoth = !isAllow;  // the internal account and the system's
     std::optional<AccessControlPrincipal> principal = {};
 
-    bool IsFor(const IUserInfo& user) const { return principal && principal->Matches(user); }
+    bool IsFor(const IUserInfo& user) const {
+      return principal && (isAllow ? principal->Matches(user) : principal->MayMatch(user));
+    }
   };
 
   void AddEntry(const Entry& entry);

@@ -3,6 +3,7 @@
 #include <grp.h>
 #include <pwd.h>
 
+#include <algorithm>
 #include <map>
 
 #include "Library/VUtils/system/Retry.h"
@@ -17,7 +18,7 @@ static PrincipalLookup Judge(int error) {
 
 // Those that were ever found; sessions have those of the master.
 static std::map<VString, VString> knownUsers;
-static std::map<VString, gid_t> knownGroups;
+static std::map<VString, UnixGroup> knownGroups;
 
 static PrincipalLookup FindUser(const VString& name, VString& account) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
@@ -25,9 +26,14 @@ static PrincipalLookup FindUser(const VString& name, VString& account) {
                : Judge(errno);
 }
 
-static PrincipalLookup FindGroup(const VString& name, gid_t& id) {
+static PrincipalLookup FindGroup(const VString& name, const UnixGroup*& found) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
-  return entry ? (id = knownGroups[name] = entry->gr_gid, PrincipalLookup::Found) : Judge(errno);
+  if (!entry) return Judge(errno);
+  UnixGroup& known = knownGroups[name];
+  known = {.id = entry->gr_gid, .members = {}};
+  for (char** member = entry->gr_mem; *member; ++member) known.members.emplace_back(*member);
+  found = &known;
+  return PrincipalLookup::Found;
 }
 
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
@@ -39,7 +45,6 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
                                                 const UserDatabaseFile* database, bool isForBoth) {
   AccessControlPrincipal found;
-  found.isGroup_ = isGroup;
   if (name == "*" && isGroup) return PrincipalLookup::Refused;
   const auto* const internal = FindInternalAccount(name, isGroup, database);
   if (internal) found.identifier_ = internal->GetSecurityIdentifier();
@@ -66,9 +71,8 @@ PrincipalLookup AccessControlPrincipal::ResolveAsKnown(const VString& name, bool
   const bool isKnown = isGroup ? knownGroups.contains(name) : knownUsers.contains(name);
   if (isAnswered || !isKnown) return lookup;
   *this = AccessControlPrincipal();
-  isGroup_ = isGroup;
   if (isGroup) {
-    group_ = knownGroups[name];
+    group_ = &knownGroups[name];
   } else {
     account_ = knownUsers[name];
   }
@@ -77,6 +81,11 @@ PrincipalLookup AccessControlPrincipal::ResolveAsKnown(const VString& name, bool
 
 bool AccessControlPrincipal::Matches(const IUserInfo& user) const {
   if (isAllUsers_ || (IsInternal() && user.MatchesIdentifier(identifier_))) return true;
-  if (isGroup_) return group_ != UINT32_MAX && user.MatchesGroup(group_);
+  if (group_) return user.MatchesGroup(group_->id);
   return !account_.IsEmpty() && user.MatchesUser(account_);
+}
+
+bool AccessControlPrincipal::MayMatch(const IUserInfo& user) const {
+  const auto isHe = [&](const VString& member) { return user.MatchesUser(member); };
+  return Matches(user) || (group_ && std::ranges::any_of(group_->members, isHe));
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "config/accounts/IUserInfo.h"
 #include "config/accounts/VSecurityIdentifier.h"
 
@@ -18,6 +20,11 @@ enum class PrincipalLookup {
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database);
 
+struct UnixGroup {
+  gid_t id;
+  std::vector<VString> members;  // without those whose primary group it is
+};
+
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
 // database, or everybody ("*"). A new one matches nobody.
 class AccessControlPrincipal {
@@ -33,12 +40,14 @@ class AccessControlPrincipal {
   PrincipalLookup ResolveAsKnown(const VString& name, bool isGroup);
 
   bool Matches(const IUserInfo& user) const;
+  // For what takes rights away. Who is in a group of a directory lacks it while that is down, also
+  // when his account is the machine's own; so whom the group named last counts, too.
+  bool MayMatch(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:
   bool isAllUsers_ = false;
-  bool isGroup_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
   VString account_;                 // several may share a number
-  gid_t group_ = UINT32_MAX;        // no group has this one
+  const UnixGroup* group_ = nullptr;
 };

@@ -212,8 +212,9 @@ VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
   // A directory may take several spellings of a name. While it is out of reach, whoever isn't its
   // user must still get in, to repair it.
   std::optional<bool> isOfMachine;
-  const auto mayBeHis = [&](const VUnicodeString& name) {
+  const auto mayBeHis = [&](const VUnicodeString& name, bool isGroup) {
     if (IsRoot()) return false;
+    if (isGroup) return true;
     if (!isOfMachine) isOfMachine = IsOfMachine(*who_->account, users);
     return !*isOfMachine || IsSpellingOf(name, GetAccountName());
   };
@@ -227,8 +228,8 @@ VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
               PrincipalLookup::SystemError) {
         const int error = VGetLastError();
         known.erase(principal);
-        if (isGroup || mayBeHis(name)) answer = {.error = error, .isGroup = isGroup};
-      } else if (principal->second.Matches(*this)) {
+        if (mayBeHis(name, isGroup)) answer = {.error = error, .isGroup = isGroup};
+      } else if (principal->second.MayMatch(*this)) {
         return true;
       }
     }

@@ -12,6 +12,8 @@ import subprocess
 import termios
 import time
 
+import paramiko
+
 import tervox
 from tervox import FOLDER, Account, run, wait_for
 
@@ -61,6 +63,25 @@ class ShellTest(tervox.DaemonTest):
                    env=os.environ | {"TVX_A": "b"},
                    output=f"{uid}\n{self.user.name} daemon\n0027\n{self.user.home}\nb\n".encode())
         run(f"rm -r {self.user.home}")
+
+    def test_signals_reach_only_what_he_could_end_himself(self):
+        self.log_in()
+        run(f"install -m 4755 $(which setpriv) {FOLDER}/sudo")
+        with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
+            client.connect(username=self.user.name, password=self.user.password)
+            channel = client.open_session()
+            channel.exec_command(f"{FOLDER}/sudo --reuid 0 sleep 4711 & sleep 4712")
+            wait_for(lambda: run("pgrep -c 'sleep' || true") == "2\n", "both programs")
+            signal = paramiko.Message()
+            signal.add_byte(b"\x62")  # SSH_MSG_CHANNEL_REQUEST
+            signal.add_int(channel.remote_chanid)
+            signal.add_string("signal")
+            signal.add_boolean(False)
+            signal.add_string("KILL")
+            client._send_user_message(signal)
+            wait_for(lambda: "4712" not in run("ps ax"), "the end of his own")
+            self.assertIn("sleep 4711", run("ps ax"))
+            run("pkill sleep")
 
     def test_failures_of_programs_are_logged_with_the_connection(self):
         self.log_in()

@@ -1,8 +1,10 @@
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
@@ -239,7 +241,7 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // ---- What runs. ----
 
-// Clients' libraries end their commands so. To the command of a key the user has no say in that.
+// Clients' libraries end their commands so. To what a key runs the user has no say in that.
 void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   static constexpr struct {
     std::string_view name;
@@ -251,9 +253,14 @@ void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   request.GetString(name);
   const auto* const found = std::ranges::find_if(
       kSignals, [&](const auto& known) { return known.name == std::string_view(name); });
-  if (found == std::end(kSignals) || !isRunning_ || GetKeyAttribute(L"X-Command")) return;
+  if (found == std::end(kSignals) || !isRunning_) return;
+  if (GetKeyAttribute(L"X-Command") || GetKeyAttribute(L"X-Subsystem")) return;
   RunAsUser(*session_->GetUser(), [&] {
+    // The real user counts as well: root's could end what sudo runs for the client.
+    const uid_t own = getuid();
+    if (setresuid(geteuid(), -1, -1) != 0) return;
     if (kill(-program_, found->number) == 0) reply.Succeed();
+    if (setresuid(own, -1, -1) != 0) std::abort();
   });
 }
 

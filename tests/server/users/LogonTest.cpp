@@ -14,6 +14,7 @@
 // for «tvx-far», whom it has shown before.
 static bool isTooLate = false;
 static int groupsError = 0, directoryError = 0;
+static std::string farMember;  // of the directory's group «tvx-far», which his account lacks
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];
@@ -33,7 +34,11 @@ extern "C" group* getgrnam(const char* name) {
   static char texts[4096];
   group* found = nullptr;
   errno = groupsError ? groupsError : getgrnam_r(name, &entry, texts, sizeof texts, &found);
-  return found;
+  if (groupsError != 0 || name != std::string_view("tvx-far")) return found;
+  static char* members[] = {nullptr, nullptr};
+  members[0] = farMember.data();
+  entry = {.gr_name = members[0], .gr_passwd = members[0], .gr_gid = 4711, .gr_mem = members};
+  return &entry;
 }
 
 namespace {
@@ -280,12 +285,26 @@ TEST_F(Logon, GroupsConfineWhoeverMayBeInThem) {
   VReportMessageParams report;
   groupsError = EIO;
   EXPECT_EQ(LogIn(*MakeUser(account.GetName()), report), LogonOutcome::UnknownError);
-  EXPECT_EQ(LogIn(*MakeUser("root"), report), LogonOutcome::UnknownError);
+  EXPECT_EQ(LogIn(*MakeUser("root"), report), LogonOutcome::Allowed);  // who has to repair it
   groupsError = 0;
   for (const int error : {0, EIO, ENOENT}) {  // what was found once holds
     groupsError = error;
     EXPECT_TRUE(LogInAs(account.GetName())->IsConfined(*config)) << error;
     EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;
+  }
+
+  groupsError = 0;
+  farMember = account.GetName();
+  config->ChrootGroups.SetValue({L"tvx-far"});
+  AccessControlList list;
+  list.AddAllowEntry("*", /*isGroup=*/false, 1);
+  list.AddDenyEntry("tvx-far", /*isGroup=*/true, 1);
+  for (const int error : {0, EIO, ENOENT}) {
+    groupsError = error;
+    EXPECT_TRUE(LogInAs(account.GetName())->IsConfined(*config)) << error;
+    EXPECT_TRUE(list.ResolveEntries(nullptr, AccessControlList::Scope::All, report));
+    EXPECT_FALSE(MakeUser(account.GetName())->CheckAccess(list, 1)) << error;
+    EXPECT_TRUE(MakeUser("root")->CheckAccess(list, 1)) << error;
   }
   groupsError = 0;
 }

@@ -96,6 +96,7 @@ TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
     connection.data.clear();
     Open();
     Request(test.request, test.wanted);
+    if (*test.output) Request("signal", "KILL");
     RunUntil("close");
     EXPECT_EQ(connection.data, test.output) << test.attribute << ' ' << test.request;
     connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
