@@ -95,6 +95,10 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:
+      Log(topic::kAuthentication, msg::SessionError,
+          VReportMessageParams(msg::FtpAccessDenied)
+              .With(GetUser()->GetDisplayName())
+              .GetSingleLineTextTrimmed());
       return deny(msg::FtpAccessDenied);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:

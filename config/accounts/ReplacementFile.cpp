@@ -34,24 +34,26 @@ static void LetSignalsThrough(const sigset_t& before) {
 
 ReplacementFile::~ReplacementFile() {
   if (!isOurs_) return;
-  VDeleteFile(path_.c_str());
+  if (IsInPlace()) VDeleteFile(path_.c_str());
   LetSignalsThrough(signalsBefore_);
+}
+
+bool ReplacementFile::IsInPlace() const {
+  struct stat opened;
+  const VFileStatus named(path_.c_str());
+  return file_.GetStatus(&opened) && named.Exists() && named.GetStat().st_dev == opened.st_dev &&
+         named.GetStat().st_ino == opened.st_ino;
 }
 
 // The process that had the file may have given it its new name just before the lock was free.
 bool ReplacementFile::Take() {
   file_.SetSecurityAttributes(VSecurityAttributes(0600));
   file_.SetShareMode(FileShare::Nothing);
-  struct stat opened;
   if (!file_.Open(path_.c_str(), kGenericWrite, FileDisposition::OpenAlways)) {
     if (VGetLastError() == msg::FileInUse) VSetLastError(EEXIST);
     return false;
   }
-  const VFileStatus named(path_.c_str());
-  const bool isIt = file_.GetStatus(&opened) && named.Exists() &&
-                    named.GetStat().st_dev == opened.st_dev &&
-                    named.GetStat().st_ino == opened.st_ino;
-  if (isIt) return file_.Truncate();
+  if (IsInPlace()) return file_.Truncate();
   file_.Close();
   VSetLastError(EEXIST);
   return false;
@@ -72,6 +74,11 @@ bool ReplacementFile::Create(std::chrono::milliseconds longestWait) {
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {
   if (IsEnding()) {
     errno = EINTR;
+    return false;
+  }
+  // Somebody may have deleted it, to get ahead, and the next process have one of that name.
+  if (!IsInPlace()) {
+    errno = ESTALE;
     return false;
   }
   if (!VMoveFile(path_.c_str(), target.c_str())) return false;

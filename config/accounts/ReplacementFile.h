@@ -30,6 +30,7 @@ class ReplacementFile {
 
  private:
   bool Take();
+  bool IsInPlace() const;
 
   VUnicodeString path_;
   VFile file_;  // which is locked

@@ -214,13 +214,20 @@ void FtpCommandProcessor::SendReply(const VReportMessageParams& reply, bool isOf
 void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfTransfer) const {
   const auto code = static_cast<int32_t>(wcstol(reply.GetSingleLineTextTrimmed(), nullptr, 10));
   const int32_t about = code / 10 % 10;
+  const bool isRefusal = code >= 400 && IsLoggedIn();
   VLogEvent event = MakeCommandEvent(about == 2   ? topic::kConnection
                                      : about == 3 ? topic::kAuthentication
                                                   : topic::kFiles,
-                                     reply);
+                                     isRefusal ? DescribeRefusal(reply) : reply);
   event.SetStatus(code);
   data_.SetLogEventInfo(event, /*withAddresses=*/isOfTransfer);
   PostLogEvent(event);
+}
+
+// Plain logs have no columns that tell whose command it was.
+VReportMessageParams FtpCommandProcessor::DescribeRefusal(const VReportMessageParams& reply) const {
+  return MakeSessionMessage(session_, msg::FtpCommandRefused, session_.GetUser()->GetDisplayName(),
+                            ToWide(verb_), ToWide(argument_), reply.GetSingleLineTextTrimmed());
 }
 
 void FtpCommandProcessor::LogCommandEvent(const VReportMessageParams& message) const {

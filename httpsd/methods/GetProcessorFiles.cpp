@@ -117,6 +117,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetContentLength(end_ - next_);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetLastModified(attributes_.modifyTime.seconds);
+  packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
   if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));
   // The client's pages name these with their version.
   if (isCached_) packet.SetHeader(Group::Response, "Cache-Control", "private, max-age=31536000");

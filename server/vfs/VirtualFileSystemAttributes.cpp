@@ -49,6 +49,11 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
            constexpr uint32_t kAccess = SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kUidGid |
                                         SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kAcl;
            if ((attributes.flags & kAccess) && IsCommonRoot(at)) return done(Status(EACCES));
+           if (attributes.Has(SSH2::sftp_attr::kSize)) {
+             RealPath file = at;
+             if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)
+               return done(allowed);
+           }
            // Somebody may be uploading the file. The local back end asks for its turn itself.
            std::shared_ptr<UploadTurn> turn;
            if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {

@@ -86,7 +86,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if ((request.flags & kDispositionMask) != kOpenOrCreate) return done(Status(EACCES), {});
     request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
   }
-  if (isCreating) {
+  if (isCreating || (GetNeededRights(request) & root_right::kWriteFile)) {
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }

@@ -267,8 +267,8 @@ TEST_F(UserloomTest, RefusesToReplaceATemporaryFileThatAnotherHas) {
   const int other = HoldTemporaryFile();
   const Outcome outcome = Run("add -g team");
   EXPECT_EQ(outcome.status, 255);
-  EXPECT_EQ(outcome.output, "Temporary file '" + temporary_ +
-                                "' already exists; please remove file and try again.\n");
+  EXPECT_EQ(outcome.output,
+            "Another userloom is still at work on '" + temporary_ + "'; please try again.\n");
   EXPECT_EQ(ReadTestFile(temporary_), "left");
   EXPECT_FALSE(std::filesystem::exists(path_));
   close(other);

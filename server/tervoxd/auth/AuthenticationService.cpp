@@ -104,6 +104,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
   }
   VReportMessageParams report;
   if (!user->CheckRootLogon(*session_, report)) {
+    failures_.Record(*session_);
     return pump_.Disconnect(DisconnectReason::ByApplication, report);
   }
   if (!isForConnection) return Refuse(/*countFailure=*/true);

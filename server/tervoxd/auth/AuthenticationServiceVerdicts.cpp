@@ -66,6 +66,8 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::PamFailure:
       return RefuseAfterAll(method, user);
     case LogonOutcome::RootDenied:
+      failures_.Record(*session_);
+      [[fallthrough]];
     case LogonOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
     case LogonOutcome::AccessDenied:
