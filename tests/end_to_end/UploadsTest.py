@@ -338,6 +338,10 @@ class UploadsTest(ftps.FtpsTest):
             self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
             self.assertTrue(answer.headers["Content-Type"].startswith(shown))
             self.assertIn(b"is being uploaded", answer.body)
+        impatient = self.open_ftps()
+        impatient.makepasv()
+        self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
+                         ["450", "226"])
         self.assertTrue(slow.finish())
 
         # Programs have these open for as long as they run.
