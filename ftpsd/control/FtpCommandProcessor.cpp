@@ -125,7 +125,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 // ---- Commands. ----
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
-  if (data_.HasTransfer()) return PutBack(line);
+  if (isWaiting_ || data_.HasTransfer()) return PutBack(line);
   TakeCommand(line);
   if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
 
@@ -141,7 +141,7 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 // connection. So these are answered behind it, as if they were read only then.
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
   const bool hasRoom = control_->PutBack(line);
-  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // at the end all commands come again
+  if (IsWord(line.verb, "ABOR")) return AbortTransfer();  // at the end all commands come again
   const FtpCommandEntry* const entry = FindCommand(line.verb);
   if (hasRoom && !(entry && entry->needs & kNoReading)) return;
   hasQuit_ |= IsWord(line.verb, "QUIT");
@@ -152,8 +152,13 @@ void FtpCommandProcessor::PutBack(const CommandLine& line) {
 // Looks once a second whether the client has left: no read of the control connection, which would
 // tell it, is outstanding meanwhile.
 void FtpCommandProcessor::AwaitTransfer() {
-  nextLook_.Set(1,
-                [this] { IsClientLeaving() || HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
+  nextLook_.Set(
+      1, [this] { IsClientLeaving() || HasClientLeft() ? AbortTransfer() : AwaitTransfer(); });
+}
+
+void FtpCommandProcessor::AbortTransfer() {
+  if (std::exchange(isWaiting_, false)) control_->Pause();  // until RunDownload has noticed
+  data_.Abort();
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

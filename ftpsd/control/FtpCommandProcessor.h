@@ -63,6 +63,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void OnCommand(const CommandLine& line) override;
   void PutBack(const CommandLine& line);
   void AwaitTransfer();
+  void AbortTransfer();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -161,7 +162,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Activity activity_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
-  Deadline nextLook_;  // while nothing is read
+  Deadline nextLook_;       // while nothing is read
+  bool isWaiting_ = false;  // a download, for an upload of its file
   bool hasQuit_ = false;
   bool isRefused_ = false;
   bool isGreeted_ = false;

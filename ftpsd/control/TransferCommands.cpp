@@ -145,15 +145,17 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
 void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
   constexpr std::chrono::seconds kLongestWait(50);  // for a reply, many clients wait a minute
   const auto download = std::make_shared<Download>(GetFiles(), request);
-  control_->Pause();
+  isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.
   const auto open = [this, download, control = control_] {
-    if (control->IsClosing()) return Status(ECANCELED);
+    if (control->IsClosing() || !isWaiting_) return Status(ECANCELED);
     activity_.Note();
     return download->TryToOpen();
   };
   AwaitUpload(GetFiles(), kLongestWait, open, [this, download, control = control_](const Status&) {
     if (control->IsClosing()) return;
+    isWaiting_ = false;
+    nextLook_.Cancel();
     RunTransfer(download, false);
     control->Resume();
   });

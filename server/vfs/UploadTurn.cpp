@@ -24,8 +24,9 @@ using namespace std::chrono_literals;
 static constexpr uint64_t kNotBegun = UINT64_MAX;
 static constexpr auto kNotOpened = UploadTurn::Moment::max();
 static constexpr auto kUnchanged = UploadTurn::Moment::min();
-// Whoever has written nothing for longer keeps no download waiting: his line may be dead.
-static constexpr auto kLongestSilence = 30s;
+// Whoever has written nothing for longer keeps no download waiting: his line may be dead. Nor does
+// a program that writes its log by and by, for each byte makes up for no more than this.
+static constexpr std::chrono::milliseconds kLongestSilence = 30s, kLongestOfByte = 1ms;
 
 // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is killed,
 // which serves one user, and leaves the others held for ever.
@@ -50,7 +51,7 @@ struct UploadTurn::Entry {
   std::atomic<uint32_t> underWay;
   std::atomic<bool> isWanted;   // somebody was refused, and nothing was written since
   bool isWhole;                 // downloads wait for its end
-  std::atomic<Moment> changed;  // the file, by this upload
+  std::atomic<Moment> changed;  // the file, by this upload; earlier if that is slow
   // Of a download: its file's size, and whether any of that is gone. `limit` is where the rest is
   // being written over.
   uint64_t size;
@@ -399,7 +400,7 @@ void UploadTurn::Leave() {
       if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
-  if (told_ != kEnd) TellDownloads(told_, /*isGone=*/true);
+  if (told_ != kEnd) TellDownloads(kEnd, /*isGone=*/true);
   entry_->isUsed = entry_->isLooking = false;
   entry_->LetGo();
   entry_ = nullptr;
@@ -540,7 +541,7 @@ Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
   ++entry_->underWay;
   if (end > entry_->reached) entry_->reached = end;
   if (end <= entry_->limit) {
-    NoteChange(offset, /*isWhole=*/end == kEnd);
+    NoteChange(offset, end);
     return {};
   }
   EndWrite();
@@ -607,20 +608,24 @@ void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
   for (Entry& other : table_->GetUsed()) {
     if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
     other.limit = std::min<uint64_t>(other.limit, from);
-    if (isGone && from < other.size) other.isGone = true;
+    if (isGone && other.limit < other.size) other.isGone = true;
   }
 }
 
 // Nearly always without the lock.
-void UploadTurn::NoteChange(uint64_t from, bool isWhole) {
+void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
   if (!entry_->isWhole) return;
-  const Moment now = Moment::clock::now(), last = entry_->changed.exchange(now);
+  const Moment now = Moment::clock::now(), last = entry_->changed;
+  const bool isWhole = end == kEnd, isFirst = last == kUnchanged;
+  const auto madeUpFor = std::min<uint64_t>(end - from, kLongestSilence / kLongestOfByte);
+  const Moment reached = std::max(last, now - kLongestSilence) + madeUpFor * kLongestOfByte;
+  entry_->changed = isWhole || isFirst ? now : std::min(now, reached);
   // Then downloads may have begun with the part that was there.
-  const bool wasSilent = last != kUnchanged && now - last > kLongestSilence / 2;
+  const bool wasSilent = !isFirst && now - last > kLongestSilence / 2;
   if (from >= told_ && !isWhole && !wasSilent) return;
   told_ = std::min(told_, from);
   const Access table;
-  if (table) TellDownloads(wasSilent ? 0 : from, isWhole || wasSilent);
+  if (table) TellDownloads(from, isWhole || wasSilent);
 }
 
 Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {

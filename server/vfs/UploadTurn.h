@@ -174,7 +174,7 @@ class UploadTurn {
   Status WaitForRivals() const;
   Status Begin(uint64_t offset, uint64_t end);
   void SettleChange();
-  void NoteChange(uint64_t from, bool isWhole);
+  void NoteChange(uint64_t from, uint64_t end);
 
   static Table* table_;
 

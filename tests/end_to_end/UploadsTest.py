@@ -338,6 +338,10 @@ class UploadsTest(ftps.FtpsTest):
             self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
             self.assertTrue(answer.headers["Content-Type"].startswith(shown))
             self.assertIn(b"is being uploaded", answer.body)
+        impatient = self.open_ftps()
+        impatient.makepasv()
+        self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
+                         ["450", "226"])
         self.assertTrue(slow.finish())
 
         # Programs have these open for as long as they run.
@@ -408,7 +412,14 @@ class UploadsTest(ftps.FtpsTest):
         _, put = self.share("/idle", "/answering")
         line = f"{SftpByOtherLine.source} dev lo table local"
         run(f"ip route add local {line} rto_min 60s")
-        self.begin(Put, "/silent")
+        slow = self.begin(Put, "/slow")
+        run(f"install -o {self.user.name} /dev/null {self.home}/long")
+        os.truncate(f"{self.home}/long", 24 << 20)
+        reader = self.open_https()
+        reader.send(reader.format("GET", "/long"))
+        wait_for(lambda: select.select([reader.socket], [], [], 0)[0], "the download")
+        log = self.open_ftps().transfercmd("APPE /long")
+        log.sendall(b"a")
         idle = self.begin(SftpByOtherLine, "/idle"), self.ssh_daemon.sessions()
         upload = self.begin(SftpByOtherLine, "/answering")
         (session,) = set(self.ssh_daemon.sessions()) - set(idle[1])
@@ -420,8 +431,16 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual([put("/idle"), put("/answering")], [423, 423])
         wait_for(lambda: not self.ssh_daemon.sessions(), "the end of the sessions", 35)
         self.assertEqual([put("/idle"), put("/answering")], [204, 204])
-        # Of one who may be dead, others get what there is.
-        self.assertEqual(self.open_ftps().get("RETR /silent"), b"a" * HALF)
+
+        # Of one whose line may be dead, or who writes a log, others get what there is.
+        def is_served():
+            slow.client.send(b"a")
+            return self.open_https().request("GET", "/slow").status == 200
+
+        wait_for(is_served, "the download")
+        log.sendall(b"a")
+        wait_for(lambda: os.path.getsize(f"{self.home}/long") == (24 << 20) + 2, "the line")
+        self.assertEqual(len(reader.receive().body), 24 << 20)
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
