@@ -1,6 +1,9 @@
 #include "config/accounts/ReplacementFile.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
+#include <string>
 #include <thread>
 
 #include "Library/VUtils/system/FileOperations.h"
@@ -69,6 +72,11 @@ bool ReplacementFile::Create(std::chrono::milliseconds longestWait) {
     if (VGetLastError() != EEXIST || std::chrono::steady_clock::now() >= end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
+}
+
+int ReplacementFile::Reopen() const {
+  const std::string path = "/proc/self/fd/" + std::to_string(file_.GetDescriptor());
+  return open(path.c_str(), O_WRONLY | O_CLOEXEC);
 }
 
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {

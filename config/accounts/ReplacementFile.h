@@ -25,6 +25,8 @@ class ReplacementFile {
   // An empty file for its owner alone. Waits while another process has it; then the last error is
   // EEXIST.
   bool Create(std::chrono::milliseconds longestWait);
+  // A descriptor for writing from its beginning. The caller closes it.
+  int Reopen() const;
   // Not once the process was told to end: whoever sees it killed takes it that nothing has changed.
   bool MoveTo(const VUnicodeString& target);
 

@@ -222,8 +222,8 @@ bool UserDatabaseFile::WriteTemporaryFile(IReportMessageParams& error) {
   file.SetEncoding(TextEncoding::UTF8);
   file.SetLineEnd(LineEnd::Lf);
   struct stat status;
-  if (!file.Open(temporary_->GetPath().c_str(), kGenericWrite, FileDisposition::TruncateExisting) ||
-      !WriteLines(file) || !file.GetStatus(&status)) {
+  file.AttachDescriptor(temporary_->Reopen());
+  if (!file.IsOpen() || !file.Truncate() || !WriteLines(file) || !file.GetStatus(&status)) {
     return Fail(error, VGetLastError());
   }
   status_ = status;

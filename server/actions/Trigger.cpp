@@ -53,6 +53,9 @@ Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queu
                                       : TriggerCommandLine{action.GetDisplayText(), {}},
                               action.wait});
   }
+  // They stand in the file's own record, and whoever adds them up must not find them twice.
+  work_->record.SetBytesReceived(0);
+  work_->record.SetBytesSent(0);
 }
 
 void Trigger::RunNextActions() {
@@ -89,8 +92,6 @@ void Trigger::PutAway() {
   waiting_.AddText(WriteAddress(record.GetServerAddress()));
   waiting_.Add(record.GetSessionId());
   waiting_.Add(static_cast<uint32_t>(record.GetTopic()));
-  waiting_.Add(record.GetBytesReceived());
-  waiting_.Add(record.GetBytesSent());
   waiting_.Add(work_->actions.size());
   for (const Action& action : work_->actions) {
     waiting_.Add(action.wait);
@@ -115,8 +116,6 @@ void Trigger::TakeUp() {
   record.SetServerAddress(ReadAddress(reader.TakeText()).Get());
   record.SetSessionId(static_cast<uint32_t>(reader.Take()));
   record.SetTopic(static_cast<int32_t>(reader.Take()));
-  record.SetBytesReceived(reader.Take());
-  record.SetBytesSent(reader.Take());
   work_->actions.resize(reader.Take());
   for (Action& action : work_->actions) {
     action.wait = reader.Take();

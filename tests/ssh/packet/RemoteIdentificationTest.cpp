@@ -10,6 +10,7 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
   using enum Capability;
   constexpr uint32_t kTargetFirst = CapabilityWord(SymlinkTakesTargetFirst);
   constexpr uint32_t kOpenSsh = CapabilityWord(CertificateAlgorithms) | kTargetFirst;
+  constexpr uint32_t kNewSftp = CapabilityWord(SftpVersion4);
   constexpr uint32_t kNewKex = CapabilityWord(Rekey, NewGroupExchange);
   constexpr uint32_t kLinkFirst = CapabilityWord(SymlinkInDraftOrder);
   constexpr uint32_t kDefault = IRemoteCapabilities::kDefault;
@@ -21,11 +22,12 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
     const char* comments;
     uint32_t capabilities = kDefault;
   } cases[] = {
-      {"SSH-2.0-OpenSSH_9.2p1 Debian-2", 0, "OpenSSH", "9.2p1", "Debian-2", kDefault | kOpenSsh},
+      {"SSH-2.0-OpenSSH_9.2p1 Debian-2", 0, "OpenSSH", "9.2p1", "Debian-2",
+       (kDefault | kOpenSsh) & ~kNewSftp},
       {"SSH-2.0-mod_sftp", 0, "mod_sftp", "", "", kDefault | kTargetFirst},
       {"SSH-1.99-OpenSSH_2.3.0", 0, "OpenSSH", "2.3.0", "", kDefault & ~kNewKex},
       {"SSH-2.0-OpenSSH_2.5.2p2", 0, "OpenSSH", "2.5.2p2", "", kDefault & ~kNewKex},
-      {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", kDefault | kOpenSsh},
+      {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", (kDefault | kOpenSsh) & ~kNewSftp},
       {"SSH-2.0-2.1.0_7 old", 0, "", "2.1.0.7", "old", kDefault & ~CapabilityWord(LongSha1MacKeys)},
       {"SSH-2.0-AsyncSSH_2.10.1", 0, "AsyncSSH", "2.10.1", "", kDefault | kLinkFirst},
       {"SSH-2.0-libssh_0.10.6", 0, "libssh", "0.10.6", "", kDefault | kLinkFirst},
