@@ -3,6 +3,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootListHandle.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // What is known about files and the volumes that hold them.

@@ -109,18 +109,18 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
       {"/docs/4", "docs/4", "outside/4", "/docs/4"},
       {"/docs/5", "docs/5", nullptr, "/docs/5"},
   };
-  for (const auto& [opened, from, to, told] : cases) {
+  for (const auto& test : cases) {
     OpenRequest request;
     request.flags = open_flag::kCreateNew;
     request.access = file_access::kWriteData;
-    files->CreateFile(opened, request, [&](const Status& status, auto handle) {
-      ASSERT_TRUE(status) << opened;
-      to ? std::filesystem::rename(folder / from, folder / to)
-         : static_cast<void>(std::filesystem::remove(folder / from));
+    files->CreateFile(test.opened, request, [&](const Status& status, auto handle) {
+      ASSERT_TRUE(status) << test.opened;
+      test.to ? std::filesystem::rename(folder / test.from, folder / test.to)
+              : static_cast<void>(std::filesystem::remove(folder / test.from));
       EXPECT_TRUE((*handle)->Close(0));
     });
     EXPECT_EQ(TakeOutput(),
-              "Upload " + std::string(told) + " old=$OldFilepath 0 sftp bob bytes=00\n");
+              "Upload " + std::string(test.told) + " old=$OldFilepath 0 sftp bob bytes=00\n");
     if (std::filesystem::exists(folder / "docs/e")) {
       std::filesystem::rename(folder / "docs/e", folder / "docs/d");
     }
