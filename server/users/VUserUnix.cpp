@@ -264,16 +264,21 @@ bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
 static constexpr mode_t kOwnUmask = 077;
 
 // Nothing else changes it for longer than one call.
-static void SetUmask(mode_t mask) {
+static void PutInForce(mode_t mask) {
   static std::optional<mode_t> inForce;
   if (inForce != mask) umask(*(inForce = mask));
+}
+
+void VUserUnix::SetUmask(mode_t mask) {
+  who_->umask = mask;
+  if (GetImpersonatedUser() == this) PutInForce(mask);
 }
 
 bool VUserUnix::ImpersonateRaw() {
   if (!Exists()) {
     VSetLastError(ENOENT);
   } else if (who_->account->Impersonate()) {
-    SetUmask(who_->umask.value_or(GetServerConfig()->DefaultUmask));
+    PutInForce(who_->umask.value_or(GetServerConfig()->DefaultUmask));
     return true;
   }
   LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
@@ -282,7 +287,7 @@ bool VUserUnix::ImpersonateRaw() {
 
 bool VUserUnix::RevertRaw() {
   if (UnixAccount::Revert()) {
-    SetUmask(kOwnUmask);
+    PutInForce(kOwnUmask);
     return true;
   }
   LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::RevertFailed, ErrorText()));

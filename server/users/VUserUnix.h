@@ -37,6 +37,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VUnicodeString GetShell() const override;
   const TervoxRc& GetRcSettings() const override { return who_->rc; }
   std::optional<mode_t> GetUmask() const override { return who_->umask; }
+  void SetUmask(mode_t mask) override;
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 

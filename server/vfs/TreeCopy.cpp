@@ -21,8 +21,16 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       options_(options),
       hasNameRules_(files.HasNameRules()),
       owner_(geteuid()),
+      user_(files.session_.GetUser()),
+      umask_(user_->GetUmask().value_or(077)),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(files.session_.GetUser()->GetUserName())} {}
+      claim_{.user = VString(user_->GetUserName())} {
+  user_->SetUmask(0);
+}
+
+VirtualFileSystem::TreeCopy::~TreeCopy() {
+  user_->SetUmask(umask_);
+}
 
 // ---- Directories. ----
 
@@ -41,7 +49,12 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckWaitingCommands();
   if (status) status = files_.CheckNewDirectory(place);
-  if (status) status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
+  if (status) {
+    // A folder has the mode that he would give it, or that the access list of its place does.
+    user_->SetUmask(umask_);
+    status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
+    user_->SetUmask(0);
+  }
   if (status && options_.replaces) {
     created_.push_back(place);
   } else {
@@ -77,8 +90,8 @@ void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
 // Whether names may have come since the folder was looked at, which it is again.
 static bool HasChanged(int folder, struct stat& status) {
   const timespec before = status.st_mtim;
-  return fstat(folder, &status) == 0 &&
-         (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
+  return fstat(folder, &status) == 0 && (status.st_mtim.tv_sec != before.tv_sec ||
+                                         status.st_mtim.tv_nsec != before.tv_nsec);
 }
 
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
@@ -88,8 +101,9 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
                                                 const RealPath& to) {
   constexpr int kMostLists = 10;
   const int folder = source.GetDescriptor();
-  const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
-                            files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
+  const bool mayCopyFiles =
+      files_.HasRights(from, root_right::kReadFile) &&
+      files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
   const auto copy = [&](const char* name, mode_t type) {
     if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
     if (type != S_IFREG) return LeaveOut();
@@ -148,14 +162,6 @@ static bool IsSetIfOurs(int result) {
   return result == 0 || VGetLastError() == EPERM;
 }
 
-// With the mode as it is, whatever the user's umask.
-static int CreateNewFile(int folder, const char* name, mode_t mode) {
-  const mode_t usersUmask = umask(0);
-  const int file = openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode);
-  umask(usersUmask);
-  return file;
-}
-
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
   if (hasNameRules_) {
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
@@ -166,7 +172,9 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
-  copy.AttachDescriptor(CreateNewFile(target, name, opened.st_mode & ACCESSPERMS));
+  const mode_t mode = opened.st_mode & ACCESSPERMS;
+  copy.AttachDescriptor(
+      openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
   UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);

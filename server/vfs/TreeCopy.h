@@ -12,6 +12,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
   TreeCopy(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
            const CopyOptions& options);
+  ~TreeCopy();
 
   // Makes its top, as `name` in the folder where `to` leads.
   Status Make(int folder, const char* name);
@@ -45,6 +46,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const CopyOptions& options_;
   const bool hasNameRules_;
   const uid_t owner_;
+  const UserPointer user_;
+  const mode_t umask_;  // isn't in force meanwhile: files keep their modes
   const bool keepsTimes_;
   const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source

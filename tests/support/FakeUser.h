@@ -41,7 +41,8 @@ class FakeUser : public VUnknown<IUser> {
   VUnicodeString GetHomeDirectory(bool) override { return home; }
   VUnicodeString GetShell() const override { return L"/bin/sh"; }
   const TervoxRc& GetRcSettings() const override { abort(); }
-  std::optional<mode_t> GetUmask() const override { return 077; }
+  std::optional<mode_t> GetUmask() const override { return mask_; }
+  void SetUmask(mode_t mask) override { umask(mask_ = mask); }
   void SetClientHost(const VString& host) override { clientHost_ = host; }
   const VString& GetClientHost() const override { return clientHost_; }
 
@@ -88,6 +89,7 @@ class FakeUser : public VUnknown<IUser> {
 
  private:
   VString clientHost_, pamMessage_;
+  mode_t mask_ = 022;
 };
 
 // An account without a name: the process takes on the bare number.
