@@ -13,6 +13,7 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 
 // ---- Opening. ----
@@ -46,10 +47,8 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   file_.SetOpener(GetOpener(links));
 
   const SSH2::SftpAttrib& attributes = request.attributes;
-  const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
-  const bool ignoresMode =
-      attributes.version <= 3 && owner_->GetSession().GetConfig()->SFTPIgnoreCreatePermissions;
-  if (hasMode && !ignoresMode) {
+  const bool hasMode = HasWantedMode(attributes, owner_->GetSession());
+  if (hasMode) {
     file_.SetSecurityAttributes(VSecurityAttributes(attributes.permissions & 0777));
   }
 

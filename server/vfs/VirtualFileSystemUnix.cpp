@@ -157,11 +157,18 @@ void VirtualFileSystemUnix::GetSpaceAvailable(const VString& path, Completion<SS
 
 // ---- Names. ----
 
+bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session) {
+  const bool isIgnored =
+      attributes.version <= 3 && session.GetConfig()->SFTPIgnoreCreatePermissions;
+  return attributes.Has(SSH2::sftp_attr::kPermissions) && !isIgnored;
+}
+
 void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
                                             StatusCompletion done) {
   files_.GetSession().SettleUmask();
-  const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
-  const mode_t mode = hasMode ? attributes.permissions & (S_ISVTX | ACCESSPERMS) : ACCESSPERMS;
+  const mode_t mode = HasWantedMode(attributes, files_.GetSession())
+                          ? attributes.permissions & (S_ISVTX | ACCESSPERMS)
+                          : ACCESSPERMS;
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));
 }
 

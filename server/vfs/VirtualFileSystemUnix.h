@@ -8,6 +8,9 @@ class VirtualFileSystem;
 // The paths of a user who is confined to roots reach the back end resolved: links are refused.
 Links GetLinkRule(const VirtualFileSystem& files);
 
+// Whether something new gets the permissions that come with the request.
+bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
+
 // All of the source, which had that size when it was opened. The target is empty and has its turn.
 // False with the last error, ECANCELED when the session ends. Without a session it goes on: what
 // has replaced something is finished.

@@ -286,6 +286,10 @@ TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {
     });
     unlink(path.c_str());
   }
+  SSH2::SftpAttrib attributes(3);
+  attributes.SetPermissions(0700);
+  EXPECT_EQ(Call(&VirtualFileSystemUnix::CreateDirectory, path.c_str(), attributes), 0u);
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0750));
   EXPECT_EQ(umask(mask), 027u);
 }
 

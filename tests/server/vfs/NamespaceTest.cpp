@@ -138,6 +138,20 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
             static_cast<uint32_t>(ENOENT));
 }
 
+// By whatever name it is opened, also without being made.
+TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
+  AddRoot("docs");
+  WriteTestFile(folder / "docs/old.exe", "old");
+  session->config->FileExtensionsDenied.SetValue(ExtensionList(VStringArray{L"exe"}));
+  Begin();
+  EXPECT_EQ(Write("/docs/old.exe", open_flag::kOpenExisting), uint32_t{EACCES});
+  const auto link = [&](auto done) {
+    files->CreateLink("/docs/new.txt", "/docs/old.exe", /*symbolic=*/false, done);
+  };
+  EXPECT_EQ(Run(link), uint32_t{EACCES});
+  EXPECT_EQ(ReadTestFile(folder / "docs/old.exe"), "old");
+}
+
 // What is made of a name is asked wherever one is created.
 TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   const auto create = [&](const char* path) { return Write(path, open_flag::kOpenOrCreate); };
