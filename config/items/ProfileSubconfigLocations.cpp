@@ -17,7 +17,12 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
     part.Trim();
     if (!part.IsEmpty()) parts.Add(part);
   }
-  if (parts.GetCount() != 3) return {};
+  if (parts.GetCount() < 3) return {};
+  // Remarks may follow. But two entries within the same braces would make one.
+  const auto isAnother = [](const VUnicodeString& part) {
+    return part.Left(3).CompareNoCase(L"IP ") == 0 || part.Left(8).CompareNoCase(L"Netmask ") == 0;
+  };
+  if (std::any_of(parts.begin() + 3, parts.end(), isAnother)) return {};
 
   const wchar_t* kind = parts[0].CompareNoCase(L"IP") == 0        ? L"I"
                         : parts[0].CompareNoCase(L"Netmask") == 0 ? L"N"
