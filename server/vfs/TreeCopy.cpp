@@ -1,6 +1,7 @@
 #include "server/vfs/TreeCopy.h"
 
 #include <fcntl.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -49,12 +50,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckWaitingCommands();
   if (status) status = files_.CheckNewDirectory(place);
-  if (status) {
-    // A folder has the mode that he would give it, or that the access list of its place does.
-    user_->SetUmask(umask_);
-    status = Status::FromSystemResult(mkdirat(folder, name, 0777) == 0);
-    user_->SetUmask(0);
-  }
+  if (status) status = Status::FromSystemResult(mkdirat(folder, name, folderMode_) == 0);
   if (status && options_.replaces) {
     created_.push_back(place);
   } else {
@@ -69,6 +65,10 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
 }
 
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
+  // Where a place passes on an access list, that counts instead of the umask.
+  const std::string path = "/proc/self/fd/" + std::to_string(folder);
+  const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
+  folderMode_ = hasList ? 0777 : 0777 & ~umask_;
   const Status status = MakeDirectory(folder, name, target_, made_);
   if (!status) return status;
   copies_.Enter(folder);

@@ -48,6 +48,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const uid_t owner_;
   const UserPointer user_;
   const mode_t umask_;  // isn't in force meanwhile: files keep their modes
+  mode_t folderMode_ = 0;
   const bool keepsTimes_;
   const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
