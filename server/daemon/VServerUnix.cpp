@@ -107,7 +107,9 @@ void VServerUnix::UpdatePidFile() {
       WritePidFile(pidFile_);
     }
   }
-  if (!servicePidFile_.IsEmpty()) WriteOrReport(servicePidFile_);  // which may have been deleted
+  // Which may have been deleted. systemd must never find it empty.
+  const bool isLacking = !servicePidFile_.IsEmpty() && ReadPidFile(servicePidFile_) != getpid();
+  if (isLacking) WriteOrReport(servicePidFile_);
 }
 
 void VServerUnix::ReportStarted() {

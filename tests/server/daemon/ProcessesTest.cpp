@@ -45,8 +45,7 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
     EXPECT_TRUE(WaitFor([&] {
       return std::filesystem::exists(folder_ / "moved") == (name == std::string("moved"));
     }));
-    EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "service"); }));
-    EXPECT_EQ(ReadTestFile(folder_ / "service"), pid);
+    EXPECT_TRUE(WaitFor([&] { return ReadTestFile(folder_ / "service") == pid; }));
   }
   EXPECT_EQ(Stop(), 0);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "moved"));
