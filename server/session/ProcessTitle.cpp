@@ -21,8 +21,11 @@ void PrepareProcessTitle(char** arguments) {
   if (!begin || !*begin) return;
   place = {begin, FindEnd(FindEnd(begin, arguments), environ)};
 
-  static auto& moved = *new std::vector<char*>;  // for as long as the process lasts
-  for (char** variable = environ; *variable; ++variable) moved.push_back(strdup(*variable));
+  // For as long as the process lasts. The C library takes variables out of the second one.
+  static auto& texts = *new std::vector<std::string>;
+  static auto& moved = *new std::vector<char*>;
+  for (char** variable = environ; *variable; ++variable) texts.push_back(*variable);
+  for (std::string& text : texts) moved.push_back(text.data());
   moved.push_back(nullptr);
   environ = moved.data();
   // The C library points to the first argument, and PAM's modules log under this name.

@@ -141,6 +141,7 @@ class DaemonTest : public testing::Test {
     port_ = FindPort(ReadLog());
   }
   int Stop() {
+    if (master_ == 0) return -1;  // kill() would take it for the whole process group
     kill(master_, SIGTERM);
     return WaitForEnd(std::exchange(master_, 0));
   }
