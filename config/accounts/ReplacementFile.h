@@ -8,9 +8,9 @@
 #include "Library/VUtils/text/VBasicString.h"
 
 // A file that is written beside another and then takes its place at once: readers see the old
-// content or the new one. Only one process can have it, and is also the only one to change the other
-// file meanwhile. It is removed with this object unless it was moved. What a killed process has left
-// is the next one's.
+// content or the new one. Only one process can have it, and is also the only one to change the
+// other file meanwhile. It is removed with this object unless it was moved. What a killed process
+// has left is the next one's.
 //
 // Signals that end the process wait until then, so that they leave no file behind.
 class ReplacementFile {

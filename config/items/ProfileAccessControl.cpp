@@ -114,7 +114,11 @@ ProfileAccessControl::ProfileAccessControl(const wchar_t* name)
     : ProfileAccessLists(name,
                          ForEverybody(access_type::kAll & ~access_type::kRemotePortForwarding,
                                       access_type::kRemotePortForwarding),
-                         {{}, kAccessTypes, msg::AccessTypeUnknown, access_type::kLogin, access_type::kFileTransfers}) {}
+                         {{},
+                          kAccessTypes,
+                          msg::AccessTypeUnknown,
+                          access_type::kLogin,
+                          access_type::kFileTransfers}) {}
 
 ProfileSftpCommandControl::ProfileSftpCommandControl(const wchar_t* name)
     : ProfileAccessLists(name, ForEverybody(sftp_command::kAll, 0),

@@ -143,7 +143,8 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
 }
 
 void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
-  constexpr std::chrono::seconds kLongestWait(10);  // for a reply, some clients wait no more than 15
+  constexpr std::chrono::seconds kLongestWait(
+      10);  // for a reply, some clients wait no more than 15
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.

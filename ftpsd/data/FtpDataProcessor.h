@@ -103,8 +103,8 @@ class FtpDataProcessor final : private DataConnection::Owner {
   std::shared_ptr<Transfer> transfer_;
   bool isUpload_ = false;
   bool isOfFile_ = false;  // the last transfer
-  bool isSent_ = false;  // all of it, and the client may still read
-  Deadline connecting_;  // while the transfer waits for its connection
-  Deadline leaving_;     // while the end isn't sure, or the client hasn't closed his side
+  bool isSent_ = false;    // all of it, and the client may still read
+  Deadline connecting_;    // while the transfer waits for its connection
+  Deadline leaving_;       // while the end isn't sure, or the client hasn't closed his side
   VUnknownPointer<IBuffer> block_;
 };

@@ -54,7 +54,7 @@ class IUser : public IInsertSessionId {
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
   virtual const TervoxRc& GetRcSettings() const = 0;
-  virtual std::optional<mode_t> GetUmask() const = 0;   // for his files; nothing until it's settled
+  virtual std::optional<mode_t> GetUmask() const = 0;  // for his files; nothing until it's settled
   virtual void SetUmask(mode_t mask) = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
   virtual const VString& GetClientHost() const = 0;

@@ -40,9 +40,9 @@ static std::wstring FormatDate(const SftpAttrib& attributes, bool full) {
   tm calendar;
   if (!attributes.Has(sftp_attr::kModifyTime) || !localtime_r(&time, &calendar)) return none;
   const int64_t age = VFileTimeToTime(VGetSystemTimeAsFileTime()) - time;
-  const wchar_t* const format = full              ? L"%b %d, %Y %H:%M"
+  const wchar_t* const format = full                        ? L"%b %d, %Y %H:%M"
                                 : std::abs(age) < kHalfYear ? L"%b %d %H:%M"
-                                                  : L"%b %d  %Y";
+                                                            : L"%b %d  %Y";
   wchar_t text[64];
   const size_t length = wcsftime(text, std::size(text), format, &calendar);
   return length > 0 ? std::wstring(text, length) : none;

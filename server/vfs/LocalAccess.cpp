@@ -15,6 +15,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
+#include "server/vfs/OpenFolder.h"
 #include "server/vfs/SystemPath.h"
 
 namespace {
@@ -196,7 +197,7 @@ VString FindPresentPath(const VFile& file) {
   struct stat opened, found;
   const bool isDeleted = path.ends_with(" (deleted)") &&
                          (!file.GetStatus(&opened) || lstat(path.c_str(), &found) != 0 ||
-                          opened.st_dev != found.st_dev || opened.st_ino != found.st_ino);
+                          !IsSameFile(opened, found));
   return isDeleted ? VString() : FromSystemPath(path);
 }
 

@@ -25,7 +25,7 @@ class OpenFolder {
   // Without "." and "..". Null at the end, with the last error 0, and where reading fails. It is
   // there until the next call.
   const dirent64* Next();
-  bool IsEmpty();                               // of one that was just opened
+  bool IsEmpty();  // of one that was just opened
   void Rewind();
   mode_t GetType(const dirent64& entry) const;  // S_IFMT of the entry itself; 0 when it is gone
 

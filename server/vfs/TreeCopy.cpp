@@ -90,8 +90,8 @@ void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
 // Whether names may have come since the folder was looked at, which it is again.
 static bool HasChanged(int folder, struct stat& status) {
   const timespec before = status.st_mtim;
-  return fstat(folder, &status) == 0 && (status.st_mtim.tv_sec != before.tv_sec ||
-                                         status.st_mtim.tv_nsec != before.tv_nsec);
+  return fstat(folder, &status) == 0 &&
+         (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
 }
 
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
@@ -101,9 +101,8 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
                                                 const RealPath& to) {
   constexpr int kMostLists = 10;
   const int folder = source.GetDescriptor();
-  const bool mayCopyFiles =
-      files_.HasRights(from, root_right::kReadFile) &&
-      files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
+  const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
+                            files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
   const auto copy = [&](const char* name, mode_t type) {
     if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
     if (type != S_IFREG) return LeaveOut();

@@ -53,7 +53,8 @@ void FolderChain::EnterAbove(int folder) {
     status = next;
   }
   above_ = above.size();
-  for (auto each = above.rbegin(); each != above.rend(); ++each) folders_.push_back({*each, {}, {}});
+  for (auto each = above.rbegin(); each != above.rend(); ++each)
+    folders_.push_back({*each, {}, {}});
 }
 
 void FolderChain::Enter(int folder) {
