@@ -143,8 +143,8 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
 }
 
 void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
-  constexpr std::chrono::seconds kLongestWait(
-      10);  // for a reply, some clients wait no more than 15
+  // Some clients wait no more than 15 seconds for a reply.
+  constexpr std::chrono::seconds kLongestWait(10);
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.
