@@ -115,7 +115,9 @@ class GuideTest(guide.RecipesTest):
                          hashlib.sha256(b"https").hexdigest())
         # All is there, and the line breaks before the end.
         write("sent", "whole")
-        ann.curl(ann.url("https", "/home/ann/cut"), "-T", "sent", "-H", "Content-Length: 6", "-m1")
+        run(f"""curl -sS --cacert root.pem -u {ann.name}:{ann.password} -T sent \
+                    -H 'Content-Length: 6' {ann.url("https", "/home/ann/cut")} &
+                until [ -s /home/ann/cut ]; do sleep 0.1; done; kill $!""")
         self.assertEqual(self.wait_for_uploads(6)[-1], "ann sent /home/ann/cut, SHA-256 " +
                          hashlib.sha256(b"whole").hexdigest())
         # What he may put in the file's place until the script looks.
