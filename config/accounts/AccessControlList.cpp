@@ -25,7 +25,7 @@ void AccessControlList::AddMember(const VString& name, bool isGroup, uint32_t ri
             .isGroup = isGroup,
             .rights = rights,
             .place = place,
-            .isForBoth = true});
+            .isRestriction = true});
 }
 
 void AccessControlList::AddEntry(const Entry& added) {
@@ -55,7 +55,7 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
   report.Reset(0);
   bool isSafe = true;
   for (Entry& entry : entries_) {
-    if (scope == Scope::Internal && entry.isForBoth) continue;
+    if (scope == Scope::Internal && entry.isRestriction) continue;
     if (scope == Scope::Internal && !FindInternalAccount(entry.name, entry.isGroup, database)) {
       // The name may be one of the system's now.
       if (entry.principal && entry.principal->IsInternal()) entry.principal.reset();
@@ -64,7 +64,7 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
 
     AccessControlPrincipal principal = entry.principal.value_or(AccessControlPrincipal());
     const PrincipalLookup lookup =
-        principal.Resolve(entry.name, entry.isGroup, database, entry.isForBoth);
+        principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
     const int error = VGetLastError();
     if (lookup == PrincipalLookup::Found) {
       entry.principal = principal;
@@ -72,8 +72,7 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
     }
     const bool isNoAccount =
         lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
-    const bool isKept = lookup == PrincipalLookup::Doubtful && !entry.isAllow;
-    if (isNoAccount && !isKept) entry.principal.reset();
+    if (isNoAccount) entry.principal.reset();
 
     const VReportMessageParams message =
         entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));

@@ -33,9 +33,9 @@ class AccessControlList {
   // looks again before it is granted.
   enum class Scope { All, Internal, AtStart };
   // Names that aren't found are logged as warnings and stay without effect. A look-up that
-  // fails for a system error leaves an earlier result in force, as does for a deny entry one that
-  // may have failed. False, with the message in `report`, when a deny entry is left without one, or
-  // names the group "*": the list would admit users that it is meant to deny.
+  // fails for a system error leaves an earlier result in force. False, with the message in
+  // `report`, when a deny entry is left without one, or names the group "*": the list would admit
+  // users that it is meant to deny.
   bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
 
   // Every wanted bit is granted, and none is denied.
@@ -64,7 +64,7 @@ class AccessControlList {
     bool isGroup;
     uint32_t rights;
     ConfigPlace place;
-    bool isForBoth = !isAllow;  // the internal account and the system's
+    bool isRestriction = !isAllow;
     std::optional<AccessControlPrincipal> principal = {};
 
     bool IsFor(const IUserInfo& user) const {

@@ -42,40 +42,37 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
   return found && found->IsUser() != isGroup ? found : nullptr;
 }
 
+PrincipalLookup AccessControlPrincipal::FindAccount(const VString& name, bool isGroup,
+                                                    bool isAsKnown) {
+  const PrincipalLookup lookup = isGroup ? FindGroup(name, group_) : FindUser(name, account_);
+  const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
+  if (isAnswered || !isAsKnown) return lookup;
+  if (const auto user = knownUsers.find(name); !isGroup && user != knownUsers.end()) {
+    account_ = user->second;
+  } else if (const auto group = knownGroups.find(name); isGroup && group != knownGroups.end()) {
+    group_ = &group->second;
+  } else {
+    return lookup;
+  }
+  return PrincipalLookup::Found;
+}
+
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
-                                                const UserDatabaseFile* database, bool isForBoth) {
+                                                const UserDatabaseFile* database,
+                                                bool isRestriction) {
   AccessControlPrincipal found;
   if (name == "*" && isGroup) return PrincipalLookup::Refused;
   const auto* const internal = FindInternalAccount(name, isGroup, database);
   if (internal) found.identifier_ = internal->GetSecurityIdentifier();
   if (name == "*") {
     found.isAllUsers_ = true;
-  } else if (!internal || isForBoth) {
-    const PrincipalLookup lookup =
-        isGroup ? FindGroup(name, found.group_) : FindUser(name, found.account_);
-    const bool isDoubtful = lookup == PrincipalLookup::Doubtful;
-    const bool isMissing = isDoubtful || lookup == PrincipalLookup::NotFound;
+  } else if (!internal || isRestriction) {
+    const PrincipalLookup lookup = found.FindAccount(name, isGroup, isRestriction);
+    const bool isMissing =
+        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
     if (lookup != PrincipalLookup::Found && !(internal && isMissing)) return lookup;
-    if (isDoubtful) {  // as it was found before
-      found.account_ = account_;
-      found.group_ = group_;
-    }
   }
   *this = found;
-  return PrincipalLookup::Found;
-}
-
-PrincipalLookup AccessControlPrincipal::ResolveAsKnown(const VString& name, bool isGroup) {
-  const PrincipalLookup lookup = Resolve(name, isGroup, nullptr);
-  const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
-  const bool isKnown = isGroup ? knownGroups.contains(name) : knownUsers.contains(name);
-  if (isAnswered || !isKnown) return lookup;
-  *this = AccessControlPrincipal();
-  if (isGroup) {
-    group_ = &knownGroups[name];
-  } else {
-    account_ = knownUsers[name];
-  }
   return PrincipalLookup::Found;
 }
 

@@ -30,14 +30,11 @@ struct UnixGroup {
 class AccessControlPrincipal {
  public:
   // `database` is the internal user database when it is enabled, else null. A user or group that it
-  // knows by this name takes the place of the system's, unless both are wanted. Only Found changes
-  // the principal.
+  // knows by this name takes the place of the system's. A restriction is for both. And while a
+  // directory fails, it takes an account that was ever found as it was, so that nobody gets out of
+  // it. Only Found changes the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
-                          bool isForBoth = false);
-
-  // For a Unix user or group. While a directory fails, one that was found before is taken as it
-  // was, so that nobody gets out of a list.
-  PrincipalLookup ResolveAsKnown(const VString& name, bool isGroup);
+                          bool isRestriction = false);
 
   bool Matches(const IUserInfo& user) const;
   // For what takes rights away. Who is in a group of a directory lacks it while that is down, also
@@ -46,6 +43,8 @@ class AccessControlPrincipal {
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:
+  PrincipalLookup FindAccount(const VString& name, bool isGroup, bool isAsKnown);
+
   bool isAllUsers_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
   VString account_;                 // several may share a number

@@ -224,8 +224,8 @@ VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
       const auto [principal, isNew] = known.try_emplace(name);
       std::string native;
       if (isNew && VFileNameToNative(name, native) &&
-          principal->second.ResolveAsKnown(native.c_str(), isGroup) ==
-              PrincipalLookup::SystemError) {
+          principal->second.Resolve(native.c_str(), isGroup, nullptr,
+                                    /*isRestriction=*/true) == PrincipalLookup::SystemError) {
         const int error = VGetLastError();
         known.erase(principal);
         if (mayBeHis(name, isGroup)) answer = {.error = error, .isGroup = isGroup};

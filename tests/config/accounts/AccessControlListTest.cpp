@@ -159,12 +159,16 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
 }
 
 TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
-  list_.AddAllowEntry("*", false, 0x1);
-  list_.AddDenyEntry("root", false, 0x1);
+  const TestUser daemon("daemon", kNoAccount);
+  const auto denyDaemon = [this] {
+    list_.AddAllowEntry("*", false, 0x1);
+    list_.AddDenyEntry("daemon", false, 0x1);
+  };
+  denyDaemon();
   accountsError = EIO;
   EXPECT_FALSE(Resolve());
   EXPECT_STREQ(error_.GetText(),
-               L"Parse ACL: Could not resolve user name root: Input/output error\n");
+               L"Parse ACL: Could not resolve user name daemon: Input/output error\n");
   EXPECT_TRUE(Resolve(AccessControlList::Scope::AtStart));
   EXPECT_FALSE(Resolve());  // the next log-in
   accountsError = 0;
@@ -173,17 +177,21 @@ TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
 
   accountsError = EIO;
   EXPECT_TRUE(Resolve());
-  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));  // as it was resolved before
-  list_.AddAllowEntry("root", false, 0x2);
+  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));  // as it was resolved before
+  list_.AddAllowEntry("daemon", false, 0x2);
   accountsError = 0;
   EXPECT_TRUE(Resolve());
   accountsError = ENOENT;  // so does a directory answer that can't be asked
   EXPECT_TRUE(Resolve());
-  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
-  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x2));
+  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x2));
+  list_.Clear();  // and a reload
+  denyDaemon();
+  EXPECT_TRUE(Resolve());
+  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));
   accountsError = ESRCH;
   EXPECT_TRUE(Resolve());
-  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));  // the account is gone
+  EXPECT_TRUE(list_.IsAccessAllowed(daemon, 0x1));  // the account is gone
   accountsError = 0;
 
   list_.AddAllowEntry("*", true, 0x1);
