@@ -1,5 +1,7 @@
 #include "server/remote/RemoteAnswers.h"
 
+#include <cerrno>
+
 #include "server/vfs/SystemPath.h"
 #include "ssh/sftp/SftpAttribVersions.h"
 
@@ -14,6 +16,12 @@ SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
     if (attributes) attributes = ConvertFromServer(std::move(*attributes), version);
     done(Status(report), std::move(attributes));
   };
+}
+
+Status CheckMode(const SftpAttrib& wanted) {
+  const bool isRefused =
+      wanted.Has(sftp_attr::kPermissions) && (wanted.permissions & kIdentityBits) != 0;
+  return Status(isRefused ? EPERM : 0);
 }
 
 bool ToServerPath(const SftpChannel& channel, VString& path) {

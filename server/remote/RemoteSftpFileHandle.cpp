@@ -88,6 +88,7 @@ void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
   if (!MayChangeAttributes()) return done(Status(EACCES));
+  if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {

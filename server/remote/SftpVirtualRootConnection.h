@@ -87,6 +87,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   template <class... Values, class Send>
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
               Send send);  // the same for a further path, when the channel is ready
+  Status CheckWritten(const VString& there) const;
   void CompleteQueued(const Status& status);
   // After a loss. What waited for a probe was never sent, and is submitted again.
   void EndQueued(bool wasProbing, const Status& failure);

@@ -56,6 +56,11 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
   };
 }
 
+// The name may be that of a link's target now.
+Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
+  return files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
+}
+
 // ---- Opening. ----
 
 void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest request,
@@ -66,16 +71,16 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
   const bool appends = (request.access & (file_access::kWriteData | file_access::kAppendData)) ==
                        file_access::kAppendData;
   const uint32_t flags = disposition | (appends ? +open_flag::kAppendAtomic : 0);
+  request.attributes.permissions &= ~kIdentityBits;
 
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto opened) {
-    if (IsCreating(flags)) {  // the name may be that of a link's target now
-      const Status allowed =
-          files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
-      if (!allowed) return opened(allowed, {});
+    const bool mayWrite =
+        IsCreating(flags) || IsEmptying(flags) ||
+        (request.access & (file_access::kWriteData | file_access::kAppendData)) != 0;
+    if (const Status allowed = mayWrite ? CheckWritten(there) : Status(); !allowed) {
+      return opened(allowed, {});
     }
-    if (disposition == open_flag::kCreateTruncate || disposition == open_flag::kTruncateExisting) {
-      ReadAhead::OnChange(*traffic_, 0);
-    }
+    if (IsEmptying(flags)) ReadAhead::OnChange(*traffic_, 0);
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
                          shown = Describe(path),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
@@ -133,7 +138,12 @@ void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
 void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
                                         StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
-    if (attributes.Has(sftp_attr::kSize)) ReadAhead::OnChange(*traffic_, attributes.size);
+    Status allowed = CheckMode(attributes);
+    if (attributes.Has(sftp_attr::kSize)) {
+      if (allowed) allowed = CheckWritten(there);
+      ReadAhead::OnChange(*traffic_, attributes.size);
+    }
+    if (!allowed) return answer(allowed);
     channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
   });
 }
@@ -210,8 +220,10 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
           ->Send(login_->GetPacketPump());
     };
     if (!symbolic) {
-      return Locate(target, LastName::Followed, answer,
-                    [=](const VString& file, auto) { create(file); });
+      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+        const Status allowed = CheckWritten(file);
+        allowed ? create(file) : answer(allowed);
+      });
     }
     VString text = target;
     ToServerPath(*channel_, text) ? create(text) : answer(Status::FromSystemResult(false));

@@ -27,7 +27,8 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
     if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
     // By its new name a file could be written that its own protects.
-    if (allowed && !symbolic) allowed = CheckExtension(file.path, msg::CreateLink);
+    RealPath written = file;
+    if (allowed && !symbolic) allowed = CheckFileName(written, msg::CreateLink);
     // Another server would create the file that it names, were it made just ahead of an open.
     if (allowed && symbolic && !IsLocal(file)) allowed = CheckNewName(file.path, msg::CreateLink);
     if (!allowed) return done(allowed);

@@ -277,11 +277,11 @@ bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
   return at.root && IsPathWithin(roots_[*at.root].directory, at.path);
 }
 
-// Internal users have one account in common, which owns what they share: one of them could lock the
-// others out.
+// Internal users have one account in common, which owns what they share, and so has everybody on
+// another server: one of them could lock the others out.
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
-  if (!user || !user->IsInternalUser()) return false;
+  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
     return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
            IsPathWithin(root.directory, at.GetTarget());

@@ -320,6 +320,8 @@ class BehindSshdTest(remote.RemoteTest):
     def test_rights_names_and_paths(self):
         self.put_far("file", b"kept")
         self.put_far("../secret", b"secret")
+        self.put_far("b.exe", b"")
+        os.symlink("b.exe", f"{self.far}/harmless")
         self.front(options="FileExtensionsDenied { exe }", roots="".join(
             remote.alias(name, self.server.port, self.owner, self.far, f"*:perm={{{rights}}}")
             for name, rights in (("fixed", "read,list"), ("blind", "list"))))
@@ -336,7 +338,9 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.open, "/far/a.exe", "w"),
                 (client.rename, "/far/file", "/far/a.exe"), (client.symlink, "a.exe", "/far/a"),
                 (client.open, "/far/..\\secret"), (client.listdir, "/far/a\\..\\.."),
-                (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\")):
+                (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\"),
+                (client.open, "/far/harmless", "r+"), (client.truncate, "/far/harmless", 0),
+                (client.chmod, "/far", 0o700), (client.chmod, "/far/file", 0o4755)):
             with self.subTest(arguments), self.assertRaises(OSError) as refusal:
                 operation(*arguments)
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
@@ -346,7 +350,7 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.rename, "/far/file", "/near/file")):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
-        self.assertEqual(os.listdir(self.far), ["file"])
+        self.assertCountEqual(os.listdir(self.far), ["file", "b.exe", "harmless"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
 
     def test_names_with_a_backslash(self):

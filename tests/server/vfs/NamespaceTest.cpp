@@ -145,10 +145,13 @@ TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   session->config->FileExtensionsDenied.SetValue(ExtensionList(VStringArray{L"exe"}));
   Begin();
   EXPECT_EQ(Write("/docs/old.exe", open_flag::kOpenExisting), uint32_t{EACCES});
-  const auto link = [&](auto done) {
-    files->CreateLink("/docs/new.txt", "/docs/old.exe", /*symbolic=*/false, done);
-  };
-  EXPECT_EQ(Run(link), uint32_t{EACCES});
+  std::filesystem::create_symlink("old.exe", folder / "docs/harmless");
+  for (const char* name : {"/docs/old.exe", "/docs/harmless"}) {
+    const auto link = [&](auto done) {
+      files->CreateLink("/docs/new.txt", name, /*symbolic=*/false, done);
+    };
+    EXPECT_EQ(Run(link), uint32_t{EACCES}) << name;
+  }
   EXPECT_EQ(ReadTestFile(folder / "docs/old.exe"), "old");
 }
 
