@@ -35,6 +35,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void Start() {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
+    if (outer) Resolve(outer->directory, realOuter);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
     // Failures are left to the request: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
@@ -49,6 +50,13 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void OnAnswered() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
+    if (outer) {
+      const VString expected = MovePath(outer->rest, "/", realOuter);
+      if (!IsPathWithin(realRoot, expected) || !IsPathWithin(expected, realRoot)) {
+        return done(Status(ENOENT), {});
+      }
+      if (IsPathWithin(root, path)) return done({}, path);
+    }
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     const bool isItself = lastName == LastName::Itself && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
@@ -83,9 +91,10 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   SftpChannelPointer channel;
   VString root, path;
+  std::optional<OuterRoot> outer;
   LastName lastName;
   PathCompletion done;
-  VString realRoot, realFolder, realName, realTarget;
+  VString realRoot, realOuter, realFolder, realName, realTarget;
   int unanswered = 0;
   void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
   Status outcome;  // the first failure, if any
@@ -94,12 +103,14 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
 }  // namespace
 
-void CheckLinks(const SftpChannelPointer& channel, const VString& root, const VString& path,
-                LastName lastName, PathCompletion done) {
-  if (IsPathWithin(root, path)) return done({}, path);  // the administrator's own
+void CheckLinks(const SftpChannelPointer& channel, const VString& root,
+                const std::optional<OuterRoot>& outer, const VString& path, LastName lastName,
+                PathCompletion done) {
+  if (!outer && IsPathWithin(root, path)) return done({}, path);  // the administrator's own
   const auto check = std::make_shared<LinkCheck>();
   check->channel = channel;
   check->root = root;
+  check->outer = outer;
   check->path = path;
   check->lastName = lastName;
   check->done = std::move(done);

@@ -108,6 +108,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   VirtualFileSystem* files_;  // until Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;
+  const std::optional<OuterRoot> outer_;
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;

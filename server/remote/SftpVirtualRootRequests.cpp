@@ -31,10 +31,13 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
   VString root = directory_;
-  if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
+  std::optional<OuterRoot> outer = outer_;
+  const bool isOuterKnown =
+      !outer || (ToServerPath(*channel_, outer->directory) && ToServerPath(*channel_, outer->rest));
+  if (!isOuterKnown || !ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
     return done(Status::FromSystemResult(false), Values()...);
   }
-  CheckLinks(channel_, root, path, lastName, [=](const Status& status, const auto& there) {
+  CheckLinks(channel_, root, outer, path, lastName, [=](const Status& status, const auto& there) {
     status ? send(*there, done) : done(status, Values()...);
   });
 }

@@ -45,12 +45,21 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
   return isOwn && made.IsEmpty();
 }
 
-Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
+// Of the mode for a copy. Whom a folder keeps out, its copy does, too: its files rely on it.
+static mode_t CloseAs(mode_t source, mode_t mode) {
+  for (const mode_t others : {S_IRWXG, S_IRWXO}) {
+    if ((source & others) == 0) mode &= ~others;
+  }
+  return mode;
+}
+
+Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,
                                                   const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
   Status status = files_.CheckWaitingCommands();
   if (status) status = files_.CheckNewDirectory(place);
-  if (status) status = Status::FromSystemResult(mkdirat(folder, name, folderMode_) == 0);
+  if (status)
+    status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
   if (status && options_.replaces) {
     created_.push_back(place);
   } else {
@@ -64,12 +73,12 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name,
   return Status(IsOurs(*made, opened, folder) ? 0 : EEXIST);
 }
 
-Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name) {
+Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, mode_t source) {
   // Where a place passes on an access list, that counts instead of the umask.
   const std::string path = "/proc/self/fd/" + std::to_string(folder);
   const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
   folderMode_ = hasList ? 0777 : 0777 & ~umask_;
-  const Status status = MakeDirectory(folder, name, target_, made_);
+  const Status status = MakeDirectory(folder, name, source, target_, made_);
   if (!status) return status;
   copies_.Enter(folder);
   return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
@@ -152,7 +161,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   if (!source) return ExplainUnopened();
   if (IsSameFile(opened, copy_)) return {};
   std::optional<OpenFolder> made;
-  const Status status = MakeDirectory(target, name, to, made);
+  const Status status = MakeDirectory(target, name, opened.st_mode, to, made);
   return status ? CopyMembers(source, opened, from, made->GetDescriptor(), to) : status;
 }
 
@@ -251,7 +260,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   TreeCopy copy(*this, from, to, options);
   // What has the name keeps it until the new tree is whole.
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
-  Status status = copy.Make(name.GetFolder(), made.c_str());
+  Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
   if (status && options.replaces) status = CheckReplacement(to.GetTarget());
   if (status && options.isDeep) status = copy.Fill(source, opened);
   if (options.replaces) {

@@ -14,8 +14,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
            const CopyOptions& options);
   ~TreeCopy();
 
-  // Makes its top, as `name` in the folder where `to` leads.
-  Status Make(int folder, const char* name);
+  // Makes its top, as `name` in the folder where `to` leads. `source` is the mode of what is
+  // copied.
+  Status Make(int folder, const char* name, mode_t source);
   // Then copies what the source holds. Its members fail one by one. But all ends when somebody
   // moves a folder of the copy away: other rules may hold where it has gone.
   Status Fill(OpenFolder& source, const struct stat& opened) {
@@ -30,7 +31,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   void Discard(int folder, const char* name);
 
  private:
-  Status MakeDirectory(int folder, const char* name, const RealPath& place,
+  Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
                        std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
   // `opened` tells how the source was before it was listed.

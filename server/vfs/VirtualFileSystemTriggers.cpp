@@ -91,11 +91,12 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
   const bool isFired =
       IsFolderEvent(event) || status.Succeeded() || session_.GetConfig()->FireFileTriggersOnError;
   if (!isFired || (!status && !CheckWaitingCommands())) return;
+  const VString oldPath = from ? DescribePlace(*from) : VString();
   TriggerSubstitutions substitutions;
   RunFileEventTriggers({.event = event,
-                        .path = at.path,
+                        .path = DescribePlace(at),
                         .rootAlias = GetRootAlias(from ? *from : at),
-                        .oldPath = from ? &from->path : nullptr,
+                        .oldPath = from ? &oldPath : nullptr,
                         .error = status.GetId()},
                        substitutions);
 }
@@ -112,7 +113,7 @@ void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint
   substitutions.SetEndOfFile(false);
   RunFileEventTriggers(
       {.event = isUpload ? TriggerEvent::UploadFailed : TriggerEvent::DownloadFailed,
-       .path = isFound ? at.path : path,
+       .path = isFound ? DescribePlace(at) : path,
        .rootAlias = GetRootAlias(at),
        .error = error},
       substitutions);

@@ -228,6 +228,20 @@ class BehindSshdTest(remote.RemoteTest):
                 self.assertEqual(early.receive().status, 409)
                 self.assertTrue(self.get_far((new + name)[5:]) == b"b" * 300_000)
 
+    def test_commands_get_the_server_with_the_path(self):
+        """Root's scripts would take it for a file of this machine."""
+        events = "Upload", "UploadFailed", "FileRename", "FolderCreate"
+        self.front(options=self.note_triggers(*events, variables="$Filepath"))
+        client = self.open_sftp()
+        client.open("/far/a", "w").close()
+        client.rename("/far/a", "/far/b")
+        client.mkdir("/far/c")
+        self.assertRaises(OSError, client.open, "/far/c", "w")
+        client.get_channel().get_transport().close()
+        place = f"127.0.0.1:{self.server.port}:pub"
+        self.assertEqual(self.notes(), [f"FileRename {place}/b", f"FolderCreate {place}/c",
+                                        f"Upload {place}/a", f"UploadFailed {place}/c"])
+
     def test_unopened_files_keep_nobody_out(self):
         """Whoever asks for one may not be allowed to write it."""
         self.put_far("file", b"old")
@@ -386,6 +400,8 @@ class BehindSshdTest(remote.RemoteTest):
             remote.alias(name, self.server.port, self.owner, directory)
             for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"))))
         client = self.open_sftp()
+        client.open("/inner/file", "w").close()
+        self.assertEqual(client.listdir("/inner"), ["file"])
         client.rename("/far/inner", "/far/mine")
         client.rename("/far/a", "/far/b")
         for operation, *arguments in (
@@ -396,6 +412,9 @@ class BehindSshdTest(remote.RemoteTest):
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
         client.rename("/far/secret", "/far/free")
         self.assertEqual(sorted(os.listdir(self.far)), ["b", "free", "mine", "other"])
+        os.symlink("free", f"{self.far}/inner")  # as somebody can who has the outer one alone
+        self.assertRaises(OSError, client.listdir, "/inner")
+        self.assertRaises(OSError, client.open, "/inner/file")
 
     def test_links_hold_what_was_written(self):
         run(f"""su {self.owner.name} -c 'mkdir a; ln -s /etc/passwd out'""", cwd=self.far)

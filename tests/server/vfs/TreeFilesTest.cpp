@@ -275,7 +275,8 @@ TEST_F(TreeFilesTest, ACopyHasMembersThatGetAnotherNameMeanwhile) {
   EXPECT_TRUE(failures.empty());
 }
 
-// Whoever shares a folder by an access list that it passes on shares copies there, too.
+// Whoever shares a folder by an access list that it passes on shares copies there, too, but not
+// what was private.
 TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   constexpr uint16_t kUser = 1, kGroup = 4, kOther = 32;
   constexpr uint32_t kNobodyElse = ~0U;
@@ -288,9 +289,12 @@ TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   } list;
   const std::string docs = folder / "docs";
   ASSERT_EQ(setxattr(docs.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
+  fs::create_directory(docs + "/d/private");
+  fs::permissions(docs + "/d/private", fs::perms(0700));
   EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  for (const char* name : {"/new", "/new/sub"}) {
-    EXPECT_EQ(fs::status(docs + name).permissions(), fs::perms(0770)) << name;
+  for (const auto& [name, mode] :
+       {std::pair("/new", 0770), {"/new/sub", 0770}, {"/new/private", 0700}}) {
+    EXPECT_EQ(fs::status(docs + name).permissions(), fs::perms(mode)) << name;
   }
 }
 
