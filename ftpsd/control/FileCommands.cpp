@@ -112,6 +112,7 @@ void FtpCommandProcessor::ProcessSize() {
   if (!status) return Reply(msg::FtpSizeFailed, status);
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
   if (!status) return Reply(msg::FtpTextSizeFailed, status);
+  sizedFile_ = argument_;
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

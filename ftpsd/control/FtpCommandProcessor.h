@@ -184,4 +184,5 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
+  VString sizedFile_;  // of which the client has asked the size last
 };

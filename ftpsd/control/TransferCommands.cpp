@@ -143,8 +143,9 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
 }
 
 void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
-  // Some clients wait no more than 15 seconds for a reply.
-  constexpr std::chrono::seconds kLongestWait(10);
+  // Some clients wait no more than 15 seconds for a reply. And some take no more of a file than its
+  // size was, which the upload changes.
+  const std::chrono::seconds longestWait(argument_ == sizedFile_ ? 0 : 10);
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.
@@ -153,7 +154,7 @@ void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
     activity_.Note();
     return download->TryToOpen();
   };
-  AwaitUpload(GetFiles(), kLongestWait, open, [this, download, control = control_](const Status&) {
+  AwaitUpload(GetFiles(), longestWait, open, [this, download, control = control_](const Status&) {
     if (control->IsClosing()) return;
     isWaiting_ = false;
     nextLook_.Cancel();

@@ -342,7 +342,14 @@ class UploadsTest(ftps.FtpsTest):
         impatient.makepasv()
         self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
                          ["450", "226"])
+        # It would take as much as it was told, for the whole.
+        sized = self.open_ftps()
+        sized.makepasv()
+        self.assertEqual(sized.ask("SIZE /slow"), f"213 {HALF}")
+        sized.sock.sendall(b"RETR /slow\r\n")
+        select.select([sized.sock], [], [], 5)
         self.assertTrue(slow.finish())
+        self.assertEqual(sized.getmultiline()[:3], "450")
 
         # Programs have these open for as long as they run.
         sftp = Sftp(self, "/other").file.sftp
