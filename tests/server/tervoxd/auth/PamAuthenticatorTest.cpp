@@ -103,7 +103,7 @@ TEST_F(PamAuthenticatorTest, LetsPamTalkToTheClient) {
                     &calls),
                 PAM_SUCCESS);
     } else if (call == "account") {
-      result = PAM_NEW_AUTHTOK_REQD;
+      result = calls.find("change:") != calls.npos ? PAM_SUCCESS : PAM_NEW_AUTHTOK_REQD;
     } else if (call == "change") {
       result = Ask({{PAM_PROMPT_ECHO_OFF, "New:"}}, &calls);
     } else {
@@ -116,8 +116,8 @@ TEST_F(PamAuthenticatorTest, LetsPamTalkToTheClient) {
   EXPECT_EQ(Answer({}), "ask [Then] Password: Token:(shown)");
   EXPECT_EQ(Answer({"grün", std::string(512, 'x')}), "ask [] New:");
   EXPECT_EQ(Answer({"n"}), "success, compression");
-  EXPECT_EQ(calls,
-            "authenticate:,grün,," + std::string(512, 'x') + " account: change:n credentials: ");
+  EXPECT_EQ(calls, "authenticate:,grün,," + std::string(512, 'x') +
+                       " account: change:n account: credentials: ");
 }
 
 TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
@@ -127,6 +127,14 @@ TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
     };
     EXPECT_EQ(Begin(), "failure [keyboard-interactive]") << refusing;
   }
+  // An expired password hides the rest of the rules until it is changed.
+  bool isChanged = false;
+  script = [&](const std::string& call) {
+    if (call == "change") isChanged = true;
+    if (call != "account") return PAM_SUCCESS;
+    return isChanged ? PAM_PERM_DENIED : PAM_NEW_AUTHTOK_REQD;
+  };
+  EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
   // Nor is he let in as another one, for whom a module has asked.
   script = [](const std::string&) { return pam_set_item(handle, PAM_USER, "root"); };
   EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
