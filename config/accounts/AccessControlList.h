@@ -68,7 +68,7 @@ class AccessControlList {
     std::optional<AccessControlPrincipal> principal = {};
 
     bool IsFor(const IUserInfo& user) const {
-      return principal && (isAllow ? principal->Matches(user) : principal->MayMatch(user));
+      return principal && (isRestriction ? principal->MayMatch(user) : principal->Matches(user));
     }
   };
 

@@ -1,7 +1,10 @@
 #include "config/accounts/AccessControlList.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
+
+#include <cstring>
 
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
@@ -15,6 +18,18 @@ extern "C" passwd* getpwnam(const char* name) {
   static char texts[4096];
   passwd* found = nullptr;
   errno = accountsError ? accountsError : getpwnam_r(name, &entry, texts, sizeof texts, &found);
+  return found;
+}
+
+// One group that the system doesn't have.
+extern "C" group* getgrnam(const char* name) {
+  static char listed[] = "partners", member[] = "ann";
+  static char* members[] = {member, nullptr};
+  static group partners = {listed, nullptr, 4712, members}, other;
+  static char texts[4096];
+  if (strcmp(name, listed) == 0) return &partners;
+  group* found = nullptr;
+  errno = getgrnam_r(name, &other, texts, sizeof texts, &found);
   return found;
 }
 
@@ -156,6 +171,17 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
   ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
+}
+
+// He lacks a directory's group while that is down.
+TEST_F(AccessControlListTest, NoRestrictionLosesAMember) {
+  const TestUser ann("ann", kNoAccount);
+  list_.AddMember("partners", true, 0x1, {});
+  list_.AddAllowEntry("*", false, 0x2);
+  list_.AddDenyEntry("partners", true, 0x2);
+  ASSERT_TRUE(Resolve());
+  EXPECT_TRUE(list_.IsAccessAllowed(ann, 0x1));
+  EXPECT_FALSE(list_.IsAccessAllowed(ann, 0x2));
 }
 
 TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
