@@ -38,6 +38,7 @@ LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, cons
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
   GetReopenCount();  // before any fork
+  file_.SetSecurityAttributes(VSecurityAttributes(0600));  // whoever's umask is in force
   // That lines were lost is no error.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {
     fallback->AddTopic(topic::kInformation, L"Informational");
@@ -52,8 +53,9 @@ bool LogFileDestination::OpenFile(const wchar_t* path) {
   return StartWriting(path, false);
 }
 
-static bool IsForWantOfRoom(int error) {
-  return error == ENOSPC || error == EDQUOT || error == EFBIG;
+// No reason not to serve.
+static bool IsOfTheDisk(int error) {
+  return error == ENOSPC || error == EDQUOT || error == EFBIG || error == EROFS;
 }
 
 bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
@@ -61,7 +63,7 @@ bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
   daily_ = daily;
   path_ = path;
   failing_ = false;
-  return Open() || IsForWantOfRoom(VGetLastError());
+  return Open() || IsOfTheDisk(VGetLastError());
 }
 
 void LogFileDestination::SetDaysToKeep(int days) {

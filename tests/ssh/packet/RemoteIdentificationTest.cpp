@@ -24,7 +24,7 @@ TEST(RemoteIdentification, ReadsThePeersLine) {
   } cases[] = {
       {"SSH-2.0-OpenSSH_9.2p1 Debian-2", 0, "OpenSSH", "9.2p1", "Debian-2",
        (kDefault | kOpenSsh) & ~kNewSftp},
-      {"SSH-2.0-mod_sftp", 0, "mod_sftp", "", "", kDefault | kTargetFirst},
+      {"SSH-2.0-mod_sftp", 0, "mod_sftp", "", "", (kDefault | kTargetFirst) & ~kNewSftp},
       {"SSH-1.99-OpenSSH_2.3.0", 0, "OpenSSH", "2.3.0", "", kDefault & ~kNewKex},
       {"SSH-2.0-OpenSSH_2.5.2p2", 0, "OpenSSH", "2.5.2p2", "", kDefault & ~kNewKex},
       {"SSH-2.0-OpenSSH_2.5.3", 0, "OpenSSH", "2.5.3", "", (kDefault | kOpenSsh) & ~kNewSftp},
