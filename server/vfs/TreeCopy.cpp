@@ -180,6 +180,9 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
+  UploadTurn reading;
+  const Status isWhole = reading.EnterForCopy(opened, claim_.user);
+  if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
@@ -189,7 +192,8 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!entered) return entered;
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   return Status::FromSystemResult(
-      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, turn, &files_.session_) &&
+      CopyData(source, reading, static_cast<uint64_t>(opened.st_size), copy, turn,
+               &files_.session_) &&
       (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
 }
 

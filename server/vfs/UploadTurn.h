@@ -87,6 +87,12 @@ class UploadTurn {
   // deletes it.
   Status Enter(const File& file, const Claim& claim) { return Enter(file, {}, claim); }
   Status EnterOnServer(const Place& place, const Claim& claim);
+  // As a download, for what is copied here.
+  Status EnterForCopy(const struct stat& source, const VString& user) {
+    return Enter(
+        Identify(source),
+        {.user = user, .kind = Kind::Download, .size = static_cast<uint64_t>(source.st_size)});
+  }
   // The same for a local file that is open already, and empties it where the claim says so. ESTALE:
   // it was deleted before this had its turn. No file but a regular one has turns.
   Status EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone = true);

@@ -276,8 +276,8 @@ static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t
 }
 
 // A small file is finished even when the session ends meanwhile.
-bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
-              const IClientSession* session) {
+bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& target,
+              UploadTurn& turn, const IClientSession* session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
@@ -285,6 +285,8 @@ bool CopyData(VFile& source, uint64_t size, VFile& target, UploadTurn& turn,
   for (uint64_t copied = 0; copied <= kSmallFile || !session || !session->IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
+    const Status whole = reading.CheckRead(copied, count);
+    if (whole.GetId() != msg::EndOfFile && !Succeed(whole)) return false;
     if (count > 0 && !WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
     copied += count;
     // Most files end where they did when they were opened, and are spared another read.
@@ -308,14 +310,17 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
       !source.GetStatus(&original)) {
     return done(Status::FromSystemResult(false));
   }
+  UploadTurn reading;
+  const VString user(files_.GetSession().GetUser()->GetUserName());
+  const Status isWhole = reading.EnterForCopy(original, user);
+  if (!isWhole) return done(isWhole);
   // As cp does it, unless the client has said more.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
   target.SetSecurityAttributes(VSecurityAttributes(mode & ACCESSPERMS));
   // Somebody else may be writing to the target, or begin to.
   UploadTurn turn;
-  const UploadTurn::Claim claim{.user = VString(files_.GetSession().GetUser()->GetUserName()),
-                                .isWhole = true};
+  const UploadTurn::Claim claim{.user = user, .isWhole = true};
   std::optional<struct stat> replaced;
   const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
     const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, original, replaced);
@@ -323,8 +328,8 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   });
   if (!opened) return done(opened);
   const bool isFinished = replaced && IsWorthFinishing(original, *replaced);
-  const bool isCopied = CopyData(source, static_cast<uint64_t>(original.st_size), target, turn,
-                                 isFinished ? nullptr : &files_.GetSession());
+  const bool isCopied = CopyData(source, reading, static_cast<uint64_t>(original.st_size), target,
+                                 turn, isFinished ? nullptr : &files_.GetSession());
   const Status status = Status::FromSystemResult(
       isCopied && attributes.ApplyToFile(target.GetDescriptor()) && target.Close());
   struct stat part;

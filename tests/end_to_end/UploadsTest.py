@@ -338,6 +338,8 @@ class UploadsTest(ftps.FtpsTest):
             self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
             self.assertTrue(answer.headers["Content-Type"].startswith(shown))
             self.assertIn(b"is being uploaded", answer.body)
+        self.assertEqual(self.open_https().request("COPY", "/slow", headers={
+            "Destination": "/copied"}).status, 503)
         impatient = self.open_ftps()
         impatient.makepasv()
         self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
