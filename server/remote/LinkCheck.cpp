@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
+#include "server/remote/RootCheck.h"
 #include "server/vfs/PathSyntax.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
@@ -35,7 +36,6 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void Start() {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
-    if (outer) Resolve(outer->directory, realOuter);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
     // Failures are left to the request: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
@@ -50,13 +50,17 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void OnAnswered() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
-    if (outer) {
-      const VString expected = MovePath(outer->rest, "/", realOuter);
-      if (!IsPathWithin(realRoot, expected) || !IsPathWithin(expected, realRoot)) {
-        return done(Status(ENOENT), {});
-      }
-      if (IsPathWithin(root, path)) return done({}, path);
-    }
+    if (realRoot == *knownRoot) return OnRootKnown();
+    CheckRoot(channel, root, [self = shared_from_this()](const Status& status, const auto& place) {
+      if (!status) return self->done(status, {});
+      // Some servers write one path in several ways, and are asked each time.
+      if (*place == self->realRoot) *self->knownRoot = *place;
+      self->OnRootKnown();
+    });
+  }
+
+  void OnRootKnown() {
+    if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     const bool isItself = lastName == LastName::Itself && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
@@ -91,10 +95,10 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   SftpChannelPointer channel;
   VString root, path;
-  std::optional<OuterRoot> outer;
+  std::shared_ptr<VString> knownRoot;
   LastName lastName;
   PathCompletion done;
-  VString realRoot, realOuter, realFolder, realName, realTarget;
+  VString realRoot, realFolder, realName, realTarget;
   int unanswered = 0;
   void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
   Status outcome;  // the first failure, if any
@@ -104,13 +108,12 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 }  // namespace
 
 void CheckLinks(const SftpChannelPointer& channel, const VString& root,
-                const std::optional<OuterRoot>& outer, const VString& path, LastName lastName,
+                const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
                 PathCompletion done) {
-  if (!outer && IsPathWithin(root, path)) return done({}, path);  // the administrator's own
   const auto check = std::make_shared<LinkCheck>();
   check->channel = channel;
   check->root = root;
-  check->outer = outer;
+  check->knownRoot = knownRoot;
   check->path = path;
   check->lastName = lastName;
   check->done = std::move(done);

@@ -26,7 +26,6 @@ SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
     : files_(&files),
       settings_(root.remote),
       directory_(root.directory),
-      outer_(FindOuterRoot(files.GetSession(), root)),
       product_(product),
       log_(files.GetSession(), root),
       outage_(root.remote) {

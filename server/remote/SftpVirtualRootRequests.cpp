@@ -5,9 +5,11 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "server/interfaces/LogTopics.h"
 #include "server/remote/Later.h"
 #include "server/remote/LinkRequest.h"
 #include "server/remote/RemoteAnswers.h"
+#include "server/remote/RemoteMessages.h"
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
 #include "server/remote/SftpVirtualRootConnection.h"
@@ -31,15 +33,19 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
   VString root = directory_;
-  std::optional<OuterRoot> outer = outer_;
-  const bool isOuterKnown =
-      !outer || (ToServerPath(*channel_, outer->directory) && ToServerPath(*channel_, outer->rest));
-  if (!isOuterKnown || !ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
+  if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
     return done(Status::FromSystemResult(false), Values()...);
   }
-  CheckLinks(channel_, root, outer, path, lastName, [=](const Status& status, const auto& there) {
-    status ? send(*there, done) : done(status, Values()...);
-  });
+  CheckLinks(channel_, root, knownRoot_, path, lastName,
+             [=, this, self = Self::Retain(this)](const Status& status, const auto& there) {
+               if (status) return send(*there, done);
+               if (status.GetId() != msg::RootBehindUsersLink) return done(status, Values()...);
+               if (!std::exchange(hasToldOfLink_, true)) {
+                 log_.Log(topic::kError, msg::RemoteFilesFailed,
+                          status.GetReport().GetSingleLineTextTrimmed());
+               }
+               done(Status(ENOENT), Values()...);
+             });
 }
 
 VString SftpVirtualRootConnection::Describe(const VString& path) const {

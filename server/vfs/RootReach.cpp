@@ -16,25 +16,6 @@ static VString GetPlaceOnServer(const VString& path) {
   return std::string_view(normal).starts_with('/') ? normal : VString("~/") + normal;
 }
 
-std::optional<OuterRoot> FindOuterRoot(const IClientSession& session,
-                                       const VirtualDirectory& root) {
-  const VString place = GetPlaceOnServer(root.directory);
-  const UserPointer user = session.GetUser();
-  VString outermost = place;
-  std::optional<OuterRoot> found;
-  for (const auto& config : {session.GetConfig(), GetServerConfig()}) {
-    for (const VirtualRoot& configured : config->SFTPVirtualDirectories.GetValue()) {
-      const VirtualDirectory other = MakeVirtualDirectory(configured, *user);
-      if (other.isLocal || !IsOnSameServer(other.remote, root.remote)) continue;
-      const VString top = GetPlaceOnServer(other.directory);
-      if (!IsPathWithin(outermost, top) || IsPathWithin(top, outermost)) continue;
-      outermost = top;
-      found = {other.directory, MovePath(place, top, "")};
-    }
-  }
-  return found;
-}
-
 RootReach::RootReach(const IClientSession& session, const VirtualDirectory& served,
                      const std::vector<VirtualDirectory>& opened)
     : isLocal_(served.isLocal) {

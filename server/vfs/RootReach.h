@@ -3,13 +3,6 @@
 #include "server/vfs/MountTable.h"
 #include "server/vfs/VirtualDirectory.h"
 
-// Whoever can write in a root could put a link in the place of another one that lies in it. So the
-// way to a root on another server is looked at from the outermost that holds it.
-struct OuterRoot {
-  VString directory, rest;  // «/srv» and «/customers/ann»
-};
-std::optional<OuterRoot> FindOuterRoot(const IClientSession& session, const VirtualDirectory& root);
-
 // Roots may lie within each other, so a new name can bring a file into the reach of another root,
 // and under the rights of that one. All roots count that the configuration grants the user: one
 // that can't be opened now may be opened by his next session, with whatever lies there by then.
