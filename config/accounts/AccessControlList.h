@@ -68,7 +68,9 @@ class AccessControlList {
     std::optional<AccessControlPrincipal> principal = {};
 
     bool IsFor(const IUserInfo& user) const {
-      return principal && (isRestriction ? principal->MayMatch(user) : principal->Matches(user));
+      if (!principal) return false;
+      return isRestriction ? principal->MayMatch(user, /*countsListed=*/!isAllow)
+                           : principal->Matches(user);
     }
   };
 

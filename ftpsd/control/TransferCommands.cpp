@@ -145,7 +145,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
 void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
   // Some clients wait no more than 15 seconds for a reply. And some take no more of a file than its
   // size was, which the upload changes.
-  const std::chrono::seconds longestWait(argument_ == sizedFile_ ? 0 : 10);
+  const std::chrono::seconds longestWait(argument_ == std::exchange(sizedFile_, {}) ? 0 : 10);
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.

@@ -13,6 +13,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "config/accounts/KnownMembers.h"
 #include "server/actions/ActionPlaces.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
@@ -43,7 +44,8 @@ uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
   if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
-                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error)) {
+                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error) ||
+                 !known_members::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
   }

@@ -96,6 +96,16 @@ int PamSession::AccountManagement() {
   return Check(pam_acct_mgmt(handle_, 0), msg::PamRestrictsAccount);
 }
 
+int PamSession::AccountManagementAnew() {
+  PamSession other;
+  const void* host = nullptr;
+  pam_get_item(handle_, PAM_RHOST, &host);
+  int result = other.Start(service_, account_, static_cast<const char*>(host));
+  if (result == PAM_SUCCESS) result = other.AccountManagement();
+  lastError_ = other.GetLastError();
+  return result;
+}
+
 int PamSession::ChangeAuthToken() {
   return Check(pam_chauthtok(handle_, PAM_CHANGE_EXPIRED_AUTHTOK), msg::PamTokenNotChanged);
 }

@@ -35,6 +35,8 @@ class PamSession {
   void StopDelays() { delays_ = false; }  // of refusals
   int AccountManagement();
   int ChangeAuthToken();  // an expired one
+  // In a dealing of its own: modules remember that the password had expired.
+  int AccountManagementAnew();
   int SetCredentials(int flags);
   int EstablishCredentials();  // or again
   bool SetRemoteHost(const VString& host);

@@ -224,6 +224,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
                            ErrorText{confined.error}));
     return failUnknown();
   }
+  AccessControlPrincipal::RememberGroups(*this);
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
 }
 

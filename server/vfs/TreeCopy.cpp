@@ -45,12 +45,13 @@ bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& st
   return isOwn && made.IsEmpty();
 }
 
-// Of the mode for a copy. Whom a folder keeps out, its copy does, too: its files rely on it.
+// Of the mode for a copy. Whom a folder keeps out, its copy does, too: its files rely on it. But
+// who may write there is for the new place to say.
 static mode_t CloseAs(mode_t source, mode_t mode) {
   for (const mode_t others : {S_IRWXG, S_IRWXO}) {
     if ((source & others) == 0) mode &= ~others;
   }
-  return mode;
+  return mode & (source | S_IRWXU | S_IWGRP | S_IWOTH);
 }
 
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,

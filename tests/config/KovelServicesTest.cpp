@@ -92,7 +92,7 @@ TEST_F(KovelTest, MethodsAreOfferedBeforeUsersAreKnown) {
 
 // An account of the internal database.
 struct InternalAccount : IUserInfo {
-  bool MatchesUser(const VString&) const override { return false; }
+  VString GetAccount() const override { return {}; }
   bool MatchesGroup(gid_t) const override { return false; }
   bool MatchesIdentifier(const VSecurityIdentifier& other) const override {
     return other == identifier;

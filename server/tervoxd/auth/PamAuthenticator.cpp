@@ -36,7 +36,7 @@ static int Transact(PamSession& pam, IUser& user) {
   if (result == PAM_NEW_AUTHTOK_REQD) {
     result = pam.ChangeAuthToken();
     // An expired password may have ended the look at the account, before further rules.
-    if (result == PAM_SUCCESS) result = pam.AccountManagement();
+    if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
   }
   if (result == PAM_SUCCESS) {
     pam.EstablishCredentials();  // fails where an account has none

@@ -291,9 +291,11 @@ TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   ASSERT_EQ(setxattr(docs.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
   fs::create_directory(docs + "/d/private");
   fs::permissions(docs + "/d/private", fs::perms(0700));
+  fs::create_directory(docs + "/d/drop");
+  fs::permissions(docs + "/d/drop", fs::perms(0710));
   EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
   for (const auto& [name, mode] :
-       {std::pair("/new", 0770), {"/new/sub", 0770}, {"/new/private", 0700}}) {
+       {std::pair("/new", 0770), {"/new/sub", 0770}, {"/new/private", 0700}, {"/new/drop", 0730}}) {
     EXPECT_EQ(fs::status(docs + name).permissions(), fs::perms(mode)) << name;
   }
 }
