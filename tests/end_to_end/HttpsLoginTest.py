@@ -71,8 +71,9 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_cookie_serves_every_connection_until_the_log_out(self):
         run(f"echo 'umask 027' > {self.user.home}/.tervoxrc")
-        self.start(f'LoginCommand {self.note} in $SessionID\n'
-                   f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP $Protocol')
+        logout = f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP $Protocol'
+        self.start(f"LoginCommand {self.note} in $SessionID\nLogoutCommand {self.note} not his\n" +
+                   configure_user(self.user, logout))
         cookie, later = self.log_in(), self.log_in()
         kept = self.use(cookie)
         os.remove(f"{self.user.home}/.tervoxrc")
