@@ -65,6 +65,9 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
     }
     if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
+    if (config.FailedAuthCommand != FailedAuthCommand) {
+      WarnOfConfig(msg::OptionComesTooLate, path, FailedAuthCommand.GetOptionName());
+    }
   });
   return failure;
 }
