@@ -34,10 +34,12 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
     case LogonOutcome::Allowed:
-      if (!HasRoomForCommands(report)) return {LoginOutcome::AccountRefused, report};
+      if (!HasRoomForCommands(report)) return {LoginOutcome::Unavailable, report};
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case LogonOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};
+    case LogonOutcome::LoginsDisabled:
+      return {LoginOutcome::Unavailable, report};
     case LogonOutcome::UnknownError:
       user_->LogAuthenticationRejected(*this, method);
       [[fallthrough]];

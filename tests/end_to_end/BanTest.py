@@ -63,16 +63,26 @@ class BanTest(ftps.FtpsTest):
             lambda: self.enterContext(tervox.connect(self.daemon, source)),
             lambda client, word: client.try_password(self.user.name, word) == "success")
 
-    def test_maintenance_bans_no_scripts(self):
-        self.serve(OPTIONS + "DenyHostsTemporarily yes")
-        run("touch /run/nologin")
-        for word, answer in [("wrong", "530 Login failed.")] + \
-                [(self.user.password, "530 Login failed: Login access disabled")] * 4:
+    def test_right_passwords_ban_no_scripts(self):
+        """While the server can't let them in."""
+        rootless = Account()
+        self.serve(OPTIONS + f"""DenyHostsTemporarily yes
+            SFTPVirtualDirectories {{
+              Alias "all" {{ Directory "/" AllowUsers{{*}} DenyUsers{{{rootless.name}}} }} }}""")
+
+        def check(user, word, answer):
             client = self.connect(source="127.0.0.2")
-            self.assertEqual(client.try_password(self.user.name, word), answer)
+            self.assertEqual(client.try_password(user.name, word), answer)
+
+        check(self.user, "wrong", "530 Login failed.")
+        for _ in range(4):
+            check(rootless, rootless.password,
+                  "530 Login failed: Failed to setup virtual file system.")
+        run("touch /run/nologin")
+        for _ in range(4):
+            check(self.user, self.user.password, "530 Login failed: Login access disabled")
         run("rm /run/nologin")
-        client = self.connect(source="127.0.0.2")
-        self.assertEqual(client.try_password(self.user.name, self.user.password)[:3], "230")
+        check(self.user, self.user.password, "230 Login successful.")
 
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"
