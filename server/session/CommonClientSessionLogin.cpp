@@ -51,12 +51,13 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const VString& password,
                                                    const LoginService& service) {
-  if (!NameUser(name)) return {LoginOutcome::NameDenied};
+  if (!NameUser(name) || !BeginGuess()) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
   if (!user_->CheckRootLogon(*this, report)) {
     user_->DelayRefusal(service.pamService);
   } else if (user_->Authenticate(password, service.pamService)) {
     const LoginResult result = LogIn("password", service);
+    if (!result.IsGuess()) EndGuess();
     if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
     return result;
   }
