@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "Library/VUtils/log/VLogEvent.h"
 #include "config/ConfigDefaults.h"
@@ -53,7 +54,10 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   }
   // Lays one of them over these values; the user database stays as it is. After a failure the
   // object is partly changed and must be discarded.
-  bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
+  bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error,
+                             AccountScope accounts = AccountScope::All);
+  // The paths of those that lie over them, the lowest first.
+  const std::vector<VUnicodeString>& GetAppliedSubconfigurations() const { return applied_; }
   // Tries each, and logs what is wrong with it. Returns 0, or the message of one that fails.
   uint32_t TestSubconfigurations(bool withPaths) const;
 
@@ -379,6 +383,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   using Subconfigurations = std::map<VUnicodeString, ConfigText>;
   std::shared_ptr<const Subconfigurations> subconfigurations_ =
       std::make_shared<Subconfigurations>();
+  std::vector<VUnicodeString> applied_;
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;

@@ -17,12 +17,14 @@ void KovelConfig::ReadSubconfigurations() {
   subconfigurations_ = files;
 }
 
-bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
+bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error,
+                                        AccountScope accounts) {
+  applied_.push_back(file.path);
   // An IdleTimeout here counts more than what an earlier file gives to single protocols.
   for (VProfileData* const item : {&IdleTimeout, &SSH2IdleTimeout, &FTPSIdleTimeout}) {
     item->SetDirty(true);
   }
-  return ReadFile(file, error, FileOrder::Later) && Complete(error);
+  return ReadFile(file, error, FileOrder::Later) && Complete(error, accounts);
 }
 
 // For many files and long lists it would take minutes to look up all names for each file.
@@ -63,6 +65,9 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
     }
     if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
+    if (config.FailedAuthCommand != FailedAuthCommand) {
+      WarnOfConfig(msg::OptionComesTooLate, path, FailedAuthCommand.GetOptionName());
+    }
   });
   return failure;
 }

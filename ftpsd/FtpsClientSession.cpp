@@ -79,6 +79,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
 }
 
 void FtpsClientSession::RefuseCertificate() {
+  wasGuess_ = true;
   GetUser()->LogAuthenticationRejected(*this, loginMethod_);
   RefuseLogin(VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
 }
@@ -87,6 +88,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   const auto deny = [this](uint32_t id, uint32_t detail = 0) {
     RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), detail);
   };
+  wasGuess_ = result.IsGuess();
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
@@ -100,11 +102,12 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
               .With(GetUser()->GetDisplayName())
               .GetSingleLineTextTrimmed());
       return deny(msg::FtpAccessDenied);
+    case LoginOutcome::Unavailable:
+      return RefuseLogin(result.report, result.report == msg::LoginsDisabled
+                                            ? msg::LoginsDisabled
+                                            : msg::FtpTooManyConnections);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:
-      if (result.report == msg::LoginsDisabled) {
-        return RefuseLogin(result.report, msg::LoginsDisabled);
-      }
       // Without an identifier it would be a success.
       return RefuseLogin(result.report.GetMessageId() != 0
                              ? result.report

@@ -35,7 +35,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void Login(const VUnicodeString& user, const VString& password) override;
   void LoginWithCertificate(const VUnicodeString& user,
                             const PeerCertificateStatus& certificate) override;
-  bool OnLoginFailed() override { return RecordLoginFailure(); }
+  bool OnLoginFailed() override { return wasGuess_ && RecordLoginFailure(); }
   void Logout() override;
   VirtualFileSystem* GetVirtualFileSystem() const override { return files_.Get(); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override;
@@ -50,6 +50,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   FtpsListenSocketInfo settings_;
   std::unique_ptr<FtpCommandProcessor> processor_;  // once the connection was checked
   const char* loginMethod_ = nullptr;
+  bool wasGuess_ = false;                     // the log-in that was refused last
   bool isAdmitted_ = false;                   // the user's log-in triggers have run
   VUnknownPointer<VirtualFileSystem> files_;  // while he is logged in
 };

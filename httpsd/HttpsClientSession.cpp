@@ -8,7 +8,6 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
-#include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 
 // A browser keeps connections that it may never use again; its log-in outlives them.
@@ -77,8 +76,7 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
     const bool isFinal =
         result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
     if (isFinal) return done(Verdict::RefusedForGood);
-    // During a maintenance, scripts go on trying with the right password.
-    if (result.report == msg::LoginsDisabled) return done(Verdict::LoginsDisabled);
+    if (!result.IsGuess()) return done(Verdict::LoginsDisabled);
     return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);
   }
   SetSessionId(tokens_.NextSessionNumber());
@@ -117,6 +115,7 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
     case LoginOutcome::WrongPassword:
       return Log(kTopic, msg::SessionError,
                  VReportMessageParams::GetMessageTextForId(msg::WebPasswordRejected));
+    case LoginOutcome::Unavailable:
     case LoginOutcome::AccountRefused:
       return Log(kTopic, result.report);
     case LoginOutcome::ServiceDenied:

@@ -32,7 +32,8 @@ class IFtpCommandProcessorSink {
   virtual void Login(const VUnicodeString& user, const VString& password) = 0;
   virtual void LoginWithCertificate(const VUnicodeString& user,
                                     const PeerCertificateStatus& certificate) = 0;
-  virtual bool OnLoginFailed() = 0;  // counts it; true when the client has had his last try
+  // Counts it, unless the password was right. True when the client has had his last try.
+  virtual bool OnLoginFailed() = 0;
   virtual void Logout() = 0;
   // The user's; null unless somebody is logged in.
   virtual VirtualFileSystem* GetVirtualFileSystem() const = 0;

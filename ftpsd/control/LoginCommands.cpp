@@ -5,7 +5,6 @@
 #include "ftpsd/protocol/Words.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/StrangerText.h"
-#include "server/users/UserMessages.h"
 
 // ---- Logging in. ----
 
@@ -62,9 +61,7 @@ void FtpCommandProcessor::RefuseLogin(const VReportMessageParams& status,
   if (isByCertificate && settings_.clientCertificates == ClientCertificateMode::Requested) {
     return Reply(msg::FtpPasswordRequired);
   }
-  // During a maintenance, scripts go on trying with the right password.
-  const bool isGuess = status != msg::UserConnectionLimitExceeded && status != msg::LoginsDisabled;
-  const bool wasLastTry = isGuess && sink_.OnLoginFailed();
+  const bool wasLastTry = sink_.OnLoginFailed();
   if (isByCertificate) {
     Reply(msg::FtpUserInvalid);
   } else if (wasLastTry) {

@@ -50,7 +50,7 @@ void PostProcessor_Login::OnLoggedIn() {
 }
 
 void PostProcessor_Login::AddCookies() {
-  AddCookie(kTokenCookie, login_.GetToken());
+  AddTokenCookie(login_.GetToken());
   if (sink_.IsBrowser()) return;
   AddCookie("home-directory", login_.GetHomeDirectory());
   if (const auto seconds = sink_.GetIdleTimeout()) {
@@ -60,7 +60,7 @@ void PostProcessor_Login::AddCookies() {
 
 void PostProcessor_Logout::ProcessData(HttpData&) {
   login_.Logout();
-  AddCookie(kTokenCookie, "");
+  AddTokenCookie("");
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetConnectionClose();
   packet.SetContent("");

@@ -167,8 +167,7 @@ void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenE
   ErrorResponse response =
       ErrorResponse::AuthFailure(sink_, texts.status, MakeMessage(texts.answer), AfterError::Close);
   if (request_.scheme == AuthorizationScheme::Token) {
-    response.AddHeader(HttpPacket::Group::Response, "Set-Cookie",
-                       BuildSetCookieValue(kTokenCookie, "", sink_.IsSecure()));
+    response.AddHeader(HttpPacket::Group::Response, "Set-Cookie", request_.removal);
   }
   sink_.SendErrorResponse(response);
 }

@@ -67,11 +67,12 @@ static uint32_t ReadHeader(std::string_view value, Credentials& credentials) {
 
 Credentials Credentials::Parse(const HttpHeaders& headers) {
   Credentials credentials;
-  const auto cookies = headers.GetCookies();
-  if (const auto cookie = cookies.find(kTokenCookie); cookie != cookies.end()) {
-    credentials.token = cookie->second;
+  const std::string cookie = headers.GetTokenCookieName();
+  credentials.token = headers.GetCookies()[cookie];
+  if (!credentials.token.empty()) {
+    credentials.scheme = AuthorizationScheme::Token;
+    credentials.removal = BuildSetCookieValue(cookie, "", headers.IsSecure());
   }
-  if (!credentials.token.empty()) credentials.scheme = AuthorizationScheme::Token;
 
   const std::string* const value = headers.Find("Authorization");
   if (value) credentials.error = ReadHeader(*value, credentials);

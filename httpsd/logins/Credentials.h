@@ -10,6 +10,7 @@ enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Neg
 struct Credentials {
   AuthorizationScheme scheme = AuthorizationScheme::NoCredentials;
   std::string token;
+  std::string removal;  // of the cookie that brought it, as a value of "Set-Cookie"
   std::string userName;
   VString password{"", StringMode::Secure};
 

@@ -28,6 +28,8 @@ struct SuperSession {
   AccountMark account = {};
   std::optional<mode_t> umask = {};  // for new files, once a connection has found it
   uint32_t sessionNumber = 0;
+  // Hashes of the paths of his network's sub-configuration and his own, as far as he has any.
+  std::array<size_t, 2> subconfigurations = {};
 
   char clientAddress[kAddressSize] = {};  // where the user logged in from; without port
   char otherAddress[kAddressSize] = {};   // the client's of the other family, once it was used

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "CommonCrypto/CryptoMessages.h"
@@ -35,6 +36,10 @@ static bool Store(char (&field)[kSize], std::string_view text) {
   return true;
 }
 
+static size_t HashPath(const VUnicodeString& path) {
+  return std::hash<std::wstring_view>()(path);
+}
+
 static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
                                                  bool outlivesConnections) {
   constexpr time_t kMinute = 60;
@@ -55,7 +60,10 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
   login.clientPort = session.GetClientPort();
   login.serverPort = server->GetPort();
   login.outlivesConnections = outlivesConnections;
-  login.idleSeconds = static_cast<uint32_t>(session.GetConfig()->HTTPSIdleTimeout);
+  const auto config = session.GetConfig();
+  std::ranges::transform(config->GetAppliedSubconfigurations(), login.subconfigurations.begin(),
+                         HashPath);
+  login.idleSeconds = static_cast<uint32_t>(config->HTTPSIdleTimeout);
   login.lastActivity = VFileTimeToTime(VGetMonotonicTime());
   login.hardExpiry = login.lastActivity + GetServerConfig()->HTTPSHardExpireTimeout * kMinute;
   return login;
@@ -130,6 +138,24 @@ void TokenManager::ReportEnded() {
   for (const EndedSession& ended : std::exchange(ended_, {})) ReportEnd(ended);
 }
 
+// The daemon's, with the files laid over it that the log-in had. Those that a reload has dropped
+// don't count.
+static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) {
+  const auto main = GetServerConfig();
+  std::shared_ptr<const KovelConfig> result = main;
+  for (const size_t hash : login.subconfigurations) {
+    for (const auto& [path, file] : main->GetSubconfigurations()) {
+      if (HashPath(path) != hash) continue;
+      const auto config = std::make_shared<KovelConfig>(*result);
+      VReportMessageParams error;
+      // The master must not wait for the system's accounts, and no rights are asked for here.
+      constexpr auto kAccounts = KovelConfig::AccountScope::Internal;
+      if (config->ApplySubconfiguration(file, error, kAccounts)) result = config;
+    }
+  }
+  return result;
+}
+
 // From the record alone: the process may serve another user, or nobody.
 void TokenManager::ReportEnd(const EndedSession& ended) {
   const SuperSession& login = ended.session;
@@ -150,7 +176,7 @@ void TokenManager::ReportEnd(const EndedSession& ended) {
   record.SetReportMessage(message);
   PostLogEvent(record);
 
-  const auto config = GetServerConfig();
+  const auto config = FindConfig(login);
   const TriggerGroup triggers = config->GetTriggers(TriggerEvent::Logout);
   if (triggers.empty()) return;
   user->SetUserName(name, /*checkDeniedUsers=*/false);

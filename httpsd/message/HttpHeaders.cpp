@@ -137,6 +137,11 @@ bool HttpHeaders::IsBrowser() const {
          });
 }
 
+bool HttpHeaders::IsSecure() const {
+  const std::string* const protocol = Find("X-Forwarded-Proto");
+  return owner_.IsSecure() || (protocol && Str::StartsWithNoCase(*protocol, "https"));
+}
+
 // Without TLS only the second of these tells.
 bool HttpHeaders::IsNavigation() const {
   const std::string* const mode = Find("Sec-Fetch-Mode");
@@ -180,6 +185,15 @@ std::map<std::string, std::string> HttpHeaders::GetCookies() const {
     }
   }
   return cookies;
+}
+
+// A neighbouring host below the same domain can give browsers a cookie for this one, too, and so
+// put the user into somebody else's log-in. With this prefix they take it from the host itself
+// alone, and only by TLS. Other clients know the token by its plain name.
+std::string HttpHeaders::GetTokenCookieName() const {
+  static const std::string kPlain = "marvoss-auth-token", kOfHost = "__Host-" + kPlain;
+  const bool isOfHost = (IsBrowser() && IsSecure()) || GetCookies().contains(kOfHost);
+  return isOfHost ? kOfHost : kPlain;
 }
 
 std::optional<std::string> HttpHeaders::GetHeaderParameter(std::string_view field,

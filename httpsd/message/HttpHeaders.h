@@ -42,9 +42,12 @@ class HttpHeaders {
 
   bool IsNavigation() const;  // of a browser, to an address or a link, and not by a page's scripts
   bool IsBrowser() const;
+  bool IsSecure() const;  // by TLS to this server, or to a proxy before it
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;
+  // The name under which the client keeps the token of its web log-in.
+  std::string GetTokenCookieName() const;
   // Such as the boundary of "Content-Type", without quotes.
   std::optional<std::string> GetHeaderParameter(std::string_view field,
                                                 std::string_view parameter) const;

@@ -11,7 +11,6 @@
 
 class IReportingSink;
 
-inline constexpr char kTokenCookie[] = "marvoss-auth-token";
 std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure);
 
 // The head of a response, and a body that goes out with it. It begins with the date and with the

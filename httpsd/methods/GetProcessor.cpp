@@ -28,7 +28,8 @@ bool GetProcessor::WantsPageOrFile() const {
 
 bool GetProcessor::HasCredentials() const {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  return headers.Find("Authorization") || !headers.GetCookies()[kTokenCookie].empty();
+  return headers.Find("Authorization") ||
+         !headers.GetCookies()[headers.GetTokenCookieName()].empty();
 }
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
@@ -80,7 +81,7 @@ bool GetProcessor::OpenPage() {
   attributes_ = SSH2::SftpAttrib(attributes_.version);
   const Status status = pages.CreateFile(path_, GetFiles(), handle_, attributes_);
   if (status) {
-    if (sink_.IsTokenInvalid()) AddCookie(kTokenCookie, "");
+    if (sink_.IsTokenInvalid()) AddTokenCookie("");
   } else if (status.GetId() == EISDIR) {
     sink_.Log(topic::kHttps, msg::AnonymousFolderRefused, path_);
     SendUnauthorizedPage();

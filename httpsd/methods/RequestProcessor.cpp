@@ -72,7 +72,12 @@ void RequestProcessor::AddResponseHeader(std::string name, std::string value) {
 }
 
 void RequestProcessor::AddCookie(std::string_view name, std::string_view value) {
-  AddResponseHeader("Set-Cookie", BuildSetCookieValue(name, value, sink_.IsSecure()));
+  const bool isSecure = sink_.GetRequestHeaders().IsSecure();
+  AddResponseHeader("Set-Cookie", BuildSetCookieValue(name, value, isSecure));
+}
+
+void RequestProcessor::AddTokenCookie(std::string_view token) {
+  AddCookie(sink_.GetRequestHeaders().GetTokenCookieName(), token);
 }
 
 HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowInline) {

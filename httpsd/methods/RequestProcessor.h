@@ -21,6 +21,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   // For the head of the answer; error pages get none of them.
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
+  void AddTokenCookie(std::string_view token);  // an empty one takes it away
 
  protected:
   explicit RequestProcessor(IRequestProcessorSink& sink) : sink_(sink) {}

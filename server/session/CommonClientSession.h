@@ -54,6 +54,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void DropUserSubconfiguration() override;
   const ConnectionFilterList& GetConnectionFilterList() const override;
   const ConnectionFilterList& GetPortForwardFilterList() const override;
+  bool BeginGuess() override;
+  void EndGuess() override;
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
   void OnAuthenticationSuccess(IUser& user) override;
@@ -164,6 +166,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void AdmitUser();
   void RefuseFilteredUser();
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
+  bool IsTrusted() const;  // no failure is counted
 
   const Subconfiguration* GetSettings() const;  // null: the server's configuration applies
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,

@@ -1,5 +1,10 @@
 // Addresses from which log-ins fail too often are banned.
 
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/SessionMessages.h"
@@ -21,10 +26,37 @@ static VString GetCountedNetwork(const AddressPointer& client) {
   return client ? FormatClientNetwork(*UnmapIPv4(client)) : VString();
 }
 
+static bool IsWhiteListed(const KovelConfig& config, const AddressPointer& client) {
+  return config.DenyHostsWhiteList.CreateWhiteList().Contains(client.Get());
+}
+
+bool CommonClientSession::IsTrusted() const {
+  return !GetServerConfig()->DenyHostAfterFailure ||
+         GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0);
+}
+
+bool CommonClientSession::BeginGuess() {
+  constexpr std::chrono::milliseconds kNextLook(100);
+  const auto config = GetServerConfig();
+  if (IsTrusted() || IsWhiteListed(*config, client_)) return true;
+  const VString network = GetCountedNetwork(client_);
+  while (!GetServer()->GetGlobalData().BeginGuess(
+      getpid(), network, config->DenyHostAfterFailureCount, config->DenyHostAfterFailureTime)) {
+    if (GetServer()->IsTerminating()) return false;
+    std::this_thread::sleep_for(kNextLook);
+  }
+  if (!IsClientBanned()) return true;
+  EndGuess();
+  return false;
+}
+
+void CommonClientSession::EndGuess() {
+  GetServer()->GetGlobalData().EndGuess(getpid());
+}
+
 bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
-  if (!config->DenyHostAfterFailure) return false;
-  if (GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0)) return false;
+  if (IsTrusted()) return false;
   if (IsClientBanned()) return true;
 
   ITervox& server = *GetServer();
@@ -34,10 +66,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const std::string count = std::to_string(failures);
   const std::string window = std::to_string(config->DenyHostAfterFailureTime);
   LogAboutAddress(topic::kAuthentication, msg::FailureCounted, *this, *user_, count, window);
-  if (failures < config->DenyHostAfterFailureCount ||
-      config->DenyHostsWhiteList.CreateWhiteList().Contains(client_.Get())) {
-    return false;
-  }
+  if (failures < config->DenyHostAfterFailureCount || IsWhiteListed(*config, client_)) return false;
 
   if (config->DenyHostsTemporarily) {
     LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
@@ -56,6 +85,7 @@ bool CommonClientSession::IsClientBanned() const {
 }
 
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
+  EndGuess();
   if (!GetServerConfig()->DenyHostAfterFailure) return;
   GetServer()->GetGlobalData().ResetAuthenticationFailures(GetCountedNetwork(client_));
   LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);

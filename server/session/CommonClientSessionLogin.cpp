@@ -34,10 +34,12 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
     case LogonOutcome::Allowed:
-      if (!HasRoomForCommands(report)) return {LoginOutcome::AccountRefused, report};
+      if (!HasRoomForCommands(report)) return {LoginOutcome::Unavailable, report};
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case LogonOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};
+    case LogonOutcome::LoginsDisabled:
+      return {LoginOutcome::Unavailable, report};
     case LogonOutcome::UnknownError:
       user_->LogAuthenticationRejected(*this, method);
       [[fallthrough]];
@@ -49,12 +51,13 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const VString& password,
                                                    const LoginService& service) {
-  if (!NameUser(name)) return {LoginOutcome::NameDenied};
+  if (!NameUser(name) || !BeginGuess()) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
   if (!user_->CheckRootLogon(*this, report)) {
     user_->DelayRefusal(service.pamService);
   } else if (user_->Authenticate(password, service.pamService)) {
     const LoginResult result = LogIn("password", service);
+    if (!result.IsGuess()) EndGuess();
     if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
     return result;
   }

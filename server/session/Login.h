@@ -13,7 +13,8 @@ enum class LoginOutcome {
   NameDenied,  // by "Deny Users File"
   WrongPassword,
   NotConfigured,   // the user's sub-configuration can't be read: the session must end
-  AccountRefused,  // by PAM, "Deny Root" or /etc/nologin
+  Unavailable,     // for now: by /etc/nologin, or as too many of his commands wait
+  AccountRefused,  // by PAM or "Deny Root"
   LoginDenied,     // "Access Control" doesn't grant the log-in right. Clients aren't told: it would
                    // confirm the password
   ServiceDenied,   // nor the service's right
@@ -21,5 +22,12 @@ enum class LoginOutcome {
 
 struct LoginResult {
   LoginOutcome outcome;
-  VReportMessageParams report{};  // the reason for AccountRefused
+  VReportMessageParams report{};  // the reason for Unavailable and AccountRefused
+
+  // Whether the refusal counts as that of a wrong password. Scripts go on trying with the right one
+  // until the server is ready for them, and must not be banned for it.
+  bool IsGuess() const {
+    return outcome != LoginOutcome::Allowed && outcome != LoginOutcome::NotConfigured &&
+           outcome != LoginOutcome::Unavailable;
+  }
 };

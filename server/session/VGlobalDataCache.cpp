@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
 
@@ -37,6 +38,12 @@ struct CountedUser {
     return wcsncasecmp(text, other.c_str(), std::size(text)) == 0;
   }
   void Set(const VUnicodeString& name) { wcsncpy(text, name.c_str(), std::size(text)); }
+};
+
+struct Guess {
+  pid_t pid;  // 0: the entry is free
+  size_t network;
+  time_t time;
 };
 
 struct Stranger {
@@ -99,10 +106,12 @@ CountedHost& FindOldest(std::span<CountedHost> hosts) {
 
 static constexpr size_t kMostStrangers = 1000;
 static constexpr size_t kMostLeaving = 16384;
+static constexpr size_t kMostGuesses = 2048;  // beyond that they don't wait for each other
 
 struct VGlobalDataCache::Data {
   CountedHost failed[kHostLimit];  // with the time of their first failure
   CountedHost banned[kHostLimit];
+  Guess guesses[kMostGuesses];
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
@@ -138,6 +147,45 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, ui
   if (!host) host = &FindOldest(data_->failed);
   if (!host->Is(address) || now - host->time > window) host->Set(address, now);
   return ++host->failures;
+}
+
+uint64_t VGlobalDataCache::CountFailures(const VString& address, uint32_t window) const {
+  const CountedHost* const host = Find(data_->failed, address);
+  return host && VTime::Now().GetTime() - host->time <= window ? host->failures : 0;
+}
+
+bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t limit,
+                                  uint32_t window) {
+  constexpr time_t kVeryLong = 30;  // seconds
+  const Guard guard(memory_);
+  if (!guard) return true;
+  const time_t now = VFileTimeToTime(VGetMonotonicTime());
+  const size_t network = std::hash<std::string_view>()(address.c_str());
+  Guess* free = nullptr;
+  uint64_t others = 0;
+  for (Guess& guess : data_->guesses) {
+    if (guess.pid == pid || now - guess.time > kVeryLong) guess.pid = 0;
+    if (guess.pid == 0) {
+      free = &guess;
+    } else if (guess.network == network) {
+      ++others;
+    }
+  }
+  if (others >= limit || (others > 0 && others + CountFailures(address, window) >= limit)) {
+    return false;
+  }
+  if (free) *free = {pid, network, now};
+  return true;
+}
+
+void VGlobalDataCache::EndGuess(pid_t pid) {
+  const Guard guard(memory_);
+  if (guard) ForgetGuess(pid);
+}
+
+void VGlobalDataCache::ForgetGuess(pid_t pid) {
+  const auto found = std::ranges::find(data_->guesses, pid, &Guess::pid);
+  if (found != std::end(data_->guesses)) found->pid = 0;
 }
 
 bool VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
@@ -245,6 +293,7 @@ void VGlobalDataCache::ForgetStranger(pid_t pid) {
   std::fill(std::remove_if(std::begin(strangers), std::end(strangers), isIt), std::end(strangers),
             Stranger());
   std::ranges::replace(data_->leaving, pid, 0);
+  ForgetGuess(pid);
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

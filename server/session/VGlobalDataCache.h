@@ -28,6 +28,12 @@ class VGlobalDataCache final : public ITemporaryBans {
   uint64_t CountAuthenticationFailure(const VString& address, uint32_t window);
   bool ResetAuthenticationFailures(const VString& address);  // false when it had none
 
+  // Notes that process `pid` looks into a password from the address. False when it must wait: at a
+  // time there are as many as the address has failures left before `limit`, or one. A process that
+  // takes very long, as its directory is down, no longer counts; RemoveStranger ends a guess, too.
+  bool BeginGuess(pid_t pid, const VString& address, uint64_t limit, uint32_t window);
+  void EndGuess(pid_t pid);
+
   // Notes that process `pid` serves the user, unless he has `limit` connections already; one step
   // for all processes. A process counts once.
   bool AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit);
@@ -63,7 +69,9 @@ class VGlobalDataCache final : public ITemporaryBans {
   // With the lock held.
   void NoteLeaving(pid_t pid);
   void ForgetStranger(pid_t pid);
+  void ForgetGuess(pid_t pid);
   uint64_t CountConnections(const VUnicodeString& user) const;
+  uint64_t CountFailures(const VString& address, uint32_t window) const;
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;

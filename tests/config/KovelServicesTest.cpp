@@ -76,10 +76,12 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   EXPECT_EQ(error.GetMessageId(), msg::BooleanNotValid);
 }
 
-TEST_F(KovelTest, MethodsAreOfferedBeforeUsersAreKnown) {
+TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
   WriteTestFile(folder_ / "users",
-                "AuthenticationsAllowed {publickey, password, keyboard-interactive}");
-  WriteTestFile(folder_ / "network", "AuthenticationsAllowed {keyboard-interactive}");
+                "AuthenticationsAllowed {publickey, password, keyboard-interactive}\n"
+                "FailedAuthCommand x");
+  WriteTestFile(folder_ / "network",
+                "AuthenticationsAllowed {keyboard-interactive}\nFailedAuthCommand x");
   const std::string users =
       "SubconfigurationUserMap {{users{*} path\"" + folder_ / "users" + "\"}}\n";
   const std::string clients =
@@ -87,7 +89,11 @@ TEST_F(KovelTest, MethodsAreOfferedBeforeUsersAreKnown) {
   KovelConfig config;
   EXPECT_EQ(Load(config, users + clients + "AuthenticationsAllowed {publickey}"), "");
   EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
-  EXPECT_NE(Join(log_->texts).find("aren't offered: password.  "), std::string::npos);
+  const std::string log = Join(log_->texts);
+  EXPECT_NE(log.find("aren't offered: password.  "), std::string::npos);
+  const std::string warning = "FailedAuthCommand has no effect in the subconfiguration '";
+  EXPECT_NE(log.find(warning + folder_ / "users"), std::string::npos);
+  EXPECT_EQ(log.find(warning + folder_ / "network"), std::string::npos);
 }
 
 // An account of the internal database.

@@ -1,6 +1,8 @@
 """Hosts from which log-ins fail too often are banned, and only they."""
 
+import os
 import socket
+from concurrent.futures import ThreadPoolExecutor
 
 import ftps
 import https
@@ -38,41 +40,82 @@ class BanTest(ftps.FtpsTest):
         daemon.reload(options)
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
-    def check_connections_from_before(self, connect, guess):
-        """`guess` answers whether a password is the right one."""
-        clients = [connect() for _ in range(3)]
-        self.assertTrue(guess(connect(), self.user.password))  # which wipes the slate clean
-        for client in (clients[0], clients[0], clients[1]):
-            self.assertFalse(guess(client, "wrong"))
-        self.assertFalse(guess(clients[2], self.user.password))
+    def start_all(self, options):
+        """For each daemon: how to connect from a host, and to ask whether a password is right."""
+
+        def answer(client, word):
+            client.request(self.user.name, "keyboard-interactive", "", "")
+            if client.receive()[0] != tervox.INFO_REQUEST:
+                return False
+            client.send(tervox.INFO_RESPONSE, 1, word)
+            return client.get_answer() == "success"
+
+        self.serve(options)
+        yield (lambda source: self.connect(source=source),
+               lambda client, word: client.try_password(self.user.name, word).startswith("230"))
+        web = self.start(options, https.Daemon)
+        yield (lambda source: https.Client(web, source=source),
+               lambda client, word: client.request(
+                   "GET", "/", headers=https.basic(self.user, word)).status == 200)
+        options += "\nAuthenticationsAllowed { password, keyboard-interactive }"
+        for guess in (lambda client, word: client.try_password(self.user.name, word) == "success",
+                      answer):
+            sshd = self.start(options)
+            yield lambda source: self.enterContext(tervox.connect(sshd, source)), guess
 
     def test_connections_from_before(self):
         """Whoever opens many before he is banned has no guess for each."""
-        source, options = "127.0.0.2", OPTIONS + "DenyHostsTemporarily yes"
-        self.serve(options)
-        self.check_connections_from_before(
-            lambda: self.connect(source=source),
-            lambda client, word: client.try_password(self.user.name, word).startswith("230"))
-        self.daemon = self.start(options, https.Daemon)
-        self.check_connections_from_before(
-            lambda: https.Client(self.daemon, source=source),
-            lambda client, word: client.request(
-                "GET", "/", headers=https.basic(self.user, word)).status == 200)
-        self.daemon = self.start(options)
-        self.check_connections_from_before(
-            lambda: self.enterContext(tervox.connect(self.daemon, source)),
-            lambda client, word: client.try_password(self.user.name, word) == "success")
+        for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
+            clients = [connect("127.0.0.2") for _ in range(3)]
+            # Which wipes the slate clean.
+            self.assertTrue(guess(connect("127.0.0.2"), self.user.password))
+            for client in (clients[0], clients[0], clients[1]):
+                self.assertFalse(guess(client, "wrong"))
+            self.assertFalse(guess(clients[2], self.user.password))
 
-    def test_maintenance_bans_no_scripts(self):
-        self.serve(OPTIONS + "DenyHostsTemporarily yes")
-        run("touch /run/nologin")
-        for word, answer in [("wrong", "530 Login failed.")] + \
-                [(self.user.password, "530 Login failed: Login access disabled")] * 4:
+    def test_guesses_at_the_same_moment(self):
+        """No more are looked into than one after the other, and right passwords ban nobody."""
+        guesses = f"{tervox.FOLDER}/guesses"
+        os.mkdir(guesses)
+        rules = "/etc/pam.d/common-auth"
+        self.addCleanup(run, f"cat > {rules}", input=run(f"cat {rules}"))
+        # Like Debian's own, and with a note for each wrong password.
+        run(f"cat > {rules}", input=f"""
+            auth [success=2 auth_err=ignore default=1] pam_unix.so nullok
+            auth optional pam_exec.so /bin/mktemp -p {guesses}
+            auth requisite pam_deny.so
+            auth required pam_permit.so
+            """)
+        for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
+            for source, word, looked_into in (("127.0.0.3", self.user.password, 0),
+                                              ("127.0.0.2", "wrong", 3)):
+                clients = [connect(source) for _ in range(12)]
+                with ThreadPoolExecutor(len(clients)) as pool:
+                    answers = list(pool.map(lambda client: guess(client, word), clients))
+                self.assertEqual(answers, [word != "wrong"] * len(clients))
+                self.assertEqual(len(os.listdir(guesses)), looked_into)
+            run(f"rm {guesses}/*")
+
+    def test_right_passwords_ban_no_scripts(self):
+        """While the server can't let them in."""
+        rootless = Account()
+        self.serve(OPTIONS + f"""DenyHostsTemporarily yes
+            SFTPVirtualDirectories {{
+              Alias "all" {{ Directory "/" AllowUsers{{*}} DenyUsers{{{rootless.name}}} }} }}""")
+
+        def check(user, word, answer):
             client = self.connect(source="127.0.0.2")
-            self.assertEqual(client.try_password(self.user.name, word), answer)
+            self.assertEqual(client.try_password(user.name, word), answer)
+
+        check(self.user, "wrong", "530 Login failed.")
+        for _ in range(4):
+            check(rootless, rootless.password,
+                  "530 Login failed: Failed to setup virtual file system.")
+        run("touch /run/nologin")
+        for _ in range(4):
+            check(self.user, self.user.password, "530 Login failed: Login access disabled")
         run("rm /run/nologin")
-        client = self.connect(source="127.0.0.2")
-        self.assertEqual(client.try_password(self.user.name, self.user.password)[:3], "230")
+        check(self.user, self.user.password, "230 Login successful.")
 
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"

@@ -10,6 +10,7 @@ import ssl
 
 import browser
 import guide
+import https
 import kerberos
 import tervox
 from guide import HOST, Client, ann, bob, follow, read, write
@@ -97,7 +98,8 @@ class GuideTest(guide.RecipesTest):
         page.choose(os.path.abspath("upload"))
         page.see("1 done")
         self.assertEqual(read("/home/ann/moved/upload"), "from the page")
-        self.assertEqual({cookie["secure"] for cookie in page.get_cookies()}, {True})
+        self.assertEqual([(cookie["name"], cookie["secure"]) for cookie in page.get_cookies()],
+                         [(https.COOKIE, True)])
         self.assertEqual(page.complaints(), [])
 
     def test_script_on_upload(self):

@@ -6,7 +6,7 @@ import time
 
 import https
 import tervox
-from https import BROWSER, COOKIE, Client, basic
+from https import BROWSER, COOKIE, PLAIN_COOKIE, Client, basic
 from tervox import Account, run, wait_for
 
 MULTIPART = {"Content-Type": 'multipart/form-data; boundary="edge"'}
@@ -76,6 +76,9 @@ class HttpsFormsTest(https.HttpsTest):
             ("authenticated", "1"), ("Authentication", "Marvoss"), ("idle-timeout", "600"),
             *known])
         self.assertEqual(read_values(other.post("auth-info", {"Cookie": COOKIE + "=x"})), unknown)
+        # As a neighbouring host can plant it.
+        planted = {"Cookie": f"{PLAIN_COOKIE}={answer.cookies[COOKIE]}"}
+        self.assertEqual(read_values(other.post("auth-info", planted)), unknown)
         client.post("logout")
         self.assertEqual(read_values(other.post("auth-info")), unknown)
 

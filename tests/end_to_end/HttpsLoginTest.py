@@ -7,7 +7,7 @@ import time
 
 import https
 import tervox
-from https import BROWSER, COOKIE, Client, basic
+from https import BROWSER, COOKIE, PLAIN_COOKIE, Client, basic
 from tervox import Account, memory_holds, run, wait_for
 
 HOME_ONLY = "RestrictSFTPToHome yes\nHTTPSEnablePUT yes\n"
@@ -63,15 +63,17 @@ class HttpsLoginTest(https.HttpsTest):
     def check_refused(self, client, status, text):
         # Browsers get the log-in page in place of the reason.
         answer = client.request("GET", "/name", headers={"User-Agent": None})
-        self.assertEqual((answer.status, answer.cookies), (status, {COOKIE: ""}))
+        cookie = client.headers["Cookie"].split("=")[0]
+        self.assertEqual((answer.status, answer.cookies), (status, {cookie: ""}))
         self.assertIn(text.encode(), answer.body)
         self.assertTrue(client.is_closed())
         client.close()
 
     def test_cookie_serves_every_connection_until_the_log_out(self):
         run(f"echo 'umask 027' > {self.user.home}/.tervoxrc")
-        self.start(f'LoginCommand {self.note} in $SessionID\n'
-                   f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP $Protocol')
+        logout = f'LogoutCommand {self.note} out $SessionID "$User" $SourceIP $Protocol'
+        self.start(f"LoginCommand {self.note} in $SessionID\nLogoutCommand {self.note} not his\n" +
+                   configure_user(self.user, logout))
         cookie, later = self.log_in(), self.log_in()
         kept = self.use(cookie)
         os.remove(f"{self.user.home}/.tervoxrc")
@@ -312,7 +314,7 @@ class HttpsLoginTest(https.HttpsTest):
         self.start(f"LogoutCommand {self.note} $NumFilesUploaded")
         with Client(self.daemon) as first:
             cookies = self.get_cookies(first)
-            cookie = {"Cookie": f"{COOKIE}={cookies.pop(COOKIE)}"}
+            cookie = {"Cookie": f"{PLAIN_COOKIE}={cookies.pop(PLAIN_COOKIE)}"}
             self.assertEqual(cookies, {"home-directory": "/", "idle-timeout": "600"})
             second = self.use(cookie)
         wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first connection")
@@ -352,7 +354,7 @@ class HttpsLoginTest(https.HttpsTest):
         self.start(configure_user(self.user, "HTTPSIdleTimeout 77"))
         client = self.connect(self.daemon)
         cookies = self.get_cookies(client)
-        cookie = {"Cookie": f"{COOKIE}={cookies[COOKIE]}"}
+        cookie = {"Cookie": f"{PLAIN_COOKIE}={cookies[PLAIN_COOKIE]}"}
         self.assertEqual(cookies["idle-timeout"], "77")
         self.assertEqual(client.request("GET", "/secret", headers=cookie).status, 200)
         tag = {"If-None-Match": client.request("GET", "/both", headers=cookie).headers["ETag"]}

@@ -2,7 +2,7 @@
 
 import https
 import tervox
-from https import BROWSER, COOKIE, Client
+from https import BROWSER, PLAIN_COOKIE, Client
 
 TOKEN_LIMIT = 5000
 
@@ -23,7 +23,7 @@ class HttpsTokenLimitTest(https.HttpsTest):
                 for _ in range(times):
                     answer = client.post("login", username=who.name, password=who.password)
                     self.assertEqual(answer.status, 200)
-            return {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}
+            return {"Cookie": f"{PLAIN_COOKIE}={answer.cookies[PLAIN_COOKIE]}"}
 
         others = log_in(other)
         first = log_in()

@@ -15,7 +15,8 @@ import tervox
 
 MEGABYTE = 1 << 20
 PAGES = "/usr/local/etc/HttpsFiles"
-COOKIE = "marvoss-auth-token"
+PLAIN_COOKIE = "marvoss-auth-token"
+COOKIE = "__Host-" + PLAIN_COOKIE  # a browser's, by TLS
 BROWSER = {"User-Agent": "Mozilla/5.0"}
 FORM = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
 

@@ -59,6 +59,7 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::Allowed:
       return CompleteLogin(method, user);
     case LogonOutcome::FurtherAuthenticationNeeded:
+      session_->EndGuess();
       return SendFailure(/*partialSuccess=*/true);
     case LogonOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());

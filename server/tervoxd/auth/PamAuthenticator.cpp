@@ -178,7 +178,7 @@ bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
     if (answer.length() > kLongestAnswer) return refuse(msg::PamAnswerTooLong);
   }
   hasTakenGuess_ |= count > 0;
-  if (!areExact) {
+  if (!areExact || (count > 0 && !GetSession().BeginGuess())) {
     Fail();  // as a wrong answer would
     return true;
   }

@@ -11,7 +11,8 @@ static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
 
 void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
   VString password;
-  if (ReadPassword(request, password) && user.Authenticate(password, kPamService)) {
+  if (ReadPassword(request, password) && GetSession().BeginGuess() &&
+      user.Authenticate(password, kPamService)) {
     service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
   } else {
     service_.AuthenticationFailed(*this, /*countFailure=*/true);

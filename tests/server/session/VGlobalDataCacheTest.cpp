@@ -156,6 +156,26 @@ TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
 }
 
+TEST_F(VGlobalDataCacheTest, AsManyGuessesRunAsTheAddressHasFailuresLeft) {
+  TestClock clock(VTime(1'000'000));
+  const auto begin = [&](pid_t process, int address = 1) {
+    return cache_.BeginGuess(process, Address(address), 3, 300);
+  };
+  EXPECT_TRUE(begin(1) && begin(2) && begin(3) && begin(3));
+  EXPECT_FALSE(begin(4));
+  EXPECT_TRUE(begin(4, 2));
+  cache_.CountAuthenticationFailure(Address(1), 300);
+  cache_.EndGuess(1);
+  EXPECT_FALSE(begin(5));
+  cache_.RemoveStranger(2);  // killed
+  EXPECT_TRUE(begin(5));
+
+  clock.Set(VTime(1'000'031));  // they hang
+  for (int i = 0; i < 5; ++i) cache_.CountAuthenticationFailure(Address(1), 300);
+  EXPECT_TRUE(begin(6));  // though an earlier configuration allowed more failures
+  EXPECT_FALSE(begin(7));
+}
+
 TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {
   constexpr int full = VGlobalDataCache::kHostLimit, kWindow = 2 * full;
   TestClock clock(VTime(1'000'000));
