@@ -55,6 +55,7 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
 
 // Sets what follows from the options; again after each sub-configuration.
 bool KovelConfig::Complete(IReportMessageParams& error, AccountScope accounts) {
+  if (!CheckHome(error)) return false;
   WarnOfReplacedRules();
   FillInFromOlderOptions();
   CompleteAddresses();

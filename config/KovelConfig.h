@@ -358,12 +358,14 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, CheckHome,
+      CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, NoteHome,
       CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   void ReadSubconfigurations();
   bool Complete(IReportMessageParams& error, AccountScope accounts = AccountScope::All);
+  // Once the whole file was read: a sub-configuration may replace the one by the other.
+  bool CheckHome(IReportMessageParams& error) const;
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();
@@ -387,5 +389,6 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
+  ConfigPlace homePlace_;           // of what CheckHome compares, the last that was given
   bool resolvesOnlyGiven_ = false;  // of the access lists
 };

@@ -132,7 +132,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::AllowSHA1AlgorithmsForRSAKeys>},
       {Item<&K::AccessControl>},
       {Item<&K::SFTPCommandControl>},
-      {Item<&K::SFTPVirtualDirectories>, &K::CheckHome},
+      {Item<&K::SFTPVirtualDirectories>, &K::NoteHome},
       {Item<&K::HostKeyDatabaseLocation>},
       {Item<&K::FireFileTriggersOnError>},
       {Item<&K::UseShortUsernameForTriggers>},
@@ -181,7 +181,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::XAuthLocation>, nullptr, kOnlyInMainFile},
       {Item<&K::DefaultUmask>, &K::CheckUmask, kOnlyInMainFile},
       {Item<&K::EnableUmaskDiscovery>, nullptr, kOnlyInMainFile},
-      {Item<&K::RestrictSFTPToHome>, &K::CheckHome},
+      {Item<&K::RestrictSFTPToHome>, &K::NoteHome},
       {Item<&K::ResolveHostnamesForUtmp>, nullptr, kOnlyInMainFile},
       {Item<&K::DenyRoot>, nullptr, kOnlyInMainFile},
       {Item<&K::PublickeyPathPermissionChecking>, nullptr, kOnlyInMainFile},
@@ -516,7 +516,14 @@ bool KovelConfig::CheckUmask(VProfileData&, IParser* parser, IReportMessageParam
   return Refuse(parser, reason, report);
 }
 
-bool KovelConfig::CheckHome(VProfileData&, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::NoteHome(VProfileData&, IParser* parser, IReportMessageParams&) {
+  if (parser) homePlace_ = {parser->GetFileName(), parser->GetLineNumber()};
+  return true;
+}
+
+bool KovelConfig::CheckHome(IReportMessageParams& error) const {
   if (!RestrictSFTPToHome || SFTPVirtualDirectories->empty()) return true;
-  return Refuse(parser, VReportMessageParams(msg::HomeOrVirtualDirectories), report);
+  const auto reason = homePlace_.Describe(VReportMessageParams(msg::HomeOrVirtualDirectories));
+  error.CopyFrom(&reason);
+  return false;
 }

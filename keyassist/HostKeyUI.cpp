@@ -7,13 +7,14 @@
 
 void HostKeyUI::VerifyHostKey(const SSH2::HostKeyDoubt& doubt, const SSH2::PublicKey& key,
                               SSH2::IHostKeyDecision* decision) {
-  ShowOnTerminal(doubt.message);
-  VPrintPrompt(L"%1!s!", SSH2::DescribeHostKeyFingerprints(key));
+  const VUnicodeString description =
+      doubt.message.GetText() + SSH2::DescribeHostKeyFingerprints(key);
   if (doubt.isNewHost && application_.GetCommandLine().acceptsNewHostKeys) {
-    ShowOnTerminal(VReportMessageParams(msg::HostKeyAcceptedByOption));
+    ShowNotice(description + VReportMessageParams(msg::HostKeyAcceptedByOption).GetText());
     return decision->AcceptHostKey();
   }
 
+  VPrintPrompt(L"%1!s!", description);
   ShowOnTerminal(
       VReportMessageParams(doubt.maySave ? msg::TrustAndSaveAdvice : msg::TrustOnceAdvice));
   const wchar_t* question =

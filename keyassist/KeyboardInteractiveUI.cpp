@@ -1,5 +1,7 @@
 #include "keyassist/KeyboardInteractiveUI.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/system/Prompt.h"
 #include "keyassist/Questions.h"
 
@@ -18,13 +20,18 @@ void KeyboardInteractiveUI::OnStatus(const VReportMessageParams& status,
 
 void KeyboardInteractiveUI::ShowPrompts(const SSH2::InteractiveRequest& request,
                                         SSH2::IAuthenticatorKeyboardInteractive* method) {
-  for (const VUnicodeString& title : {request.name, request.instruction}) {
-    if (!title.IsEmpty()) VPrintPrompt(L"%1!s!\n", title);
-  }
   const CommandLine& line = application_.GetCommandLine();
+  const auto isForPassword = [&line](const auto& prompt) {
+    return !line.password.IsEmpty() && AsksForPassword(prompt.text);
+  };
+  const bool isUserAsked = !std::ranges::all_of(request.prompts, isForPassword);
+  for (const VUnicodeString& title : {request.name, request.instruction}) {
+    if (title.IsEmpty()) continue;
+    isUserAsked ? VPrintPrompt(L"%1!s!\n", title) : ShowNotice(title + L"\n");
+  }
   std::vector<VUnicodeString> responses;
   for (const auto& prompt : request.prompts) {
-    if (!line.password.IsEmpty() && AsksForPassword(prompt.text)) {
+    if (isForPassword(prompt)) {
       if (std::exchange(wasPasswordUsed_, true)) return method->NextMethod();
       responses.push_back(line.password);
       continue;

@@ -8,6 +8,11 @@ void ShowOnTerminal(const VReportMessageParams& message) {
   VPrintPrompt(L"%1!s!", message.GetText());
 }
 
+void ShowNotice(const VUnicodeString& text) {
+  FILE* const output = GetPromptOutput();
+  VWriteStream(output == stdout ? stderr : output, text);
+}
+
 void ShowFailure(const VReportMessageParams& status) {
   if (status != 0) VWriteStderr(status.GetText());
 }

@@ -6,6 +6,8 @@
 // error.
 
 void ShowOnTerminal(const VReportMessageParams& message);
+// For what comes before no question: without a terminal it stays out of what -s lists.
+void ShowNotice(const VUnicodeString& text);
 void ShowFailure(const VReportMessageParams& status);  // nothing for identifier 0
 
 // With --noprompt: says so, stops the program and answers false.

@@ -6,6 +6,10 @@
 #include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
 
+static bool BeginsWithWord(std::wstring_view part, const wchar_t* word) {
+  return VUnicodeString(part.substr(0, part.find_first_of(L" \t"))).CompareNoCase(word) == 0;
+}
+
 std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicodeString& text) {
   VUnicodeString fields = text;
   fields.Replace(L'\n', L',');
@@ -18,9 +22,11 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
     if (!part.IsEmpty()) parts.Add(part);
   }
   if (parts.GetCount() < 3) return {};
-  // Remarks may follow. But two entries within the same braces would make one.
+  // A remark may follow, with commas of its own. But two entries within the same braces would make
+  // one.
+  if (parts.GetCount() > 3 && !BeginsWithWord(parts[3], L"comment")) return {};
   const auto isAnother = [](const VUnicodeString& part) {
-    return part.Left(3).CompareNoCase(L"IP ") == 0 || part.Left(8).CompareNoCase(L"Netmask ") == 0;
+    return BeginsWithWord(part, L"IP") || BeginsWithWord(part, L"Netmask");
   };
   if (std::any_of(parts.begin() + 3, parts.end(), isAnother)) return {};
 

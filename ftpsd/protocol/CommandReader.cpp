@@ -15,10 +15,11 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
     const char byte = input.front();
     input.remove_prefix(1);
     if (line_.IsEmpty() ? IsTelnetCommand(byte) : IsSecondIac(byte)) continue;
+    const bool isBehindCr = std::exchange(isAfterCr_, byte == '\r');
+    if (isBehindCr && byte == '\0') continue;  // TELNET's mark of a CR that ends no line
     if (line_.length() == kLongestLine) isTooLong_ = true;
     if (!isTooLong_) line_.Append(byte);
-    const bool endsLine = std::exchange(isAfterCr_, byte == '\r') && byte == '\n';
-    if (!endsLine) continue;
+    if (!isBehindCr || byte != '\n') continue;
     if (auto line = TakeLine()) return line;
   }
   return {};

@@ -16,7 +16,8 @@ struct CommandLine {
 };
 
 // Finds the lines in what comes over a control connection, in whatever pieces. Only CR LF ends a
-// line; empty ones are dropped, and TELNET commands in front of a line.
+// line; a CR of a name may come as CR NUL. Dropped are empty lines, and TELNET commands in front of
+// a line.
 class CommandReader {
  public:
   static constexpr size_t kLongestLine = 32772;  // with its CR LF

@@ -137,7 +137,9 @@ void AuthenticatorPublicKey::UseKeyStore(const wchar_t* text) {
   store_ = OpenKeyStoreEx(name.store.c_str(), name.certificateFile.c_str(), error, name.options);
   if (!store_) {
     const bool isTelling = std::ranges::count(kTellingOpenErrors, error.GetMessageId()) > 0;
-    return UseNextSource(isTelling ? error : DescribeStoreError(msg::IdentityFileNotFound, error));
+    const uint32_t failure = VFileStatus(name.store.c_str()).Exists() ? msg::PrivateKeyFileNotLoaded
+                                                                      : msg::IdentityFileNotFound;
+    return UseNextSource(isTelling ? error : DescribeStoreError(failure, error));
   }
   GetPacketPump().Trace(kLevelLookups, L"Created key store for %1", name.expanded);
   store_->NeedsPassphrase() ? AskForPassphrase(VReportMessageParams()) : TryNextKeyOrSource();

@@ -76,6 +76,28 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   EXPECT_EQ(error.GetMessageId(), msg::BooleanNotValid);
 }
 
+// Its lines may stand in any order: what counts is what the whole file leaves.
+TEST_F(KovelTest, ASubconfigurationMayExchangeHomeAndVirtualDirectories) {
+  const std::string roots = "SFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}\n";
+  const std::string noRoots = "SFTPVirtualDirectories {}\n";
+  const std::string home = "RestrictSFTPToHome yes\n", noHome = "RestrictSFTPToHome no\n";
+  const struct {
+    std::string main, sub;
+    bool isValid;
+  } cases[] = {
+      {roots, home + noRoots, true}, {roots, noRoots + home, true}, {home, roots + noHome, true},
+      {home, noHome + roots, true},  {roots, home, false},          {home, roots, false},
+  };
+  for (const auto& [main, sub, isValid] : cases) {
+    WriteTestFile(folder_ / "sub", sub);
+    KovelConfig config;
+    EXPECT_EQ(Load(config, main), "");
+    VReportMessageParams error;
+    EXPECT_EQ(config.ApplySubconfiguration(ConfigText::Read(InFolder("sub")), error), isValid)
+        << main << sub;
+  }
+}
+
 TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
   WriteTestFile(folder_ / "users",
                 "AuthenticationsAllowed {publickey, password, keyboard-interactive}\n"

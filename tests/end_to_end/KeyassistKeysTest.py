@@ -92,6 +92,16 @@ class KeysTest(keyassist.KeyassistTest):
         self.fails(self.daemon.port, f"{options} --passphrase wrong", "passphrase is incorrect")
         self.fails(self.daemon.port, f"{options} --noprompt", "a prompt was needed")
 
+    def test_a_list_in_a_file_holds_nothing_else(self):
+        service = "/etc/pam.d/tervoxd"
+        self.addCleanup(run, f"cat > {service}", input=run(f"cat {service}"))
+        run(f"sed -i '1i auth optional pam_echo.so Welcome' {service}")
+        server = self.start("AuthenticationsAllowed {keyboard-interactive}")
+        with open(f"{FOLDER}/list", "w") as file:
+            subprocess.run(self.command(server.port, f"{LOG_IN} -s"), stdout=file,
+                           stderr=subprocess.DEVNULL, start_new_session=True, timeout=60, check=True)
+        self.assertEqual(run(f"cat {file.name}"), "There are no keys of yours on the server.\n")
+
     def test_a_failed_operation_leaves_the_others_and_sets_the_status(self):
         stranger = make_key()
         for count, (options, message) in enumerate([

@@ -57,6 +57,7 @@ class MethodsTest(keyassist.SshdTest):
         self.logs_in(server, f"-i {folder}", "Accepted publickey")
         self.fails(server.port, f"--auth publickey -i {make_key()}", "Please verify username and")
         self.fails(server.port, "--auth publickey -i /nonexistent", "could not be found")
+        self.fails(server.port, "--auth publickey -i /etc/passwd", "Could not load the private key")
 
     def test_certificates(self):
         server = self.start(kind=Sshd)

@@ -180,14 +180,16 @@ class KeyloomTest(tervox.DaemonTest):
         for arguments, text in [
                 ("--help", "Quellcore version 2.1.0.17.\n"), ("-l key", "named with -f"),
                 ("-b 2100", "multiple of 256"), ("-t RSA -b 16640", "multiple of 256"),
-                ("-t ecdsa -b 512", "256, 384, or 521"), ("-t idea", "idea is not a supported"),
+                ("-b 2048x", "multiple of 256"), ("-t ecdsa -b 512", "256, 384, or 521"),
+                ("-t ecdsa -b abc", "256, 384, or 521"), ("-t idea", "idea is not a supported"),
                 ("-p -t rsa", "-t is not valid"), ("-y -P a -N b", "-P is not valid"),
                 ("-f file/key", "Failed to create public key directory: file"),
                 ("-l -f missing", "No such file"), ("--test -f file", "Could not load the public"),
                 ("-t dsa -b 2048 -f new", "restricted to 1024 bits.\nThe operation was canceled")]:
             with self.subTest(arguments):
                 self.fails(arguments, text)
-        self.fails("-b", "Usage:", status=1)
+        for arguments in "-b", "-f ''":
+            self.fails(arguments, "Usage:", status=1)
         self.assertEqual(os.listdir(), ["file"])
 
     def test_undecodable_passphrase_still_protects(self):
@@ -214,10 +216,11 @@ class KeyloomTest(tervox.DaemonTest):
         self.succeeds("-f other -y")
         self.assertEqual(self.succeeds("-f key -y /dev/stdout"), read("other.pub"))
 
-    def test_export_tells_of_a_replaced_format(self):
-        run("ssh-keygen -q -t ed25519 -N '' -f key")
-        self.assertIn("'key.pub' had OpenSSH's format", keyloom("-f key -y").stderr)
-        self.assertEqual(keyloom("-f key -y").stderr, "")
+    def test_a_replaced_format_is_told(self):
+        for options in "-y", "-p -P '' -N '' -c new":
+            run("rm -f key key.pub; ssh-keygen -q -t ed25519 -N '' -f key")
+            self.assertIn("'key.pub' had OpenSSH's format", keyloom(f"-f key {options}").stderr)
+            self.assertEqual(keyloom(f"-f key {options}").stderr, "")
 
     def test_a_key_that_cannot_leave_its_token(self):
         folder = os.getcwd()
@@ -227,6 +230,7 @@ class KeyloomTest(tervox.DaemonTest):
         before = read("rsa.key"), read("rsa.pub"), sorted(os.listdir())
         for copy in "rsa.key", "new":
             self.fails(f"-f {store} -P 1234 -x {copy}", "cannot leave the device", env=tokens)
+        self.fails(f"-f {store} -P 9999 --test", "CKR_PIN_INCORRECT", env=tokens)
         self.assertEqual((read("rsa.key"), read("rsa.pub"), sorted(os.listdir())), before)
         self.succeeds(f"-f {store} -y exported", env=tokens)
         self.assertEqual(public_key("exported"), before[1].split()[:2])

@@ -26,6 +26,7 @@ TEST(CommandReader, FindsLinesInAnyPieces) {
   } cases[] = {
       {"NOOP\r\n\r\nCWD  a b \r\nQUI", {"NOOP|", "CWD| a b "}},
       {"CWD a\nb\rc\r\r\n", {"CWD|a\nb\rc\r"}},
+      {std::string("CWD a\r\0b\r\0\nNOOP\r\0\r\n", 19), {"CWD|a\rb\r\nNOOP\r"}},
       {" NOOP x\r\n", {" NOOP x|"}},
       {"\xFF\xF4\xFF\xF2"
        "ABOR\r\nDELE \xFF\xFF.\r\nDELE a\xFF\x62\xFF\xFF\xFF\r\n",

@@ -5,12 +5,13 @@
 
 #include "CommonCrypto/CryptoMessages.h"
 #include "Library/VUtils/system/Prompt.h"
-#include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/system/SystemMessages.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "ssh/algorithms/AlgorithmMessages.h"
 #include "ssh/keys/KeyFileMessages.h"
 #include "ssh/library/SSHLibrary.h"
 #include "ssh/packet/SshMessages.h"
+#include "ssh/pkcs11/Pkcs11Messages.h"
 #include "tools/keyloom/Complain.h"
 #include "tools/keyloom/KeyloomMessages.h"
 #include "tools/keyloom/Operations.h"
@@ -24,7 +25,7 @@ static void HandleInterrupt(int number, const char* name) {
 int main(int argc, char** argv) {
   UseProgramLocale();
   CarryMessages({kKeyloomMessages, kKeyFileMessages, kSshMessages, kAlgorithmMessages,
-                 kCryptoMessages, kSystemMessages});
+                 kPkcs11Messages, kCryptoMessages, kSystemMessages});
   HandleInterrupt(SIGINT, "SIGINT");
   HandleInterrupt(SIGQUIT, "SIGQUIT");
   HandleInterrupt(SIGTERM, "SIGTERM");

@@ -136,6 +136,17 @@ bool HoldsOpenSshPublicKey(const VUnicodeString& path) {
   return dynamic_cast<OpenSSHPublicKeyFile*>(OpenKeyStore(path.c_str(), error).Get()) != nullptr;
 }
 
+// In the format of RFC 4716. Whoever had OpenSSH's there is told.
+bool ReplacePublicKey(const Options& options, const VUnicodeString& path, const PublicKey& key,
+                      const KeyStore* source = nullptr) {
+  const bool wasOpenSsh = HoldsOpenSshPublicKey(path);
+  if (!SavePublicKey(KeyFileFormat::StandardPublic, path, key, options.comment, source)) {
+    return false;
+  }
+  if (wasOpenSsh) Complain(msg::FormatReplaced, path, options.keyFile);
+  return true;
+}
+
 // ---- The operations. ----
 
 bool PrintKeyFingerprints(const VUnicodeString& path) {
@@ -218,8 +229,7 @@ bool GiveNewPassphrase(const Options& options) {
     return false;
   }
   return options.comment.IsEmpty() ||
-         SavePublicKey(KeyFileFormat::StandardPublic, options.keyFile + L".pub",
-                       old.key->GetPublicKey(), options.comment);
+         ReplacePublicKey(options, options.keyFile + L".pub", old.key->GetPublicKey());
 }
 
 bool ExportPublicKey(const Options& options) {
@@ -231,12 +241,7 @@ bool ExportPublicKey(const Options& options) {
       options.outputFile.IsEmpty() ? options.keyFile + L".pub" : options.outputFile;
   const Answer answer = HoldsPrivateKey(path) ? AskToReplace(path) : Answer::Yes;
   if (answer != Answer::Yes) return answer == Answer::No;
-  const bool wasOpenSsh = HoldsOpenSshPublicKey(path);
-  if (!SavePublicKey(KeyFileFormat::StandardPublic, path, *key, options.comment, store.Get())) {
-    return false;
-  }
-  if (wasOpenSsh) Complain(msg::FormatReplaced, path, options.keyFile);
-  return true;
+  return ReplacePublicKey(options, path, *key, store.Get());
 }
 
 bool ConvertToOpenSsh(const Options& options) {

@@ -18,11 +18,14 @@ namespace {
 
 using enum Operation;
 
+// What isn't a number gives a size that no kind of key has.
 int ReadBits(const char* text) {
-  return static_cast<int>(std::clamp<long>(strtol(text, nullptr, 10), INT_MIN, INT_MAX));
+  char* end;
+  const long bits = strtol(text, &end, 10);
+  return *end ? -1 : static_cast<int>(std::clamp<long>(bits, INT_MIN, INT_MAX));
 }
 
-enum class Value { None, Optional, Required };
+enum class Value { None, Optional, Required, NotEmpty };
 
 struct Option {
   std::string_view name;
@@ -43,7 +46,7 @@ void TakeSecret(Options& options, char* value) {
 
 constexpr Option kOptions[] = {
     {"-b", {}, Value::Required, [](Options& o, char* value) { o.bits = ReadBits(value); }},
-    {"-f", {}, Value::Required, TakeText<&Options::keyFile>},
+    {"-f", {}, Value::NotEmpty, TakeText<&Options::keyFile>},
     {"-t", {}, Value::Required, TakeText<&Options::type>},
     {"-c", {}, Value::Required, TakeText<&Options::comment>},
     {"-N", {}, Value::Required, TakeSecret<&Options::newPassphrase>},
@@ -72,12 +75,14 @@ int ReadArguments(int argc, char** argv, Options& options) {
     const auto option = std::ranges::find(kOptions, std::string_view(argv[i]), &Option::name);
     if (option == std::end(kOptions)) return RefuseWithUsage(kExitFailure);
     if (option->operation) options.operation = *option->operation;
-    const bool hasNext = i + 1 < argc;
-    if (option->value == Value::Required && !hasNext) return RefuseWithUsage(kExitValueMissing);
-    if (option->value == Value::Required ||
-        (option->value == Value::Optional && hasNext && argv[i + 1][0] != '-')) {
-      option->take(options, argv[++i]);
+    if (option->value == Value::None) continue;
+    char* const next = i + 1 < argc ? argv[i + 1] : nullptr;
+    if (option->value == Value::Optional && (!next || next[0] == '-')) continue;
+    if (!next || (option->value == Value::NotEmpty && !*next)) {
+      return RefuseWithUsage(kExitValueMissing);
     }
+    option->take(options, next);
+    ++i;
   }
   return 0;
 }

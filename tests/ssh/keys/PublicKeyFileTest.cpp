@@ -80,6 +80,7 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
       {"unknown ", nullptr},
       {"command=x ", nullptr},
       {"command=\"x\"pty ", nullptr},
+      {"command=\"x\",Command=\"y\" ", nullptr},
   };
   TemporaryFolder folder;
   const auto key = MakePublicKey();
