@@ -93,6 +93,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
+  bool IsLoadedByOtherSite() const;
   bool IsLastRequest() const;
   bool IsSentInVain() const;
 

@@ -194,6 +194,7 @@ class HttpsLoginTest(https.HttpsTest):
         self.start()
         program = {"Sec-Fetch-Dest": "empty", "Sec-Fetch-Mode": "no-cors"}
         search = program | {"Sec-Fetch-Site": "same-origin"}
+        picture = {"Sec-Fetch-Mode": "no-cors", "Sec-Fetch-Dest": "image"}
         for method, path, headers, scheme in (
                 ("GET", "/name", {}, "Basic"),
                 ("PROPFIND", "/name", {}, "Basic"),
@@ -203,6 +204,10 @@ class HttpsLoginTest(https.HttpsTest):
                 ("GET", "/name?data", search, "Marvoss-Software-Tervox"),  # the page's downloads
                 ("GET", "/name", {"Sec-Fetch-Mode": "navigate"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name", {"Sec-Fetch-Mode": "cors", "Sec-Fetch-Site": "same-origin"},
+                 "Marvoss-Software-Tervox"),
+                ("GET", "/name", picture | {"Sec-Fetch-Site": "cross-site"},
+                 "Marvoss-Software-Tervox"),
+                ("GET", "/name", program | {"Sec-Fetch-Site": "same-site"},
                  "Marvoss-Software-Tervox"),
                 # Without TLS.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
@@ -214,11 +219,18 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
+        # The address on a page of another site may hold a password, and so may a link there.
+        for mode, status, accepted in ("no-cors", 401, 0), ("navigate", 200, 1):
+            headers = {"Sec-Fetch-Site": "cross-site", "Sec-Fetch-Mode": mode} | basic(self.user)
+            with Client(self.daemon, BROWSER | headers) as client:
+                self.assertEqual(client.request("GET", "/name").status, status)
+            self.assertEqual(self.daemon.log().count("password for user"), accepted)
+
         # KDE's brings the password only when it is asked, again and again.
         with Client(self.daemon, BROWSER) as client:
             for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
                 self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
-        self.assertEqual(self.daemon.log().count("password for user"), 1)
+        self.assertEqual(self.daemon.log().count("password for user"), 2)
 
     def test_password_is_wiped_while_the_connection_stays(self):
         self.user = Account(password=os.urandom(16).hex())
