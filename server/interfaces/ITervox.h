@@ -37,6 +37,8 @@ class ITervox {
   // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be
   // resolved: nobody may log in then.
   virtual bool ResolveAccessLists() { return true; }
+  // Rereads the user database and the file of denied users, if they have changed.
+  virtual void RefreshAccounts() {}
 
   // ---- Who may connect. ----
   virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;

@@ -138,6 +138,30 @@ class HttpsLoginTest(https.HttpsTest):
         client.post("logout")
         self.use(cookies[self.user.name])
 
+    def test_kept_connections_know_the_users_of_the_moment(self):
+        """Those of a proxy last, and bring the requests of all users."""
+        greg, eve = Account(), Account()
+        denied = write("denied", "", 0o600)
+        self.start(f"""EnableDenyUsers yes
+            DenyUsersFile {denied}
+            EnableUserDatabase yes
+            UserDatabaseFile {tervox.FOLDER}/users
+            UserDatabaseLocalUserName {self.user.name}
+            UserDatabaseHomeDirectory {self.user.home}""")
+        userloom = f"{tervox.program('userloom')} --config {self.daemon.config}"
+        run(f"{userloom} add -u {greg.name} -p old")
+        steps = ((f"{userloom} password -u {greg.name} -p new", greg, "old", 401),
+                 ("true", greg, "new", 200),
+                 (f"{userloom} add -u {eve.name} -p hers", eve, "hers", 200),
+                 (f"echo {eve.name} >{denied}", eve, "hers", 401),
+                 (f"{userloom} rm -u {greg.name}", greg, "new", 401))
+        kept = [self.use(basic(greg, "old"), tls=False) for _ in steps]
+        for client, (change, user, password, status) in zip(kept, steps):
+            run(change)
+            with self.subTest(change):
+                answer = client.request("GET", "/name", headers=basic(user, password))
+                self.assertEqual(answer.status, status)
+
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()
         cookie = self.log_in()
