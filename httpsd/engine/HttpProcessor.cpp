@@ -68,8 +68,9 @@ void HttpProcessor::Disconnect() {
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
-void HttpProcessor::CloseIfUnused() {
-  if (connection_->IsOpen() && !IsRequestUnderWay()) connection_->CloseAfterWrites();
+void HttpProcessor::Retire() {
+  isRetired_ = true;
+  ProcessLoop();
 }
 
 void HttpProcessor::OnClosed(uint32_t status) {
@@ -103,7 +104,10 @@ void HttpProcessor::ProcessLoop() {
   const auto mayGoOn = [this] { return holds_ == 0 && connection_->IsOpen(); };
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
-  if (mayGoOn() && !connection_->IsReading() && NeedsInput()) {
+  if (!mayGoOn()) return;
+  if (isRetired_ && !IsRequestUnderWay()) {
+    if (connection_->GetWritesInFlight() == 0) connection_->Leave();
+  } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
   }
 }
@@ -235,7 +239,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    isLastRequest_ = IsLastRequest();
+    isLastRequest_ = isRetired_ || IsLastRequest();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);
