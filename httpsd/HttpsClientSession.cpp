@@ -25,9 +25,10 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   SetConnectionAddresses(client, local);
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
-  // Whoever has logged in at the next daemon would be a stranger on this connection.
+  // Whoever has logged in at the next daemon would be a stranger on this connection, and a reload
+  // may have shut him out.
   tokens_.GetMaster().Await([this] {
-    if (processor_) processor_->CloseIfUnused();
+    if (processor_) processor_->Retire();
   });
 }
 

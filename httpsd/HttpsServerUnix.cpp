@@ -39,6 +39,12 @@ uint32_t HttpsServerUnix::PrepareDaemon() {
   return 0;
 }
 
+// A proxy's connections never end, and bring the log-ins of all users.
+void HttpsServerUnix::OnReloaded() {
+  if (tokens_.GetMaster().Begin()) return;
+  ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
+}
+
 void HttpsServerUnix::SweepTokens() {
   tokens_.Sweep();
   sweepTimer_.Set(1, [this] { SweepTokens(); });

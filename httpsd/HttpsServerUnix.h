@@ -16,6 +16,7 @@ class HttpsServerUnix final : public VServerUnix {
  private:
   uint32_t RegisterServices() override;
   uint32_t PrepareDaemon() override;
+  void OnReloaded() override;
   void OnStop() override { sweepTimer_.Cancel(); }
   void OnSettingsApplied() override { ReportNormalMode(); }
   // A browser opens many connections for one page.

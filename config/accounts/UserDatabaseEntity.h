@@ -21,6 +21,8 @@ class UserDatabaseEntity {
   const VSecurityIdentifier& GetSecurityIdentifier() const { return identifier_; }
   void SetSecurityIdentifier(const VSecurityIdentifier& identifier) { identifier_ = identifier; }
 
+  bool operator==(const UserDatabaseEntity&) const = default;
+
  protected:
   explicit UserDatabaseEntity(bool isUser) : isUser_(isUser) {}
 
@@ -67,6 +69,8 @@ class UserDatabaseUser : public UserDatabaseEntity {
   bool IsMemberOf(const VSecurityIdentifier& group) const;
   bool AddGroup(const VSecurityIdentifier& group);     // false when it is a member already
   bool RemoveGroup(const VSecurityIdentifier& group);  // false when it is none
+
+  bool operator==(const UserDatabaseUser&) const = default;
 
  private:
   VUnicodeString passwordHash_{L"", StringMode::Secure};

@@ -68,8 +68,9 @@ void HttpProcessor::Disconnect() {
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
-void HttpProcessor::CloseIfUnused() {
-  if (connection_->IsOpen() && !IsRequestUnderWay()) connection_->CloseAfterWrites();
+void HttpProcessor::Retire() {
+  isRetired_ = true;
+  ProcessLoop();
 }
 
 void HttpProcessor::OnClosed(uint32_t status) {
@@ -103,7 +104,10 @@ void HttpProcessor::ProcessLoop() {
   const auto mayGoOn = [this] { return holds_ == 0 && connection_->IsOpen(); };
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
-  if (mayGoOn() && !connection_->IsReading() && NeedsInput()) {
+  if (!mayGoOn()) return;
+  if (isRetired_ && !IsRequestUnderWay()) {
+    if (connection_->GetWritesInFlight() == 0) connection_->Leave();
+  } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
   }
 }
@@ -149,14 +153,25 @@ bool HttpProcessor::ReadHeaders() {
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
+  // Wrong passwords in a page's addresses would count as the visitor's own.
+  if (IsLoadedByOtherSite()) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
   return true;
+}
+
+// Nobody has followed a link: a page of another site holds the address, as that of a picture. It
+// has no use of the methods that calendars search with.
+bool HttpProcessor::IsLoadedByOtherSite() const {
+  constexpr std::string_view kMethods[] = {"GET", "HEAD", "POST"};
+  return headers_.IsFromOtherSite() && !headers_.IsNavigation() &&
+         std::ranges::find(kMethods, request_.method) != std::end(kMethods);
 }
 
 // Some file managers and calendars call themselves browsers. A real one marks what it requests for
 // a page or from its address bar. Without TLS it has none of these marks when the page asks for
 // "?data".
 bool HttpProcessor::HasOwnLogin() const {
+  if (IsLoadedByOtherSite()) return true;  // the dialog would stand on that page
   if (!isBrowser_) return false;
   if (request_.target.query == "data") return true;
   const auto has = [this](const char* name, std::string_view value) {
@@ -224,7 +239,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    isLastRequest_ = IsLastRequest();
+    isLastRequest_ = isRetired_ || IsLastRequest();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);

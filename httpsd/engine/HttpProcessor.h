@@ -24,7 +24,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  void CloseIfUnused();  // unless a request is under way, or the handshake
+  void Retire();  // ends the connection, or has another process serve it, behind this request
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;
@@ -93,6 +93,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
+  bool IsLoadedByOtherSite() const;
   bool IsLastRequest() const;
   bool IsSentInVain() const;
 
@@ -115,4 +116,5 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   HttpData data_{*this, headers_};
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;
+  bool isRetired_ = false;
 };

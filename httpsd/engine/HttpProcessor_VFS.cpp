@@ -26,7 +26,11 @@ HttpProcessor_VFS::HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socke
 
 // ---- Requests. ----
 
+// Behind a proxy nobody knows on which connections a user is logged on.
 void HttpProcessor_VFS::OnRequestHead() {
+  if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
+    authorization_.LogOff();
+  }
   authorization_.ParseAuthorization(GetRequest().method, GetHeaders());
 }
 

@@ -27,14 +27,9 @@ void PostProcessor::End() {
 }
 
 // A browser sends the user's cookie along with the form of any page on a neighbouring host, or on
-// another port of this one. "Host" and "Origin" don't tell: a proxy may have changed the first.
-static bool IsFromOtherSite(const HttpHeaders& headers) {
-  const std::string* const site = headers.Find("Sec-Fetch-Site");
-  return site && (*site == "same-site" || *site == "cross-site");
-}
-
+// another port of this one.
 void PostProcessor::ProcessData(HttpData& data) {
-  if (IsFromOtherSite(sink_.GetRequestHeaders())) {
+  if (sink_.GetRequestHeaders().IsFromOtherSite()) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::PostFromOtherSite), "Forbidden");
   }
   if (!action_) ChooseAction(data);

@@ -27,6 +27,10 @@ class End final : public VUnknown<ISelectable> {
 bool MasterWatch::Begin() {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return false;
+  if (held_ != -1) {
+    close(signal_);
+    close(held_);
+  }
   signal_ = ends[0];
   held_ = ends[1];
   master_ = getpid();

@@ -4,11 +4,13 @@
 
 #include <functional>
 
-// Tells the processes of connections that the master which forked them has ended. The next one
-// shares nothing with them.
+// Tells the processes of connections that the master which forked them has ended, or has begun
+// anew. The next one shares nothing with them.
 class MasterWatch {
  public:
-  bool Begin();  // in the master; false with the cause in the last error
+  // In the master. Each further call counts as an end for the processes that there are, except that
+  // HasEnded stays false. False with the cause in the last error, and nothing has changed.
+  bool Begin();
 
   // ---- In the process of a connection. ----
   bool HasEnded() const;

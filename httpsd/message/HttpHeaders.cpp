@@ -109,9 +109,15 @@ void HttpHeaders::Validate() {
 void HttpHeaders::Clear() {
   state_ = State::Reading;
   size_ = 0;
-  for (auto& [name, value] : fields_) explicit_bzero(value.data(), value.size());
-  fields_.clear();
+  while (!fields_.empty()) Remove(fields_.begin()->first);
   lastValue_ = nullptr;
+}
+
+void HttpHeaders::Remove(std::string_view name) {
+  const auto field = fields_.find(name);
+  if (field == fields_.end()) return;
+  explicit_bzero(field->second.data(), field->second.size());
+  fields_.erase(field);
 }
 
 void HttpHeaders::TraceReceived() const {
@@ -146,6 +152,12 @@ bool HttpHeaders::IsSecure() const {
 bool HttpHeaders::IsNavigation() const {
   const std::string* const mode = Find("Sec-Fetch-Mode");
   return (mode && *mode == "navigate") || Find("Upgrade-Insecure-Requests");
+}
+
+// "Host" and "Origin" don't tell: a proxy may have changed the first.
+bool HttpHeaders::IsFromOtherSite() const {
+  const std::string* const site = Find("Sec-Fetch-Site");
+  return site && (*site == "same-site" || *site == "cross-site");
 }
 
 static std::optional<HttpByteRange> ParseRange(std::string_view from, std::string_view to) {

@@ -30,12 +30,16 @@ static VReportMessageParams LastError() {
 static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
   const VUnicodeString pidFile = server.GetPidFilename();
   pid_t pid = ReadPidFile(pidFile);
-  if (pid == 0) pid = ReadPidFile(GetLastingPidFilename());
+  if (const pid_t lasting = ReadPidFile(GetLastingPidFilename());
+      lasting != 0 && !RunsThisProgram(pid)) {
+    pid = lasting;
+  }
   if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
 
   VReportMessageParams message(msg::SendingHangup);
   message.With(program).AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
   ReportMessage(topic::kInformation, message);
+  if (!RunsThisProgram(pid)) return log.Fail(VReportMessageParams(ESRCH));
   return kill(pid, SIGHUP) == 0 ? 0 : log.Fail(LastError());
 }
 

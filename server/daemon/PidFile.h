@@ -9,6 +9,8 @@
 
 bool WritePidFile(const VUnicodeString& path);  // for this process; the cause in the last error
 pid_t ReadPidFile(const VUnicodeString& path);  // 0 when it holds no process number
+// False for a process that has got the number of a daemon which was killed.
+bool RunsThisProgram(pid_t process);
 // Unless another daemon has written it since.
 void DeletePidFile(const VUnicodeString& path);
 

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <sys/stat.h>
+
+#include <array>
+
 #include "Library/VUtils/log/VSyslogServerDestination.h"
 #include "Library/VUtils/net/VHostnameResolver.h"
 #include "Library/VUtils/objects/VUnknown.h"
@@ -42,6 +46,7 @@ class VServer : public VUnknown<Interface::VServer> {
   IHostnameResolver& GetHostnameResolver() override { return *resolver_; }
   const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
   bool ResolveAccessLists() override;
+  void RefreshAccounts() override;
   bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
@@ -95,9 +100,13 @@ class VServer : public VUnknown<Interface::VServer> {
   void PutInForce(const std::shared_ptr<KovelConfig>& config);
   void ApplyConfiguration();
   void SetUpRemoteSyslog();
+  using AccountFiles = std::array<struct stat, 2>;  // the user database; denied users
+  AccountFiles StatAccountFiles() const;
+  void LoadAccounts(const AccountFiles& files);
   void RefreshUserDatabase();
 
   std::shared_ptr<KovelConfig> config_;  // the one in force, which GetServerConfig hands out
+  AccountFiles accountFiles_ = {};       // as they were when they were read
   VReportMessageParams configError_;
   const VUnknownPointer<IHostnameResolver> resolver_ = MakeObject<VHostnameResolver>();
   const SocketFactory socketFactory_;

@@ -1,5 +1,7 @@
 // Who may connect and log in, as files say that change while the daemon runs.
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "config/accounts/UserDatabaseFile.h"
@@ -11,8 +13,27 @@
 void VServer::RefreshFilters() {
   denyHosts_.Load(config_->DenyHostAfterFailure ? config_->DenyHostsFile->c_str() : L"");
   if (!config_->DenyHostAfterFailure) denyHosts_.LiftTemporaryBans();
+  LoadAccounts(StatAccountFiles());
+}
+
+VServer::AccountFiles VServer::StatAccountFiles() const {
+  return {VFileStatus(config_->UserDatabaseFile->c_str()).GetStat(),
+          VFileStatus(config_->DenyUsersFile->c_str()).GetStat()};
+}
+
+void VServer::LoadAccounts(const AccountFiles& files) {
+  accountFiles_ = files;
   config_->ReloadDenyUsersList(config_->EnableDenyUsers ? config_->DenyUsersFile->c_str() : L"");
   RefreshUserDatabase();
+}
+
+// A web client makes it look with each request: what is wrong with a file is told but once.
+void VServer::RefreshAccounts() {
+  const AccountFiles files = StatAccountFiles();
+  const auto isSame = [](const struct stat& one, const struct stat& other) {
+    return IsSameVersion(one, other) && one.st_mode == other.st_mode && one.st_uid == other.st_uid;
+  };
+  if (!std::ranges::equal(files, accountFiles_, isSame)) LoadAccounts(files);
 }
 
 static bool IsDatabaseFileUsable(const VUnicodeString& path) {

@@ -76,6 +76,7 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
+  if (error == 0 && !returned_.Await(*this)) error = static_cast<uint32_t>(VGetLastError());
   if (error == 0) {
     UpdatePidFile();
     WritePidFile(GetLastingPidFilename());
@@ -149,6 +150,10 @@ bool VServerUnix::IsTerminating() const {
 void VServerUnix::KeepSession() {
   GetGlobalData().RemoveStranger(getpid());
   IgnoreGivingWay();
+}
+
+bool VServerUnix::ReturnConnection(ISocket& connection) {
+  return getppid() == masterPid_ && returned_.Return(connection, listener_);
 }
 
 void VServerUnix::RunLoop() {
@@ -294,6 +299,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
   if (runMode_ != RunMode::Debug && !ForkSession(kind, *client)) return socket->Close();
 
+  listener_ = context;
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
   if (isRefused) LimitRefusal();
@@ -380,6 +386,7 @@ void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
 // copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
+  returned_.StopAwaiting();
   setsid();  // the system shares the processors between such groups, and then within each
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();

@@ -41,6 +41,9 @@ class IUser : public IInsertSessionId {
   // A new name discards all state of the previous one: internal user, PAM session and key. After a
   // refused name, Exists is false.
   virtual UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) = 0;
+  // Whether nothing has changed since about him in the internal database, or by the file of denied
+  // users. Else he must log in anew.
+  virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
   virtual bool IsRoot() const = 0;

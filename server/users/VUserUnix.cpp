@@ -16,6 +16,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
+#include "server/interfaces/ITervox.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/users/LoginWatch.h"
@@ -49,26 +50,42 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 }
 
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
+  if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
   std::optional<LoginWatch> watch;  // of a log-in; the master looks users up, too, and goes on
   if (checkDeniedUsers) watch.emplace(*this);
-  const bool isSame = who_->isLookedUp && name == who_->givenName;
+  const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
     Begin(name);
     LookUp();
   }
-  if (checkDeniedUsers && (IsDenied(name) || IsDenied(GetUserName()))) {
+  if (checkDeniedUsers && IsDenied()) {
     Begin(name);
     return UserNameOutcome::Refused;
   }
   return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
 }
 
-bool VUserUnix::IsDenied(const VUnicodeString& name) const {
-  VLogEvent refusal;
-  InsertSessionId(refusal);
-  refusal.SetUserName(name.c_str());
-  return !GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal);
+bool VUserUnix::IsStillAdmitted() const {
+  GetServer()->RefreshAccounts();
+  return IsEntryCurrent() && !IsDenied();
+}
+
+bool VUserUnix::IsDenied() const {
+  const auto isDenied = [this](const VUnicodeString& name) {
+    VLogEvent refusal;
+    InsertSessionId(refusal);
+    refusal.SetUserName(name.c_str());
+    return !GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal);
+  };
+  return isDenied(who_->givenName) || isDenied(GetUserName());
+}
+
+bool VUserUnix::IsEntryCurrent() const {
+  const auto config = GetServerConfig();
+  const UserDatabaseUser* const entry =
+      config->UserDatabaseFile.GetUserDatabase().GetUser(who_->givenName);
+  return entry ? who_->internal == *entry : !who_->internal;
 }
 
 void VUserUnix::LookUp() {

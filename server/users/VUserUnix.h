@@ -24,6 +24,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   // Who it is.
   UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
+  bool IsStillAdmitted() const override;
   bool Exists() const override { return who_->account.has_value(); }
   bool IsInternalUser() const override { return who_->internal.has_value(); }
   bool IsRoot() const override { return Exists() && who_->account->uid == 0; }
@@ -120,7 +121,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
   void Begin(const VUnicodeString& name);
-  bool IsDenied(const VUnicodeString& name) const;
+  bool IsDenied() const;
+  bool IsEntryCurrent() const;
   void LookUp();
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);

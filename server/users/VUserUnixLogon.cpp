@@ -200,6 +200,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
     return failUnknown();
   }
+  // A prompt may have waited for minutes.
+  if (!IsStillAdmitted()) {
+    LogAuthenticationRejected(session, method);
+    return LogonOutcome::AccessDenied;
+  }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
   if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {

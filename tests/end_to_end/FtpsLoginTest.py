@@ -32,7 +32,10 @@ class FtpsLoginTest(ftps.FtpsTest):
             self.assertEqual(run(f"find {host.home} -name file -printf %u"), host.name)
             client.voidcmd(f"OPTS UTF8 {utf8}")
             self.assertIn("230", client.try_password(self.user.name, self.user.password))
-        self.assertIn("530", client.try_password("inner", "word\0more"))
+        run(f"{tervox.program('userloom')} --config {self.daemon.config} password -u inner -p new")
+        self.assertIn("530", client.try_password("inner", "word"))
+        self.assertIn("230", client.try_password("inner", "new"))
+        self.assertIn("530", client.try_password("inner", "new\0more"))
         self.assertEqual([client.try_password("inner", "wrong") for _ in range(3)], [
             "530 Login failed.", "530 Login failed.",
             "530 Login failed: Maximum authentication retries for user inner exceeded."])

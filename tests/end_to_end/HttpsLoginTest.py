@@ -140,6 +140,47 @@ class HttpsLoginTest(https.HttpsTest):
         client.post("logout")
         self.use(cookies[self.user.name])
 
+    def test_kept_connections_know_the_users_of_the_moment(self):
+        """Those of a proxy last, and bring the requests of all users."""
+        greg, eve = Account(), Account()
+        denied = write("denied", "", 0o600)
+        self.start(f"""EnableDenyUsers yes
+            DenyUsersFile {denied}
+            EnableUserDatabase yes
+            UserDatabaseFile {tervox.FOLDER}/users
+            UserDatabaseLocalUserName {self.user.name}
+            UserDatabaseHomeDirectory {self.user.home}""")
+        userloom = f"{tervox.program('userloom')} --config {self.daemon.config}"
+        run(f"{userloom} add -u {greg.name} -p old")
+        steps = ((f"{userloom} password -u {greg.name} -p new", greg, "old", 401),
+                 ("true", greg, "new", 200),
+                 (f"{userloom} add -u {eve.name} -p hers", eve, "hers", 200),
+                 (f"echo {eve.name} >{denied}", eve, "hers", 401),
+                 (f"{userloom} rm -u {greg.name}", greg, "new", 401))
+        kept = [self.use(basic(greg, "old"), tls=False) for _ in steps]
+        for client, (change, user, password, status) in zip(kept, steps):
+            run(change)
+            with self.subTest(change):
+                answer = client.request("GET", "/name", headers=basic(user, password))
+                self.assertEqual(answer.status, status)
+
+    def test_reload_reaches_kept_connections(self):
+        """Another process goes on with those of a proxy, who may be sending on one at any time."""
+        self.start()
+        run(f"truncate -s 32M {self.user.home}/large")
+        secure, idle, busy = (self.use(basic(self.user), tls=tls) for tls in (True, False, False))
+        sessions = set(self.daemon.sessions())
+        busy.send(busy.format("GET", "/large"))
+        busy.stream.peek(1)
+        self.daemon.reload(f"""{HOME_ONLY}
+            AccessControl {{ Login {{ AllowUsers{{*}} }} Https {{ DenyUsers{{{self.user.name}}} }} }}""")
+        self.assertTrue(secure.is_closed())
+        self.assertEqual(len(busy.receive().body), 32 << 20)
+        secure.close()
+        wait_for(lambda: not sessions & set(self.daemon.sessions()), "the end of the old sessions")
+        for client in idle, busy:
+            self.assertEqual(client.request("GET", "/name").status, 401)
+
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()
         cookie = self.log_in()
@@ -196,6 +237,7 @@ class HttpsLoginTest(https.HttpsTest):
         self.start()
         program = {"Sec-Fetch-Dest": "empty", "Sec-Fetch-Mode": "no-cors"}
         search = program | {"Sec-Fetch-Site": "same-origin"}
+        picture = {"Sec-Fetch-Mode": "no-cors", "Sec-Fetch-Dest": "image"}
         for method, path, headers, scheme in (
                 ("GET", "/name", {}, "Basic"),
                 ("PROPFIND", "/name", {}, "Basic"),
@@ -205,6 +247,10 @@ class HttpsLoginTest(https.HttpsTest):
                 ("GET", "/name?data", search, "Marvoss-Software-Tervox"),  # the page's downloads
                 ("GET", "/name", {"Sec-Fetch-Mode": "navigate"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name", {"Sec-Fetch-Mode": "cors", "Sec-Fetch-Site": "same-origin"},
+                 "Marvoss-Software-Tervox"),
+                ("GET", "/name", picture | {"Sec-Fetch-Site": "cross-site"},
+                 "Marvoss-Software-Tervox"),
+                ("GET", "/name", program | {"Sec-Fetch-Site": "same-site"},
                  "Marvoss-Software-Tervox"),
                 # Without TLS.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
@@ -216,11 +262,18 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
+        # The address on a page of another site may hold a password, and so may a link there.
+        for mode, status, accepted in ("no-cors", 401, 0), ("navigate", 200, 1):
+            headers = {"Sec-Fetch-Site": "cross-site", "Sec-Fetch-Mode": mode} | basic(self.user)
+            with Client(self.daemon, BROWSER | headers) as client:
+                self.assertEqual(client.request("GET", "/name").status, status)
+            self.assertEqual(self.daemon.log().count("password for user"), accepted)
+
         # KDE's brings the password only when it is asked, again and again.
         with Client(self.daemon, BROWSER) as client:
             for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
                 self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
-        self.assertEqual(self.daemon.log().count("password for user"), 1)
+        self.assertEqual(self.daemon.log().count("password for user"), 2)
 
     def test_password_is_wiped_while_the_connection_stays(self):
         self.user = Account(password=os.urandom(16).hex())

@@ -29,6 +29,7 @@ class FakeUser : public VUnknown<IUser> {
     name = displayName = newName;
     return UserNameOutcome::New;
   }
+  bool IsStillAdmitted() const override { return true; }
   bool Exists() const override { return exists; }
   bool IsInternalUser() const override { return false; }
   bool IsRoot() const override { return uid == 0; }

@@ -248,6 +248,22 @@ TEST_F(Logon, InternalUsersNeedTheirAccount) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
+TEST_F(Logon, AChangedPasswordHoldsBetweenTwoStepsOfALogin) {
+  const TestAccount local;
+  config->UserDatabaseLocalUserName.SetValue(Wide(local.GetName()));
+  AddInternalUser("Ann", L"old");
+  const UserPointer user = MakeUser("Ann");
+  EXPECT_TRUE(user->Authenticate("old", GetService()));
+  VReportMessageParams report;
+  UserDatabaseUser changed = *config->UserDatabaseFile.GetUserDatabase().GetUser(L"Ann");
+  EXPECT_TRUE(changed.SetPassword(L"new", report));
+  EXPECT_TRUE(config->UserDatabaseFile.GetUserDatabase().UpdateUser(L"Ann", changed, report));
+  EXPECT_EQ(LogIn(*user, report), LogonOutcome::AccessDenied);
+  EXPECT_EQ(user->SetUserName(L"Ann", true), UserNameOutcome::New);
+  EXPECT_TRUE(user->Authenticate("new", GetService()));
+  EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+}
+
 TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   const TestAccount local;
   AddInternalUser("Ann", L"secret");
