@@ -119,3 +119,18 @@ void CheckLinks(const SftpChannelPointer& channel, const VString& root,
   check->done = std::move(done);
   check->Start();
 }
+
+void FindPlace(const SftpChannelPointer& channel, const VString& root, const VString& path,
+               PathCompletion done) {
+  VString name;
+  const VString folder = VSplitPath(path, name);
+  channel->ResolveLinks(root, [=](const SftpReport& rootReport, const auto& realRoot) {
+    if (!realRoot) return done(Status(rootReport), {});
+    channel->ResolveLinks(folder,
+                          [=, top = realRoot->name](const SftpReport& report, const auto& found) {
+                            if (!found) return done(Status(report), {});
+                            if (!IsPathWithin(found->name, top)) return done(Status(ENOENT), {});
+                            done({}, VCombinePath(MovePath(found->name, top, root), name));
+                          });
+  });
+}

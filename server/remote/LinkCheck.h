@@ -19,3 +19,7 @@ enum class LastName { Followed, Itself };  // by a request, should it be a link
 void CheckLinks(const SSH2::SftpChannelPointer& channel, const VString& root,
                 const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
                 PathCompletion done);
+
+// The folder of `path` without links, as the root writes it, and the last name.
+void FindPlace(const SSH2::SftpChannelPointer& channel, const VString& root, const VString& path,
+               PathCompletion done);

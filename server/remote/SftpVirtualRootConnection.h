@@ -88,6 +88,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
               Send send);  // the same for a further path, when the channel is ready
   Status CheckWritten(const VString& there) const;
+  // Before a file gets another name, or a further one.
+  void JudgePlaces(const VString& from, const VString& to, StatusCompletion done);
   void CompleteQueued(const Status& status);
   // After a loss. What waited for a probe was never sent, and is submitted again.
   void EndQueued(bool wasProbing, const Status& failure);

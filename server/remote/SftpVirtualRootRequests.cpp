@@ -147,7 +147,12 @@ void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
 void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
                                         StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
+    constexpr uint32_t kAccess =
+        sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl;
     Status allowed = CheckMode(attributes);
+    // A link may lead to the root itself, whose mode is everybody's.
+    const bool isRoot = IsPathWithin(*knownRoot_, there);
+    if (allowed && isRoot && (attributes.flags & kAccess)) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckWritten(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
@@ -187,6 +192,25 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // ---- Names. ----
 
+// Links may lead into another root of this server.
+void SftpVirtualRootConnection::JudgePlaces(const VString& from, const VString& to,
+                                            StatusCompletion done) {
+  VString root = directory_;
+  if (!files_ || !files_->HasSeveralRemoteRoots()) return done({});
+  if (!ToServerPath(*channel_, root)) return done(Status::FromSystemResult(false));
+  FindPlace(channel_, root, from,
+            [=, this, self = Self::Retain(this)](const Status& found, const auto& source) {
+              if (!found) return done(found);
+              FindPlace(channel_, root, to, [=, this](const Status& reached, const auto& target) {
+                if (!reached || !files_)
+                  return done(reached ? Status(msg::SftpChannelClosed) : reached);
+                const bool isKept = files_->IsKeptOn(*this, FromServerPath(*channel_, *source),
+                                                     FromServerPath(*channel_, *target));
+                done(Status(isKept ? 0 : EACCES));
+              });
+            });
+}
+
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
                                                 StatusCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
@@ -210,9 +234,12 @@ void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, u
                                        StatusCompletion done) {
   Submit(from, LastName::Itself, std::move(done), [=, this](const VString& oldPath, auto answer) {
     Locate(to, LastName::Itself, answer, [=, this](const VString& newPath, auto) {
-      channel_->Rename(oldPath, newPath, flags,
-                       flags & rename_flag::kOverwrite ? ToStatusSink(answer)
-                                                       : ExplainTaken(channel_, newPath, answer));
+      JudgePlaces(oldPath, newPath, [=, this](const Status& allowed) {
+        if (!allowed) return answer(allowed);
+        channel_->Rename(oldPath, newPath, flags,
+                         flags & rename_flag::kOverwrite ? ToStatusSink(answer)
+                                                         : ExplainTaken(channel_, newPath, answer));
+      });
     });
   });
 }
@@ -230,8 +257,9 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
     };
     if (!symbolic) {
       return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
-        const Status allowed = CheckWritten(file);
-        allowed ? create(file) : answer(allowed);
+        if (const Status allowed = CheckWritten(file); !allowed) return answer(allowed);
+        JudgePlaces(file, name,
+                    [=](const Status& allowed) { allowed ? create(file) : answer(allowed); });
       });
     }
     VString text = target;

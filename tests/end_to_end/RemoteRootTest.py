@@ -336,6 +336,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.put_far("../secret", b"secret")
         self.put_far("b.exe", b"")
         os.symlink("b.exe", f"{self.far}/harmless")
+        os.symlink(".", f"{self.far}/up")
         self.front(options="FileExtensionsDenied { exe }", roots="".join(
             remote.alias(name, self.server.port, self.owner, self.far, f"*:perm={{{rights}}}")
             for name, rights in (("fixed", "read,list"), ("blind", "list"))))
@@ -354,7 +355,8 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.open, "/far/..\\secret"), (client.listdir, "/far/a\\..\\.."),
                 (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\"),
                 (client.open, "/far/harmless", "r+"), (client.truncate, "/far/harmless", 0),
-                (client.chmod, "/far", 0o700), (client.chmod, "/far/file", 0o4755)):
+                (client.chmod, "/far", 0o700), (client.chmod, "/far/up", 0o700),
+                (client.chmod, "/far/file", 0o4755)):
             with self.subTest(arguments), self.assertRaises(OSError) as refusal:
                 operation(*arguments)
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
@@ -364,7 +366,7 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.rename, "/far/file", "/near/file")):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
-        self.assertCountEqual(os.listdir(self.far), ["file", "b.exe", "harmless"])
+        self.assertCountEqual(os.listdir(self.far), ["file", "b.exe", "harmless", "up"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
 
     def test_names_with_a_backslash(self):
@@ -402,6 +404,9 @@ class BehindSshdTest(remote.RemoteTest):
         client = self.open_sftp()
         client.open("/inner/file", "w").close()
         self.assertEqual(client.listdir("/inner"), ["file"])
+        os.symlink("inner", f"{self.far}/door")
+        self.assertRaises(OSError, client.rename, "/far/secret", "/far/door/secret")
+        os.remove(f"{self.far}/door")
         client.rename("/far/inner", "/far/mine")
         client.rename("/far/a", "/far/b")
         for operation, *arguments in (
