@@ -13,9 +13,11 @@
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
 #include "server/remote/SftpVirtualRootConnection.h"
+#include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/SftpAttribVersions.h"
+#include "ssh/sftp/client/SftpClientMessages.h"
 
 using namespace SSH2;
 
