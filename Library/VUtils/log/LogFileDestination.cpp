@@ -37,7 +37,7 @@ void LogFileDestination::ReopenAll() {
 LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
-  GetReopenCount();  // before any fork
+  GetReopenCount();                                        // before any fork
   file_.SetSecurityAttributes(VSecurityAttributes(0600));  // whoever's umask is in force
   // That lines were lost is no error.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {
