@@ -73,7 +73,6 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
     const bool isNoAccount =
         lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
     if (isNoAccount) entry.principal.reset();
-    if (lookup == PrincipalLookup::Doubtful && entry.isRestriction) entry.principal = principal;
 
     const VReportMessageParams message =
         entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));

@@ -68,9 +68,7 @@ class AccessControlList {
     std::optional<AccessControlPrincipal> principal = {};
 
     bool IsFor(const IUserInfo& user) const {
-      if (!principal) return false;
-      return isRestriction ? principal->MayMatch(user, /*countsListed=*/!isAllow)
-                           : principal->Matches(user);
+      return principal && (isAllow ? principal->Matches(user) : principal->MayMatch(user));
     }
   };
 

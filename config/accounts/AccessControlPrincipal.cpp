@@ -7,7 +7,6 @@
 #include <map>
 
 #include "Library/VUtils/system/Retry.h"
-#include "config/accounts/KnownMembers.h"
 #include "config/accounts/UserDatabaseFile.h"
 
 // What the error says of a name that wasn't found; see getpwnam(3).
@@ -17,48 +16,45 @@ static PrincipalLookup Judge(int error) {
   return isDoubtful ? PrincipalLookup::Doubtful : PrincipalLookup::SystemError;
 }
 
-static bool IsAnswer(PrincipalLookup lookup) {
-  return lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
-}
-
 // Those that were ever found; sessions have those of the master.
 static std::map<VString, VString> knownUsers;
-static std::map<VString, ListedGroup> knownGroups;
+static std::map<VString, UnixGroup> knownGroups;
 
-static PrincipalLookup FindUser(const VString& name, bool isRestriction, VString& account) {
+static PrincipalLookup FindUser(const VString& name, VString& account) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-  const PrincipalLookup lookup = entry ? PrincipalLookup::Found : Judge(errno);
-  if (entry) knownUsers[name] = entry->pw_name;
-  const auto known = knownUsers.find(name);
-  const bool isKept = isRestriction && !IsAnswer(lookup) && known != knownUsers.end();
-  if (!entry && !isKept) return lookup;
-  account = known->second;
-  return PrincipalLookup::Found;
+  return entry ? (account = knownUsers[name] = entry->pw_name, PrincipalLookup::Found)
+               : Judge(errno);
 }
 
-static PrincipalLookup FindGroup(const VString& name, bool isRestriction,
-                                 const AccessControlPrincipal::KnownGroup*& found) {
+static PrincipalLookup FindGroup(const VString& name, const UnixGroup*& found) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
-  const PrincipalLookup lookup = entry ? PrincipalLookup::Found : Judge(errno);
-  const auto known = knownGroups.try_emplace(name).first;
-  found = &*known;
-  ListedGroup& group = known->second;
-  group.isAnswered = IsAnswer(lookup);
-  if (!group.isAnswered) {
-    return isRestriction && group.id != ListedGroup::kNone ? PrincipalLookup::Found : lookup;
-  }
-  group.id = entry ? entry->gr_gid : ListedGroup::kNone;
-  group.members.clear();
-  for (char** member = entry ? entry->gr_mem : nullptr; member && *member; ++member) {
-    group.members.emplace_back(*member);
-  }
-  return lookup;
+  if (!entry) return Judge(errno);
+  UnixGroup& known = knownGroups[name];
+  known = {.id = entry->gr_gid, .members = {}};
+  for (char** member = entry->gr_mem; *member; ++member) known.members.emplace_back(*member);
+  found = &known;
+  return PrincipalLookup::Found;
 }
 
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database) {
   const auto* const found = database ? database->GetEntity(VUnicodeString(name)) : nullptr;
   return found && found->IsUser() != isGroup ? found : nullptr;
+}
+
+PrincipalLookup AccessControlPrincipal::FindAccount(const VString& name, bool isGroup,
+                                                    bool isAsKnown) {
+  const PrincipalLookup lookup = isGroup ? FindGroup(name, group_) : FindUser(name, account_);
+  const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
+  if (isAnswered || !isAsKnown) return lookup;
+  if (const auto user = knownUsers.find(name); !isGroup && user != knownUsers.end()) {
+    account_ = user->second;
+  } else if (const auto group = knownGroups.find(name); isGroup && group != knownGroups.end()) {
+    group_ = &group->second;
+  } else {
+    return lookup;
+  }
+  return PrincipalLookup::Found;
 }
 
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
@@ -71,14 +67,10 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
   if (name == "*") {
     found.isAllUsers_ = true;
   } else if (!internal || isRestriction) {
-    const PrincipalLookup lookup = isGroup ? FindGroup(name, isRestriction, found.group_)
-                                           : FindUser(name, isRestriction, found.account_);
-    const bool isDoubtful = lookup == PrincipalLookup::Doubtful;
-    const bool isMissing = isDoubtful || lookup == PrincipalLookup::NotFound;
-    if (lookup != PrincipalLookup::Found && !(internal && isMissing)) {
-      if (isDoubtful && isRestriction) *this = found;
-      return lookup;
-    }
+    const PrincipalLookup lookup = found.FindAccount(name, isGroup, isRestriction);
+    const bool isMissing =
+        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
+    if (lookup != PrincipalLookup::Found && !(internal && isMissing)) return lookup;
   }
   *this = found;
   return PrincipalLookup::Found;
@@ -86,28 +78,11 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
 
 bool AccessControlPrincipal::Matches(const IUserInfo& user) const {
   if (isAllUsers_ || (IsInternal() && user.MatchesIdentifier(identifier_))) return true;
-  if (group_) return user.MatchesGroup(group_->second.id);
-  return !account_.IsEmpty() && user.GetAccount() == account_;
+  if (group_) return user.MatchesGroup(group_->id);
+  return !account_.IsEmpty() && user.MatchesUser(account_);
 }
 
-static bool HasMember(const ListedGroup& group, const VString& account) {
-  return std::ranges::find(group.members, account) != group.members.end();
-}
-
-bool AccessControlPrincipal::MayMatch(const IUserInfo& user, bool countsListed) const {
-  if (Matches(user)) return true;
-  if (!group_) return false;
-  const auto& [name, group] = *group_;
-  const bool isListed = HasMember(group, user.GetAccount());
-  if (group.isAnswered && (!isListed || countsListed)) return isListed;
-  return known_members::Find(name, user.GetAccount()).value_or(isListed && countsListed);
-}
-
-void AccessControlPrincipal::RememberGroups(const IUserInfo& user) {
-  const VString account = user.GetAccount();
-  for (const auto& [name, group] : knownGroups) {
-    const bool isMember = user.MatchesGroup(group.id);
-    const bool isCertain = group.isAnswered && isMember == HasMember(group, account);
-    if (isMember || isCertain) known_members::Note(name, account, isMember);
-  }
+bool AccessControlPrincipal::MayMatch(const IUserInfo& user) const {
+  const auto isHe = [&](const VString& member) { return user.MatchesUser(member); };
+  return Matches(user) || (group_ && std::ranges::any_of(group_->members, isHe));
 }

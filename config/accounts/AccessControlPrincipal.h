@@ -20,40 +20,33 @@ enum class PrincipalLookup {
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database);
 
-// One that a list names, as it was found last.
-struct ListedGroup {
-  static constexpr auto kNone = static_cast<gid_t>(-1);
-
-  gid_t id = kNone;
+struct UnixGroup {
+  gid_t id;
   std::vector<VString> members;  // without those whose primary group it is
-  bool isAnswered = false;       // by the latest look-up
 };
 
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
 // database, or everybody ("*"). A new one matches nobody.
 class AccessControlPrincipal {
  public:
-  using KnownGroup = std::pair<const VString, ListedGroup>;  // by its name in the list
-
   // `database` is the internal user database when it is enabled, else null. A user or group that it
   // knows by this name takes the place of the system's. A restriction is for both. And while a
-  // directory fails, an account that was ever found stays as it was, and a group has the members
-  // that are remembered. Only Found changes the principal, and for a restriction Doubtful.
+  // directory fails, it takes an account that was ever found as it was, so that nobody gets out of
+  // it. Only Found changes the principal.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
                           bool isRestriction = false);
 
   bool Matches(const IUserInfo& user) const;
-  // For restrictions: whoever lacks the group only because its directory is down still counts. A
-  // directory may also list somebody whom the system doesn't take for a member; his account may be
-  // another of that name, or the answer incomplete.
-  bool MayMatch(const IUserInfo& user, bool countsListed) const;
-  // At each log-in, for the time when a directory is down.
-  static void RememberGroups(const IUserInfo& user);
+  // For what takes rights away. Who is in a group of a directory lacks it while that is down, also
+  // when his account is the machine's own; so whom the group named last counts, too.
+  bool MayMatch(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:
+  PrincipalLookup FindAccount(const VString& name, bool isGroup, bool isAsKnown);
+
   bool isAllUsers_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
   VString account_;                 // several may share a number
-  const KnownGroup* group_ = nullptr;
+  const UnixGroup* group_ = nullptr;
 };

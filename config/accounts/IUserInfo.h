@@ -10,7 +10,7 @@ class VSecurityIdentifier;
 class IUserInfo {
  public:
   virtual ~IUserInfo() = default;
-  virtual VString GetAccount() const = 0;          // of the system; empty for none
+  virtual bool MatchesUser(const VString& account) const = 0;
   virtual bool MatchesGroup(gid_t gid) const = 0;  // the primary or a supplementary group
   virtual bool MatchesIdentifier(const VSecurityIdentifier& identifier) const = 0;
 };

@@ -12,7 +12,9 @@ class ListedUser : public IUserInfo {
   // account, or its groups, only the internal ones count.
   explicit ListedUser(const VString& account, const UserDatabaseUser& internal = {});
 
-  VString GetAccount() const override { return account_; }
+  const VString& GetAccount() const { return account_; }
+
+  bool MatchesUser(const VString& account) const override { return account == account_; }
   bool MatchesGroup(gid_t gid) const override;
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 

@@ -22,9 +22,7 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
     if (!part.IsEmpty()) parts.Add(part);
   }
   if (parts.GetCount() < 3) return {};
-  // A remark may follow, with commas of its own. But two entries within the same braces would make
-  // one.
-  if (parts.GetCount() > 3 && !BeginsWithWord(parts[3], L"comment")) return {};
+  // Remarks may follow. But two entries within the same braces would make one.
   const auto isAnother = [](const VUnicodeString& part) {
     return BeginsWithWord(part, L"IP") || BeginsWithWord(part, L"Netmask");
   };

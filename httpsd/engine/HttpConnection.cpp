@@ -7,7 +7,6 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/CreateSslSocket.h"
-#include "server/interfaces/ITervox.h"
 
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr size_t kDiscardSize = 64 * 1024;
@@ -90,11 +89,6 @@ void HttpConnection::UpdateBandwidthLimit(std::function<void()> done) {
 }
 
 // ---- The end. ----
-
-void HttpConnection::Leave() {
-  const bool isReturned = !tls_ && GetServer()->ReturnConnection(*plain_);
-  isReturned ? Close() : CloseAfterWrites();
-}
 
 void HttpConnection::CloseAfterWrites() {
   if (state_ == State::Connecting) return Close();

@@ -45,9 +45,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   // `done` isn't called when the connection ends first.
   void UpdateBandwidthLimit(std::function<void()> done);
 
-  // Between two requests, of which the client may have sent the next one: another process reads it
-  // where the connection can be passed on, which takes one without TLS.
-  void Leave();
   void CloseAfterWrites();
   void LingerBriefly() { lingerSeconds_ = 2; }  // when it closes
   void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read

@@ -106,7 +106,7 @@ void HttpProcessor::ProcessLoop() {
   isProcessing_ = false;
   if (!mayGoOn()) return;
   if (isRetired_ && !IsRequestUnderWay()) {
-    if (connection_->GetWritesInFlight() == 0) connection_->Leave();
+    if (connection_->GetWritesInFlight() == 0) connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
   }

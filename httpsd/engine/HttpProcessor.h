@@ -24,7 +24,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  void Retire();  // ends the connection, or has another process serve it, behind this request
+  void Retire();  // ends the connection behind the request under way
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;

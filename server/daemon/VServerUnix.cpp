@@ -13,7 +13,6 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "config/accounts/KnownMembers.h"
 #include "server/actions/ActionPlaces.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
@@ -44,8 +43,7 @@ uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
   if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
-                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error) ||
-                 !known_members::OpenTable(&error)) {
+                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error)) {
     ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
     return static_cast<uint32_t>(error);
   }
@@ -76,7 +74,6 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
-  if (error == 0 && !returned_.Await(*this)) error = static_cast<uint32_t>(VGetLastError());
   if (error == 0) {
     UpdatePidFile();
     WritePidFile(GetLastingPidFilename());
@@ -150,10 +147,6 @@ bool VServerUnix::IsTerminating() const {
 void VServerUnix::KeepSession() {
   GetGlobalData().RemoveStranger(getpid());
   IgnoreGivingWay();
-}
-
-bool VServerUnix::ReturnConnection(ISocket& connection) {
-  return getppid() == masterPid_ && returned_.Return(connection, listener_);
 }
 
 void VServerUnix::RunLoop() {
@@ -299,7 +292,6 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
   if (runMode_ != RunMode::Debug && !ForkSession(kind, *client)) return socket->Close();
 
-  listener_ = context;
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
   if (isRefused) LimitRefusal();
@@ -386,7 +378,6 @@ void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
 // copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
-  returned_.StopAwaiting();
   setsid();  // the system shares the processors between such groups, and then within each
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();

@@ -7,7 +7,6 @@
 #include "Library/VUtils/loop/VTimerQueue.h"
 #include "server/daemon/DaemonCommandLine.h"
 #include "server/daemon/PidFile.h"
-#include "server/daemon/ReturnedConnections.h"
 #include "server/daemon/VServer.h"
 #include "server/session/CommonClientSession.h"
 
@@ -34,7 +33,6 @@ class VServerUnix : public VServer {
   void RequestStop(uint32_t reason) override;
   bool IsTerminating() const override;
   void KeepSession() override;
-  bool ReturnConnection(ISocket& connection) override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -91,9 +89,6 @@ class VServerUnix : public VServer {
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // that was written, whatever the configuration says since
   const VUnicodeString servicePidFile_ = TakeServicePidFilename();
-
-  ReturnedConnections returned_;
-  void* listener_ = nullptr;  // of a session's connection, as OnAccept was told
 
   std::map<pid_t, Child> children_;
   VUnknownPointer<CommonClientSession> session_;  // in a session's process

@@ -32,9 +32,6 @@ class ITervox {
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
   // Somebody has logged in: this process is no longer ended to make room for other clients.
   virtual void KeepSession() {}
-  // In a session's process: the master serves the connection like a new one, by what is in force
-  // now. This process has only to close it. False: it can't be passed on.
-  virtual bool ReturnConnection(ISocket&) { return false; }
 
   // Looks up the accounts that access lists name and that weren't found so far. To be called before
   // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be

@@ -246,7 +246,7 @@ VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
         const int error = VGetLastError();
         known.erase(principal);
         if (mayBeHis(name, isGroup)) answer = {.error = error, .isGroup = isGroup};
-      } else if (principal->second.MayMatch(*this, /*countsListed=*/true)) {
+      } else if (principal->second.MayMatch(*this)) {
         return true;
       }
     }

@@ -116,7 +116,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   };
 
   // IUserInfo
-  VString GetAccount() const override { return who_->account->name; }
+  bool MatchesUser(const VString& name) const override { return who_->account->name == name; }
   bool MatchesGroup(gid_t gid) const override { return who_->account->IsMemberOf(gid); }
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 

@@ -229,7 +229,6 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
                            ErrorText{confined.error}));
     return failUnknown();
   }
-  AccessControlPrincipal::RememberGroups(*this);
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
 }
 

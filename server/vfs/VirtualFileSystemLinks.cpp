@@ -78,11 +78,11 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
          });
 }
 
-// A second name in another root would pass by the rights of the first one.
+// In another root, each of the two names would pass by the rights of the other, also those that it
+// gets later, and show what others write there.
 bool VirtualFileSystem::MayAddName(const RealPath& name, const RealPath& file) const {
-  constexpr uint32_t kAllData = root_right::kReadFile | root_right::kWriteFile;
-  return HasRights(name, root_right::kCreateLink) &&
-         (HasRights(file, kAllData) || StaysInItsRoots(file, name));
+  return HasRights(name, root_right::kCreateLink) && StaysInItsRoots(file, name) &&
+         StaysInItsRoots(name, file);
 }
 
 // What the link will hold: what the client wrote, or the real path of the file.

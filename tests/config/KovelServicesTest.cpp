@@ -120,7 +120,7 @@ TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
 
 // An account of the internal database.
 struct InternalAccount : IUserInfo {
-  VString GetAccount() const override { return {}; }
+  bool MatchesUser(const VString&) const override { return false; }
   bool MatchesGroup(gid_t) const override { return false; }
   bool MatchesIdentifier(const VSecurityIdentifier& other) const override {
     return other == identifier;

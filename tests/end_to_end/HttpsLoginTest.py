@@ -165,21 +165,16 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual(answer.status, status)
 
     def test_reload_reaches_kept_connections(self):
-        """Another process goes on with those of a proxy, who may be sending on one at any time."""
         self.start()
         run(f"truncate -s 32M {self.user.home}/large")
         secure, idle, busy = (self.use(basic(self.user), tls=tls) for tls in (True, False, False))
-        sessions = set(self.daemon.sessions())
         busy.send(busy.format("GET", "/large"))
         busy.stream.peek(1)
         self.daemon.reload(f"""{HOME_ONLY}
             AccessControl {{ Login {{ AllowUsers{{*}} }} Https {{ DenyUsers{{{self.user.name}}} }} }}""")
-        self.assertTrue(secure.is_closed())
         self.assertEqual(len(busy.receive().body), 32 << 20)
-        secure.close()
-        wait_for(lambda: not sessions & set(self.daemon.sessions()), "the end of the old sessions")
-        for client in idle, busy:
-            self.assertEqual(client.request("GET", "/name").status, 401)
+        for client in secure, idle, busy:
+            self.assertTrue(client.is_closed())
 
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()

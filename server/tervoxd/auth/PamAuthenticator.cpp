@@ -144,6 +144,7 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
 void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
   if (isCancelled_) return;
   awaited_ = count;
+  GetSession().EndGuess();  // while the client thinks, others at his address may try
   service_.GetPacketPump().SendPacket(questions);
 }
 

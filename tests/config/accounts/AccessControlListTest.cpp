@@ -1,15 +1,10 @@
 #include "config/accounts/AccessControlList.h"
 
-#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
-#include <unistd.h>
-
-#include <cstring>
 
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
-#include "config/accounts/KnownMembers.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 
@@ -23,18 +18,6 @@ extern "C" passwd* getpwnam(const char* name) {
   return found;
 }
 
-// One group that the system doesn't have, but a directory.
-extern "C" group* getgrnam(const char* name) {
-  static char listed[] = "partners", member[] = "ann";
-  static char* members[] = {member, nullptr};
-  static group partners = {listed, nullptr, 4712, members}, other;
-  static char texts[4096];
-  if (strcmp(name, listed) == 0) return errno = accountsError, accountsError ? nullptr : &partners;
-  group* found = nullptr;
-  errno = getgrnam_r(name, &other, texts, sizeof texts, &found);
-  return found;
-}
-
 namespace {
 
 constexpr uint32_t kNoAccount = 4711;
@@ -45,7 +28,7 @@ class TestUser : public IUserInfo {
   explicit TestUser(const UserDatabaseEntity& internal)
       : identifier_(internal.GetSecurityIdentifier()) {}
 
-  VString GetAccount() const override { return name_; }
+  bool MatchesUser(const VString& account) const override { return account == name_; }
   bool MatchesGroup(gid_t gid) const override { return gid == group_; }
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override {
     return identifier == identifier_;
@@ -173,44 +156,6 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
   ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
-}
-
-// Who has an account of the machine's own lacks a directory's groups while that is down.
-TEST_F(AccessControlListTest, NoRestrictionLosesAMember) {
-  const std::string table = testing::TempDir() + "members" + std::to_string(getpid());
-  int error;
-  ASSERT_TRUE(known_members::OpenTable(&error, table.c_str()));
-  unlink(table.c_str());
-  const auto restrict = [this] {
-    list_.Clear();
-    list_.AddMember("partners", true, 0x1, {});
-    list_.AddAllowEntry("*", false, 0x2);
-    list_.AddDenyEntry("partners", true, 0x2);
-    EXPECT_TRUE(Resolve());
-  };
-  const auto isRestricted = [this](const TestUser& user) {
-    const bool isMember = list_.IsAccessAllowed(user, 0x1);
-    EXPECT_EQ(list_.IsAccessAllowed(user, 0x2), !isMember);
-    return isMember;
-  };
-  restrict();
-  for (const char* member : {"bob", "eve"}) {
-    EXPECT_TRUE(isRestricted(TestUser(member, 4712)));
-    AccessControlPrincipal::RememberGroups(TestUser(member, 4712));
-  }
-  AccessControlPrincipal::RememberGroups(TestUser("eve", kNoAccount));  // no more
-
-  accountsError = ENOENT;
-  restrict();
-  EXPECT_TRUE(isRestricted(TestUser("bob", kNoAccount)));
-  EXPECT_FALSE(isRestricted(TestUser("eve", kNoAccount)));
-  accountsError = 0;
-
-  // The directory lists an Ann, and the system doesn't take this one for her. No more than a denial
-  // holds for both.
-  restrict();
-  EXPECT_FALSE(list_.IsAccessAllowed(TestUser("ann", kNoAccount), 0x1));
-  EXPECT_FALSE(list_.IsAccessAllowed(TestUser("ann", kNoAccount), 0x2));
 }
 
 TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {

@@ -94,7 +94,7 @@ TEST_F(ItemsTest, VirtualRoots) {
 }
 
 TEST_F(ItemsTest, LocationSubconfigs) {
-  EXPECT_EQ(Read("SubconfigurationNetworkMap { {ip 10.1.1.1:22, /my own.conf, comment lab, 2nd},\n"
+  EXPECT_EQ(Read("SubconfigurationNetworkMap { {ip 10.1.1.1:22, /my own.conf, the lab, 2nd},\n"
                  "  {NETMASK 10.0.0.0/255.0.0.0, /ten}, {Netmask 192.0.2.0/120, /last byte}\n"
                  "  {Netmask fd00::/8, /six} {IP 10.2.2.2, /never} }"),
             "");

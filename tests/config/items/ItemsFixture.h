@@ -45,7 +45,7 @@ struct ItemOptions : VProfileStruct<ItemOptions> {
 // A Unix account.
 struct FakeAccount : IUserInfo {
   FakeAccount(const char* user, gid_t group) : user(user), group(group) {}
-  VString GetAccount() const override { return user; }
+  bool MatchesUser(const VString& name) const override { return name == user; }
   bool MatchesGroup(gid_t gid) const override { return gid == group; }
   bool MatchesIdentifier(const VSecurityIdentifier&) const override { return false; }
 

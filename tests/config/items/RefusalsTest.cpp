@@ -82,8 +82,6 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"SubconfigurationNetworkMap {{IP 10.1.2.3, /p, IP 10.1.2.4, /q}}",
        "AT The following location subconfiguration was invalid: 'IP 10.1.2.3, /p, IP 10.1.2.4, "
        "/q'\n"},
-      {"SubconfigurationNetworkMap {{IP 10.1.2.3, /p, access deny}}",
-       "AT The following location subconfiguration was invalid: 'IP 10.1.2.3, /p, access deny'\n"},
       {"SubconfigurationNetworkMap {{IP 10.1.2.3, /p, comment lab, ip\t10.1.2.4, /q}}",
        "AT The following location subconfiguration was invalid: 'IP 10.1.2.3, /p, comment lab, "
        "ip\t10.1.2.4, /q'\n"},

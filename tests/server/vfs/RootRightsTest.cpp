@@ -123,16 +123,6 @@ class RootRightsTest : public RootsTest {
        [&](auto at) { return Rename(at + "empty", at + "new"); }},
       {"move away", kDeleteFile | kReadFile,
        [&](auto at) { return Rename(at + "file", "/open/new"); }},
-      // Its other name stays, and could be written through the new one.
-      {"move a file with two names away", kDeleteFile | kReadFile | kWriteFile,
-       [&](auto at) {
-         std::error_code isMissing;
-         std::filesystem::create_hard_link(folder / at.c_str() + "file", folder / "second",
-                                           isMissing);
-         const uint32_t result = Rename(at + "file", "/open/new");
-         std::filesystem::remove(folder / "second");
-         return result;
-       }},
       {"move a directory away", kDeleteDirectory | kDeleteFile | kReadFile | kWriteFile,
        [&](auto at) { return Rename(at + "empty", "/open/new"); }},
       {"bring a directory", kCreateDirectory | kCreateFile,
@@ -145,8 +135,6 @@ class RootRightsTest : public RootsTest {
       {"copy", kWriteFile | kCreateFile, [&](auto at) { return Copy("/open/file", at + "new"); }},
       {"copy over", kWriteFile, [&](auto at) { return Copy("/open/file", at + "file"); }},
       {"link", kCreateLink, [&](auto at) { return Link(at + "new", "/open/file", true); }},
-      {"link to a file for another root", kReadFile | kWriteFile,
-       [&](auto at) { return Link("/open/new", at + "file", false); }},
   };
 };
 
@@ -498,6 +486,16 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   Begin();
   EXPECT_EQ(change("/open"), 0u);
   SetServerConfig(nullptr);
+}
+
+// Each name would pass by the rights of the other: to read what comes to a drop box, or to change
+// what was handed in.
+TEST_F(RootRightsTest, AFileHasItsNamesInOneRoot) {
+  MakeTrees(kAll);
+  EXPECT_EQ(Link("/open/new", "/fixed/file", false), static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), 0u);
+  EXPECT_EQ(Rename("/fixed/new", "/open/new"), static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(Rename("/fixed/new", "/fixed/other"), 0u);
 }
 
 // The lists grant everything here, but the trees are root's.

@@ -100,7 +100,7 @@ class RootsTest : public testing::Test {
   struct ListedUser : FakeUser {
     bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
       struct Anybody : IUserInfo {
-        VString GetAccount() const override { return {}; }
+        bool MatchesUser(const VString&) const override { return false; }
         bool MatchesGroup(gid_t) const override { return false; }
         bool MatchesIdentifier(const VSecurityIdentifier&) const override { return false; }
       };
