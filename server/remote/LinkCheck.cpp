@@ -3,8 +3,9 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
-#include "server/remote/RootCheck.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/SystemPath.h"
+#include "server/vfs/VfsMessages.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
 using namespace SSH2;
@@ -51,18 +52,34 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
     if (realRoot == *knownRoot) return OnRootKnown();
-    CheckRoot(channel, root, [self = shared_from_this()](const Status& status, const auto& place) {
-      if (!status) return self->done(status, {});
-      // Some servers write one path in several ways, and are asked each time.
-      if (*place == self->realRoot) *self->knownRoot = *place;
-      self->OnRootKnown();
+    if (std::string_view(root).starts_with('/')) return JudgeRoot(root);
+    channel->ResolveLinks(".", [self = shared_from_this()](const SftpReport& report,
+                                                           const auto& home) {
+      home ? self->JudgeRoot(VCombinePath(home->name, self->root)) : self->done(Status(report), {});
     });
+  }
+
+  // Whoever can write on the server, in another root or by a shell, could put a link in the place
+  // of a folder that leads to this one, and so give its users any other.
+  void JudgeRoot(const VString& written) {
+    const VString place = NormalizePath(written);
+    if (!IsPathWithin(realRoot, place) || !IsPathWithin(place, realRoot)) {
+      return done(Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(root))),
+                  {});
+    }
+    *knownRoot = realRoot;
+    OnRootKnown();
   }
 
   void OnRootKnown() {
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
-    const bool isItself = lastName == LastName::Itself && !HasSlash();
+    // Another root may show that folder, too, with other rights.
+    const bool isElsewhere =
+        lastName == LastName::Placed &&
+        !IsPathWithin(MovePath(realFolder, realRoot, root), NormalizePath(VGetDirectoryPart(path)));
+    if (isElsewhere) return done(Status(EACCES), {});
+    const bool isItself = lastName != LastName::Followed && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
     // Of a link to nothing, some servers give the name itself.
     channel->Stat(path, 0,
@@ -75,7 +92,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
     if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
-    if (lastName == LastName::Itself) return done({}, path);
+    if (lastName != LastName::Followed) return done({}, path);
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
   }
 
@@ -118,19 +135,4 @@ void CheckLinks(const SftpChannelPointer& channel, const VString& root,
   check->lastName = lastName;
   check->done = std::move(done);
   check->Start();
-}
-
-void FindPlace(const SftpChannelPointer& channel, const VString& root, const VString& path,
-               PathCompletion done) {
-  VString name;
-  const VString folder = VSplitPath(path, name);
-  channel->ResolveLinks(root, [=](const SftpReport& rootReport, const auto& realRoot) {
-    if (!realRoot) return done(Status(rootReport), {});
-    channel->ResolveLinks(folder,
-                          [=, top = realRoot->name](const SftpReport& report, const auto& found) {
-                            if (!found) return done(Status(report), {});
-                            if (!IsPathWithin(found->name, top)) return done(Status(ENOENT), {});
-                            done({}, VCombinePath(MovePath(found->name, top, root), name));
-                          });
-  });
 }

@@ -88,8 +88,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
               Send send);  // the same for a further path, when the channel is ready
   Status CheckWritten(const VString& there) const;
-  // Before a file gets another name, or a further one.
-  void JudgePlaces(const VString& from, const VString& to, StatusCompletion done);
+  bool IsCommonRoot(const VString& there) const;
+  LastName GetPlaced() const;  // for a file that gets another name, or a further one
   void CompleteQueued(const Status& status);
   // After a loss. What waited for a probe was never sent, and is submitted again.
   void EndQueued(bool wasProbing, const Status& failure);
@@ -110,6 +110,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   VirtualFileSystem* files_;  // until Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;
+  const bool isPersonal_;
   const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();
   bool hasToldOfLink_ = false;
   const VUnicodeString product_;

@@ -72,6 +72,11 @@ Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
   return files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
 }
 
+// By a link, too. Its mode is everybody's.
+bool SftpVirtualRootConnection::IsCommonRoot(const VString& there) const {
+  return !isPersonal_ && IsPathWithin(*knownRoot_, there);
+}
+
 // ---- Opening. ----
 
 void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest request,
@@ -93,11 +98,12 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
     }
     if (IsEmptying(flags)) ReadAhead::OnChange(*traffic_, 0);
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
-                         shown = Describe(path),
+                         shown = Describe(path), isCommonRoot = IsCommonRoot(there),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
       const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
       handle->SetRealPath(shown);
       if (request.isTry) handle->BeginTry(there);
+      if (isCommonRoot) handle->ForbidAttributeChanges();
       opened({}, handle);
     };
     const StatusCompletion fail = [opened](const Status& status) { opened(status, {}); };
@@ -152,9 +158,7 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     constexpr uint32_t kAccess =
         sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl;
     Status allowed = CheckMode(attributes);
-    // A link may lead to the root itself, whose mode is everybody's.
-    const bool isRoot = IsPathWithin(*knownRoot_, there);
-    if (allowed && isRoot && (attributes.flags & kAccess)) allowed = Status(EACCES);
+    if (allowed && IsCommonRoot(there) && (attributes.flags & kAccess)) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckWritten(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
@@ -194,23 +198,9 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // ---- Names. ----
 
-// Links may lead into another root of this server.
-void SftpVirtualRootConnection::JudgePlaces(const VString& from, const VString& to,
-                                            StatusCompletion done) {
-  VString root = directory_;
-  if (!files_ || !files_->HasSeveralRemoteRoots()) return done({});
-  if (!ToServerPath(*channel_, root)) return done(Status::FromSystemResult(false));
-  FindPlace(channel_, root, from,
-            [=, this, self = Self::Retain(this)](const Status& found, const auto& source) {
-              if (!found) return done(found);
-              FindPlace(channel_, root, to, [=, this](const Status& reached, const auto& target) {
-                if (!reached || !files_)
-                  return done(reached ? Status(msg::SftpChannelClosed) : reached);
-                const bool isKept = files_->IsKeptOn(*this, FromServerPath(*channel_, *source),
-                                                     FromServerPath(*channel_, *target));
-                done(Status(isKept ? 0 : EACCES));
-              });
-            });
+// A link may lead into another root of the user, where other rights hold.
+LastName SftpVirtualRootConnection::GetPlaced() const {
+  return files_ && files_->HasSeveralRemoteRoots() ? LastName::Placed : LastName::Itself;
 }
 
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
@@ -234,21 +224,18 @@ void SftpVirtualRootConnection::DeleteFile(const VString& path, StatusCompletion
 
 void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, uint32_t flags,
                                        StatusCompletion done) {
-  Submit(from, LastName::Itself, std::move(done), [=, this](const VString& oldPath, auto answer) {
-    Locate(to, LastName::Itself, answer, [=, this](const VString& newPath, auto) {
-      JudgePlaces(oldPath, newPath, [=, this](const Status& allowed) {
-        if (!allowed) return answer(allowed);
-        channel_->Rename(oldPath, newPath, flags,
-                         flags & rename_flag::kOverwrite ? ToStatusSink(answer)
-                                                         : ExplainTaken(channel_, newPath, answer));
-      });
+  Submit(from, GetPlaced(), std::move(done), [=, this](const VString& oldPath, auto answer) {
+    Locate(to, GetPlaced(), answer, [=, this](const VString& newPath, auto) {
+      channel_->Rename(oldPath, newPath, flags,
+                       flags & rename_flag::kOverwrite ? ToStatusSink(answer)
+                                                       : ExplainTaken(channel_, newPath, answer));
     });
   });
 }
 
 void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& target,
                                            bool symbolic, StatusCompletion done) {
-  Submit(link, LastName::Itself, std::move(done), [=, this](const VString& name, auto answer) {
+  Submit(link, GetPlaced(), std::move(done), [=, this](const VString& name, auto answer) {
     const auto create = [=, this](const VString& file) {
       if (channel_->CanCreateLink(symbolic)) {
         return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
@@ -258,10 +245,10 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
           ->Send(login_->GetPacketPump());
     };
     if (!symbolic) {
-      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+      const LastName last = GetPlaced() == LastName::Placed ? GetPlaced() : LastName::Followed;
+      return Locate(target, last, answer, [=, this](const VString& file, auto) {
         if (const Status allowed = CheckWritten(file); !allowed) return answer(allowed);
-        JudgePlaces(file, name,
-                    [=](const Status& allowed) { allowed ? create(file) : answer(allowed); });
+        create(file);
       });
     }
     VString text = target;

@@ -163,9 +163,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
   // refused.
   Status CheckNewName(const VString& path, uint32_t operation) const;
-  // For the back end of a remote root, which finds out where its links lead.
   bool HasSeveralRemoteRoots() const;
-  bool IsKeptOn(const IVirtualRootBackEnd& server, const VString& from, const VString& to) const;
 
   // ---- Log records and triggers. ----
   IClientSession& GetSession() const { return session_; }

@@ -346,13 +346,6 @@ bool VirtualFileSystem::HasSeveralRemoteRoots() const {
   return std::ranges::count(roots_, false, &VirtualDirectory::isLocal) > 1;
 }
 
-bool VirtualFileSystem::IsKeptOn(const IVirtualRootBackEnd& server, const VString& from,
-                                 const VString& to) const {
-  const auto root = std::ranges::find_if(
-      roots_, [&](const VirtualDirectory& each) { return each.backEnd.Get() == &server; });
-  return root == roots_.end() || RootReach(session_, *root, roots_).IsKept(from, to);
-}
-
 // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
 // follows none that the user made.
 bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {

@@ -356,6 +356,7 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\"),
                 (client.open, "/far/harmless", "r+"), (client.truncate, "/far/harmless", 0),
                 (client.chmod, "/far", 0o700), (client.chmod, "/far/up", 0o700),
+                (lambda path: client.open(path).chmod(0o400), "/far/up"),
                 (client.chmod, "/far/file", 0o4755)):
             with self.subTest(arguments), self.assertRaises(OSError) as refusal:
                 operation(*arguments)
@@ -417,12 +418,10 @@ class BehindSshdTest(remote.RemoteTest):
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
         client.rename("/far/secret", "/far/free")
         self.assertEqual(sorted(os.listdir(self.far)), ["b", "free", "mine", "other"])
-        os.symlink("free", f"{self.far}/inner")
-        self.assertEqual(client.listdir("/inner"), ["file"])
-        os.remove(f"{self.far}/inner")
-        os.symlink("..", f"{self.far}/inner")  # as somebody can who has the outer one alone
+        os.symlink("free", f"{self.far}/inner")  # as somebody can who has the outer one alone
         self.assertRaises(OSError, client.listdir, "/inner")
-        self.assertRaises(OSError, client.stat, "/inner/pub")
+        self.assertRaises(OSError, client.stat, "/inner/file")
+        self.assertIn("configure the directory by its real path", self.daemon.log())
 
     def test_links_hold_what_was_written(self):
         run(f"""su {self.owner.name} -c 'mkdir a; ln -s /etc/passwd out'""", cwd=self.far)
@@ -440,10 +439,7 @@ class BehindSshdTest(remote.RemoteTest):
     def test_way_up_from_a_link(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir -p app releases/7
             ln -s ../releases/7 app/current; echo app > app/conf'""", cwd=self.far)
-        link = f"/run/{self.owner.name}"  # where root alone can make one
-        os.symlink(self.far, link)
-        self.addCleanup(os.remove, link)
-        self.front(directory=link)
+        self.front()
         client = self.open_sftp()
         with client.open("/far/app/current/../conf", "w") as file:
             file.write("new")
