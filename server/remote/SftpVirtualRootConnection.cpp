@@ -9,7 +9,6 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/remote/RemoteMessages.h"
-#include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/client/ClientMessages.h"
@@ -27,7 +26,6 @@ SftpVirtualRootConnection::SftpVirtualRootConnection(VirtualFileSystem& files,
     : files_(&files),
       settings_(root.remote),
       directory_(root.directory),
-      isPersonal_(IsPersonalPath(root.configuredDirectory)),
       product_(product),
       log_(files.GetSession(), root),
       outage_(root.remote) {

@@ -110,7 +110,6 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   VirtualFileSystem* files_;  // until Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;
-  const bool isPersonal_;
   const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();
   bool hasToldOfLink_ = false;
   const VUnicodeString product_;

@@ -13,6 +13,7 @@
 #include "server/remote/RemoteSftpDirectoryHandle.h"
 #include "server/remote/RemoteSftpFileHandle.h"
 #include "server/remote/SftpVirtualRootConnection.h"
+#include "server/users/UserPaths.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -74,7 +75,7 @@ Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
 
 // By a link, too. Its mode is everybody's.
 bool SftpVirtualRootConnection::IsCommonRoot(const VString& there) const {
-  return !isPersonal_ && IsPathWithin(*knownRoot_, there);
+  return IsPathWithin(*knownRoot_, there) && !IsPersonalPath(settings_.directory);
 }
 
 // ---- Opening. ----
