@@ -164,6 +164,21 @@ class HttpsLoginTest(https.HttpsTest):
                 answer = client.request("GET", "/name", headers=basic(user, password))
                 self.assertEqual(answer.status, status)
 
+    def test_kept_connections_know_the_accounts_of_the_moment(self):
+        """Those of the system, by password and by cookie."""
+        self.start()
+        name = self.user.name
+        steps = ((f"usermod -c Ann {name}", 200),
+                 (f"chage -E 1 {name}", 401),
+                 (f"chage -E -1 {name}; echo {name}:new | chpasswd", 401))
+        kept = [[self.use(headers) for headers in (basic(self.user), self.log_in())]
+                for _ in steps]
+        for clients, (change, status) in zip(kept, steps):
+            run(change)
+            for client in clients:
+                with self.subTest(change, headers=client.headers):
+                    self.assertEqual(client.request("GET", "/name").status, status)
+
     def test_reload_reaches_kept_connections(self):
         self.start()
         run(f"truncate -s 32M {self.user.home}/large")
