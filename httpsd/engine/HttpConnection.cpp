@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/CreateSslSocket.h"
 
@@ -59,6 +60,11 @@ void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;
   hasInputEnded_ ? CloseAfterWrites() : owner_->OnReceived(*buffer);
+}
+
+bool HttpConnection::HoldsInputBack() const {
+  const auto* const throttle = dynamic_cast<const VThrottleSocket*>(socket_.Get());
+  return throttle && throttle->HoldsInputBack();
 }
 
 void HttpConnection::Write(IBuffer* buffer) {

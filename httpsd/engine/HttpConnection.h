@@ -38,6 +38,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
 
   // These do nothing unless it is open. There is one read at a time.
   bool IsReading() const { return isReading_; }
+  bool HoldsInputBack() const;  // for the bandwidth limit
   void Read(IBuffer* buffer);
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }

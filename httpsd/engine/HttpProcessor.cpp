@@ -105,7 +105,7 @@ void HttpProcessor::ProcessLoop() {
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
   if (!mayGoOn()) return;
-  if (isRetired_ && !IsRequestUnderWay()) {
+  if (isRetired_ && !isNew_ && !IsRequestUnderWay()) {
     if (connection_->GetWritesInFlight() == 0) connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
@@ -125,13 +125,14 @@ bool HttpProcessor::NeedsInput() const {
 }
 
 bool HttpProcessor::IsRequestUnderWay() const {
-  return phase_ != Phase::RequestLine || data_.HasData();
+  return phase_ != Phase::RequestLine || data_.HasData() || connection_->HoldsInputBack();
 }
 
 bool HttpProcessor::ReadRequestLine() {
   const std::optional<std::string> line = data_.ReadRequestLine();
   if (!line) return false;
   phase_ = Phase::Headers;
+  isNew_ = false;
   request_ = RequestLine::Parse(*line, *this).value_or(RequestLine());
   Log(topic::kHttps, msg::HttpLine, *line);
   return true;

@@ -24,7 +24,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  void Retire();  // ends the connection behind the request under way
+  // Ends the connection behind the request under way. That of a new client may be on its way.
+  void Retire();
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;
@@ -117,4 +118,5 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;
   bool isRetired_ = false;
+  bool isNew_ = true;  // no request has come yet
 };

@@ -13,6 +13,7 @@
 #include "CommonCrypto/AccountNames.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/ProcessGroups.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
@@ -66,7 +67,18 @@ UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDen
   return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
 }
 
+static std::array<struct stat, 3> StatSystemFiles() {
+  return {VFileStatus("/etc/passwd").GetStat(), VFileStatus("/etc/shadow").GetStat(),
+          VFileStatus("/etc/group").GetStat()};
+}
+
+// Any change of the system's accounts may be one of his password, groups or expiry.
 bool VUserUnix::IsStillAdmitted() const {
+  return IsAdmitted() && (IsInternalUser() ||
+                          std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
+}
+
+bool VUserUnix::IsAdmitted() const {
   GetServer()->RefreshAccounts();
   return IsEntryCurrent() && !IsDenied();
 }
@@ -89,6 +101,7 @@ bool VUserUnix::IsEntryCurrent() const {
 }
 
 void VUserUnix::LookUp() {
+  who_->systemFiles = StatSystemFiles();
   const auto config = GetServerConfig();
   const auto& database = config->UserDatabaseFile.GetUserDatabase();
   if (const UserDatabaseUser* user = database.GetUser(who_->givenName)) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/stat.h>
+
+#include <array>
 #include <map>
 
 #include "config/accounts/AccessControlPrincipal.h"
@@ -99,6 +102,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The account's own, as directories know one account by several. That of no account is cut.
     VUnicodeString name;
     bool isLookedUp = false;
+    std::array<struct stat, 3> systemFiles = {};  // of the accounts, as they were then
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;
@@ -121,6 +125,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
   void Begin(const VUnicodeString& name);
+  bool IsAdmitted() const;  // by the internal database and the file of denied users
   bool IsDenied() const;
   bool IsEntryCurrent() const;
   void LookUp();

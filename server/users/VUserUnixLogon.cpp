@@ -201,7 +201,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return failUnknown();
   }
   // A prompt may have waited for minutes.
-  if (!IsStillAdmitted()) {
+  if (!IsAdmitted()) {
     LogAuthenticationRejected(session, method);
     return LogonOutcome::AccessDenied;
   }

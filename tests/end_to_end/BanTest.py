@@ -7,7 +7,7 @@ from concurrent.futures import ThreadPoolExecutor
 import ftps
 import https
 import tervox
-from tervox import Account, run
+from tervox import Account, run, wait_for
 
 OPTIONS = "DenyHostAfterFailure yes\nDenyHostAfterFailureCount 3\nMaximumAuthenticationRetries 20\n"
 
@@ -45,10 +45,10 @@ class BanTest(ftps.FtpsTest):
 
         def answer(client, word):
             client.request(self.user.name, "keyboard-interactive", "", "")
-            if client.receive()[0] != tervox.INFO_REQUEST:
-                return False
-            client.send(tervox.INFO_RESPONSE, 1, word)
-            return client.get_answer() == "success"
+            replies = [(1, word), (0,)]  # to the question, and to a remark on the answer
+            while (number := client.receive()[0]) == tervox.INFO_REQUEST:
+                client.send(tervox.INFO_RESPONSE, *replies.pop(0))
+            return number == tervox.SUCCESS
 
         self.serve(options)
         yield (lambda source: self.connect(source=source),
@@ -79,9 +79,10 @@ class BanTest(ftps.FtpsTest):
         os.mkdir(guesses)
         rules = "/etc/pam.d/common-auth"
         self.addCleanup(run, f"cat > {rules}", input=run(f"cat {rules}"))
-        # Like Debian's own, and with a note for each wrong password.
+        # Like Debian's own, and with a remark and a note for each wrong password.
         run(f"cat > {rules}", input=f"""
-            auth [success=2 auth_err=ignore default=1] pam_unix.so nullok
+            auth [success=3 auth_err=ignore default=2] pam_unix.so nullok
+            auth optional pam_echo.so Wrong.
             auth optional pam_exec.so /bin/mktemp -p {guesses}
             auth requisite pam_deny.so
             auth required pam_permit.so
@@ -116,6 +117,28 @@ class BanTest(ftps.FtpsTest):
             check(self.user, self.user.password, "530 Login failed: Login access disabled")
         run("rm /run/nologin")
         check(self.user, self.user.password, "230 Login successful.")
+
+    def test_expired_passwords_are_no_wrong_ones(self):
+        """Whoever is to choose a new one, and leaves or chooses a bad one, knew the old one."""
+        user = Account()
+        run(f"chage -d 0 {user.name}")
+        daemon = self.start(OPTIONS + "AuthenticationsAllowed { keyboard-interactive }")
+        for answers in (1, 2, 9) * 2:
+            with tervox.connect(daemon, "127.0.0.2") as client:
+                client.request(user.name, "keyboard-interactive", "", "")
+                number, message = client.receive()
+                while number == tervox.INFO_REQUEST:
+                    for _ in ("name", "instruction", "language"):
+                        message.get_text()
+                    questions = message.get_int()
+                    answers -= questions
+                    if answers < 0:
+                        break
+                    client.send(tervox.INFO_RESPONSE, questions, *[user.password] * questions)
+                    number, message = client.receive()
+                self.assertEqual(number, tervox.INFO_REQUEST if answers < 0 else tervox.FAILURE)
+        wait_for(lambda: not daemon.sessions(), "the end of all sessions")
+        self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"

@@ -3,6 +3,7 @@
 import os
 import re
 import signal
+import socket
 import time
 
 import https
@@ -164,6 +165,21 @@ class HttpsLoginTest(https.HttpsTest):
                 answer = client.request("GET", "/name", headers=basic(user, password))
                 self.assertEqual(answer.status, status)
 
+    def test_kept_connections_know_the_accounts_of_the_moment(self):
+        """Those of the system, by password and by cookie."""
+        self.start()
+        name = self.user.name
+        steps = ((f"usermod -c Ann {name}", 200),
+                 (f"chage -E 1 {name}", 401),
+                 (f"chage -E -1 {name}; echo {name}:new | chpasswd", 401))
+        kept = [[self.use(headers) for headers in (basic(self.user), self.log_in())]
+                for _ in steps]
+        for clients, (change, status) in zip(kept, steps):
+            run(change)
+            for client in clients:
+                with self.subTest(change, headers=client.headers):
+                    self.assertEqual(client.request("GET", "/name").status, status)
+
     def test_reload_reaches_kept_connections(self):
         self.start()
         run(f"truncate -s 32M {self.user.home}/large")
@@ -175,6 +191,28 @@ class HttpsLoginTest(https.HttpsTest):
         self.assertEqual(len(busy.receive().body), 32 << 20)
         for client in secure, idle, busy:
             self.assertTrue(client.is_closed())
+
+    def test_reload_cuts_nobody_off_who_has_just_come(self):
+        self.start()
+        plain, secure = (self.connect(self.daemon, tls=tls) for tls in (False, True))
+        with socket.create_connection(("127.0.0.1", self.daemon.port), 60) as connection:
+            wait_for(lambda: len(self.daemon.sessions()) == 3, "the sessions")
+            self.daemon.reload(HOME_ONLY)
+            with self.daemon.context.wrap_socket(connection, server_hostname="127.0.0.1") as late:
+                late.sendall(plain.format("GET", "/name", headers=basic(self.user)))
+                self.assertEqual(https.read_response(late.makefile("rb")).status, 200)
+        for client in plain, secure:
+            self.assertEqual(client.request("GET", "/name", headers=basic(self.user)).status, 200)
+            self.assertTrue(client.is_closed())
+
+    def test_reload_waits_for_a_request_that_the_bandwidth_limit_holds_back(self):
+        self.start(options := configure_user(self.user, "BandwidthLimit 1"))
+        client = self.use(basic(self.user), tls=False)
+        client.send(client.format("PUT", "/new", bytes(3000)))
+        ends = f"sport = :{self.daemon.plain_port} and dport = :{client.socket.getsockname()[1]}"
+        wait_for(lambda: run(f"ss -Htn '{ends}'").split()[1] == "0", "the daemon to read it")
+        self.daemon.reload(HOME_ONLY + options)
+        self.assertEqual(client.receive().status, 204)
 
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()

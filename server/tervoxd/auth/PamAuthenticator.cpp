@@ -29,12 +29,14 @@ static bool IsText(const pam_message* message) {
 
 // ---- On PAM's thread. ----
 
-static int Transact(PamSession& pam, IUser& user) {
+int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
   int result = pam.Authenticate();
   if (result != PAM_SUCCESS) return result;
   result = pam.AccountManagement();
   if (result == PAM_NEW_AUTHTOK_REQD) {
+    isPasswordExpired_ = true;
     result = pam.ChangeAuthToken();
+    isPasswordExpired_ = result != PAM_SUCCESS;
     // An expired password may have ended the look at the account, before further rules.
     if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
   }
@@ -144,7 +146,8 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
 void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
   if (isCancelled_) return;
   awaited_ = count;
-  GetSession().EndGuess();  // while the client thinks, others at his address may try
+  // While the client thinks, others at his address may try. A remark may be about a wrong answer.
+  if (count > 0) GetSession().EndGuess();
   service_.GetPacketPump().SendPacket(questions);
 }
 
@@ -209,6 +212,8 @@ void PamAuthenticator::Finish(int result) {
     const bool isAccountChecked = !GetSession().GetUser()->IsInternalUser();
     service_.AuthenticationSucceeded(*this, isAccountChecked);
   } else {
-    service_.AuthenticationFailed(*this, /*countFailure=*/true);
+    // He has been asked for a new password, and knows that the old one was right.
+    if (isPasswordExpired_) GetSession().EndGuess();
+    service_.AuthenticationFailed(*this, /*countFailure=*/!isPasswordExpired_);
   }
 }

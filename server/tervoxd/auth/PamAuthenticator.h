@@ -24,7 +24,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& message) override;
   void Cancel() override;
-  bool HasTakenGuess() const override { return hasTakenGuess_; }
+  bool HasTakenGuess() const override { return hasTakenGuess_ && !isPasswordExpired_; }
   const char* GetMethodName() const override { return "keyboard-interactive"; }
 
  private:
@@ -32,6 +32,7 @@ class PamAuthenticator final : public AuthenticatorBase {
 
   // On PAM's thread.
   void Run(PamSession& pam, IUser& user);
+  int Transact(PamSession& pam, IUser& user);
   int Converse(const IUser& user, int count, const pam_message** messages,
                pam_response** responses);
 
@@ -46,7 +47,9 @@ class PamAuthenticator final : public AuthenticatorBase {
   std::optional<uint32_t> awaited_;  // as many answers as the client owes
   std::thread thread_;
   PamSession pamForNobody_;           // for an internal user
-  bool isInternalUserKnown_ = false;  // by his password; read when the thread has ended
+  // Read when the thread has ended.
+  bool isInternalUserKnown_ = false;  // by his password
+  bool isPasswordExpired_ = false;    // it was right, and there is no new one yet
 
   std::mutex mutex_;  // for what follows
   std::condition_variable change_;
