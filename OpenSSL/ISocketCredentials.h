@@ -41,6 +41,8 @@ class ISocketCredentials {
   virtual bool GetCipherInfo(CipherInfo& info) = 0;
   virtual bool GetProtocolSupport(ProtocolSupport& support) = 0;
   virtual const IReportMessageParams& GetLastError() const = 0;
+  // For the log: the status of a failed handshake, and the TLS library's reason where it has one.
+  virtual VReportMessageParams ExplainHandshake(uint32_t status) const = 0;
 
  protected:
   ~ISocketCredentials() = default;

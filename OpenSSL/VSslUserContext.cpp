@@ -48,6 +48,7 @@ uint32_t VSslUserContext::AcquireCredentials() {
 
 uint32_t VSslUserContext::CreateSsl() {
   EndSession();
+  handshakeFailure_.Empty();
   if (!(flags_ & kAllProtocols)) return msg::SslNoValidVersions;
   if (const uint32_t failure = context_ ? 0 : AcquireCredentials()) return failure;
   if (sink_) {
@@ -146,13 +147,22 @@ VSslUserContext::Result VSslUserContext::ContinueHandshake(Wire& wire) {
 
 VSslUserContext::Result VSslUserContext::FailHandshake() {
   const bool untrusted = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;
-  const VString cause = TakeErrorText();
+  handshakeFailure_ = TakeErrorText();
   if (sink_) {
-    sink_->OnTrace(VReportMessageParams(msg::SslLibraryError).With(cause), kDetailTraceLevel);
+    sink_->OnTrace(VReportMessageParams(msg::SslLibraryError).With(handshakeFailure_),
+                   kDetailTraceLevel);
   }
   Record(untrusted ? msg::UntrustedAuthority : msg::TokenInvalid);
   EndSession();
   return Result::Failed;
+}
+
+VReportMessageParams VSslUserContext::ExplainHandshake(uint32_t status) const {
+  const VReportMessageParams failure(status);
+  if (handshakeFailure_.IsEmpty()) return failure;
+  return VReportMessageParams(msg::SslHandshakeFailed)
+      .With(failure.GetSingleLineTextTrimmed())
+      .With(handshakeFailure_);
 }
 
 bool VSslUserContext::Renegotiate(Wire& wire) {

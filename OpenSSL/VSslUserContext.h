@@ -45,6 +45,7 @@ class VSslUserContext final : public ISocketCredentials {
   bool GetCipherInfo(CipherInfo& info) override;
   bool GetProtocolSupport(ProtocolSupport& support) override;
   const IReportMessageParams& GetLastError() const override { return lastError_; }
+  VReportMessageParams ExplainHandshake(uint32_t status) const override;
 
  private:
   uint32_t AcquireCredentials();
@@ -70,6 +71,7 @@ class VSslUserContext final : public ISocketCredentials {
   Wire* wire_ = nullptr;  // of the step under way
   bool established_ = false;
   VReportMessageParams lastError_;
+  VString handshakeFailure_;  // in the library's words
 };
 
 }  // namespace OpenSSL

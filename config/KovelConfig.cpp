@@ -321,18 +321,6 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   return error.GetMessageId() == 0;
 }
 
-bool KovelConfig::IsUserAllowedByDenyUsers(const wchar_t* name, VLogEvent event) const {
-  if (denyUsers_->IsUserAllowed(name)) return true;
-  VReportMessageParams message(msg::UserInDenyFile);
-  message.AddFormattedInsert(L"%1!05d!", event.GetSessionId());
-  message.AddInsert(event.GetUserName());
-  message.AddInsert(DenyUsersFile->c_str());
-  event.SetTopic(topic::kDebug);
-  event.SetReportMessage(message);
-  PostLogEvent(event);
-  return false;
-}
-
 uint16_t KovelConfig::NextPassivePort() const {
   ++lastPassivePort_;
   if (lastPassivePort_ < FTPSPassivePortRangeMinimum ||

@@ -76,8 +76,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // be read leaves it as it is.
   void ReloadDenyUsersList(const wchar_t* path) { denyUsers_->Load(path); }
   void TakeOverDenyUsersList(const KovelConfig& previous) { denyUsers_ = previous.denyUsers_; }
-  // A refusal is logged with the session, the client and the user of `event`.
-  bool IsUserAllowedByDenyUsers(const wchar_t* name, VLogEvent event) const;
+  bool IsUserAllowedByDenyUsers(const wchar_t* name) const {
+    return denyUsers_->IsUserAllowed(name);
+  }
 
   // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;

@@ -138,6 +138,7 @@ void HttpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
 
 void HttpsClientSession::ClearLoggedOn() {
   LogOff();
+  SetSessionId(0);  // else a refusal of the next user would stand under it
   StartIdleTimer();
 }
 
@@ -153,9 +154,9 @@ void HttpsClientSession::Terminate(const VReportMessageParams&) {
   processor_->Disconnect();
 }
 
-void HttpsClientSession::OnConnectionEnded(uint32_t status) {
-  VReportMessageParams message(status == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
-  if (status != 0) message.AddMessageInsert(status);
+void HttpsClientSession::OnConnectionEnded(const VReportMessageParams& reason) {
+  VReportMessageParams message(reason == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
+  if (reason != 0) message.AddInsert(reason.GetSingleLineTextTrimmed());
   Log(topic::kConnection, message);
   EndSession();
 }

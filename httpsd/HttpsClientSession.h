@@ -39,7 +39,7 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   int GetDebugLevel() const override { return CommonClientSession::GetDebugLevel(); }
   void LogTlsNegotiation(ISocketCredentials& credentials) override;
   void OnIdleLimitChanged() override { StartIdleTimer(); }
-  void OnConnectionEnded(uint32_t status) override;
+  void OnConnectionEnded(const VReportMessageParams& reason) override;
   void PasswordLogin(const VUnicodeString& name, const VString& password,
                      VerdictCompletion done) override;
   void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) override;

@@ -50,16 +50,16 @@ void FtpCommandProcessor::SendGreeting() {
 }
 
 void FtpCommandProcessor::OnNegotiated(SocketStatus status) {
+  ISslSocket& tls = *control_->GetTlsSocket();
   if (status != 0) {
     VReportMessageParams failure(msg::FtpControlNegotiationFailed);
     failure.AddFormattedInsert(L"%1!0X!", status);
-    AddInsert(failure, Status(status));
+    AddInsert(failure, Status(tls.GetCredentials().ExplainHandshake(status)));
     Log(topic::kError, failure);
     Reply(msg::FtpNegotiationFailed);
     return RequestClose(status);
   }
   hasUsedTls_ = true;
-  ISslSocket& tls = *control_->GetTlsSocket();
   sink_.ReportTlsNegotiation(tls);
   Log(topic::kConnection, VReportMessageParams(msg::FtpControlProtected));
   if (settings_.clientCertificates == ClientCertificateMode::Required &&

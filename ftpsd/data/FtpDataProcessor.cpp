@@ -6,6 +6,7 @@
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "OpenSSL/ISocketCredentials.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/VfsMessages.h"
@@ -135,8 +136,12 @@ void FtpDataProcessor::OnConnected(SocketStatus status) {
     if (status != 0) return FailConnection(msg::FtpDataConnectionFailed, status);
     return OnConnectionEstablished();
   }
-  if (status != 0) return FailConnection(msg::FtpDataNegotiationFailed, status);
-  sink_.ReportTlsNegotiation(*connection_->GetTlsSocket());
+  ISslSocket& tls = *connection_->GetTlsSocket();
+  if (status != 0) {
+    if (!isRefused_) sink_.LogDataFailure(tls.GetCredentials().ExplainHandshake(status));
+    return FailConnection(msg::FtpDataNegotiationFailed);
+  }
+  sink_.ReportTlsNegotiation(tls);
   OnConnectionReady();
 }
 

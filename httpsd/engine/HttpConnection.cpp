@@ -8,6 +8,7 @@
 #include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/CreateSslSocket.h"
+#include "OpenSSL/ISocketCredentials.h"
 
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr size_t kDiscardSize = 64 * 1024;
@@ -40,7 +41,10 @@ void HttpConnection::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags
 
 void HttpConnection::OnConnect(void*, SocketStatus status) {
   if (state_ != State::Connecting) return;
-  if (status != 0) return Close(status);
+  if (status != 0) {
+    closeReason_ = tls_->GetCredentials().ExplainHandshake(status);
+    return Close();
+  }
   state_ = State::Open;
   owner_->OnConnected(tls_ ? &tls_->GetCredentials() : nullptr);
 }
@@ -105,7 +109,7 @@ void HttpConnection::CloseAfterWrites() {
 
 void HttpConnection::Disconnect(uint32_t status) {
   if (state_ == State::Closed) return;
-  if (closeStatus_ == 0) closeStatus_ = status;
+  if (closeReason_ == 0) closeReason_.Reset(status);
   if (!closeTimer_.IsSet()) CloseWithin(kDisconnectSeconds);
   CloseAfterWrites();
 }
@@ -140,12 +144,12 @@ void HttpConnection::CloseWithin(uint32_t seconds) {
 void HttpConnection::Close(uint32_t status) {
   if (std::exchange(state_, State::Closed) == State::Closed) return;
   const auto self = VUnknownPointer<HttpConnection>::Retain(this);
-  if (closeStatus_ == 0) closeStatus_ = status;
+  if (closeReason_ == 0) closeReason_.Reset(status);
   closeTimer_.Cancel();
   socket_->Close();
   plain_->Close();  // TLS would wait for a client who reads nothing
   if (!owner_) return;
   GetDeferredProcedureDispatcher()->QueueCall([self] {
-    if (self->owner_) self->owner_->OnClosed(self->closeStatus_);
+    if (self->owner_) self->owner_->OnClosed(self->closeReason_);
   });
 }

@@ -14,7 +14,8 @@ class IHttpConnectionSink {
   virtual void OnReceived(const IBuffer& buffer) = 0;
   virtual void OnWritten() = 0;
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: there is no limit
-  virtual void OnClosed(uint32_t status) = 0;  // once, and last; never inside a call of the owner
+  // Once, and last; never inside a call of the owner.
+  virtual void OnClosed(const VReportMessageParams& reason) = 0;
 
  protected:
   ~IHttpConnectionSink() = default;
@@ -70,7 +71,8 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   SocketPointer socket_;  // that, or a throttle over it
 
   State state_ = State::Connecting;
-  uint32_t closeStatus_ = 0, lingerSeconds_ = 5;
+  VReportMessageParams closeReason_;
+  uint32_t lingerSeconds_ = 5;
   bool isReading_ = false, hasInputEnded_ = false;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;

@@ -73,10 +73,11 @@ void HttpProcessor::Retire() {
   ProcessLoop();
 }
 
-void HttpProcessor::OnClosed(uint32_t status) {
+void HttpProcessor::OnClosed(const VReportMessageParams& reason) {
+  LogRequestLine();  // its head may have broken off
   ResponseComplete();
   OnConnectionClosed();
-  session_.OnConnectionEnded(status);
+  session_.OnConnectionEnded(reason);
 }
 
 void HttpProcessor::Touch() {
@@ -129,12 +130,12 @@ bool HttpProcessor::IsRequestUnderWay() const {
 }
 
 bool HttpProcessor::ReadRequestLine() {
-  const std::optional<std::string> line = data_.ReadRequestLine();
+  std::optional<std::string> line = data_.ReadRequestLine();
   if (!line) return false;
   phase_ = Phase::Headers;
   isNew_ = false;
   request_ = RequestLine::Parse(*line, *this).value_or(RequestLine());
-  Log(topic::kHttps, msg::HttpLine, *line);
+  unloggedLine_ = std::move(*line);
   return true;
 }
 
@@ -157,6 +158,7 @@ bool HttpProcessor::ReadHeaders() {
   // Wrong passwords in a page's addresses would count as the visitor's own.
   if (IsLoadedByOtherSite()) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
+  LogRequestLine();
   return true;
 }
 
@@ -197,7 +199,7 @@ bool HttpProcessor::ContinueResponse() {
 
 void HttpProcessor::Dispatch() {
   if (!IsMethodEnabled(request_.method, *GetServerConfig())) {
-    Log(topic::kHttps, msg::HttpMethodDisabledForLog, request_.method);
+    LogRequest(msg::HttpMethodDisabledForLog, request_.method);
     return SendErrorResponse(ErrorResponse::DisabledMethod(request_.method));
   }
   if (!OnRequest(request_, data_)) RefuseMethod(AfterError::Close);
@@ -282,6 +284,24 @@ bool HttpProcessor::IsLogged(int32_t topic) const {
 
 void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic) {
   LogForSession(session_.GetClientSession(), topic, message);
+}
+
+// Not before the head tells whose the request is.
+void HttpProcessor::LogRequestLine() {
+  const std::string line = std::exchange(unloggedLine_, {});
+  if (!line.empty()) LogRequest(msg::HttpLine, line);
+}
+
+// Until a request is logged in, the session has the user of an earlier one. Behind a proxy that is
+// somebody else.
+void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
+  if (IsRequestLoggedOn()) return Log(topic::kHttps, id, text);
+  if (!IsLogged(topic::kHttps)) return;
+  VLogEvent event =
+      MakeSessionEvent(session_.GetClientSession(), topic::kHttps, MakeMessage(id, "00000", text));
+  event.SetSessionId(0);
+  event.SetUserName(L"");
+  PostLogEvent(event);
 }
 
 // Never the bytes: they hold passwords and tokens.

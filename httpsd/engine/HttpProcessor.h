@@ -56,7 +56,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   virtual void OnConnectionClosed() {}
   virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
   virtual bool IsLoggedOn() const { return false; }
-  virtual bool MayServeNext() const { return true; }  // another request
+  virtual bool IsRequestLoggedOn() const { return false; }  // by the log-in of earlier ones
+  virtual bool MayServeNext() const { return true; }        // another request
 
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
@@ -82,7 +83,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void OnReceived(const IBuffer& buffer) override;
   void OnWritten() override;
   SocketPointer LimitBandwidth(ISocket* socket) override { return session_.LimitBandwidth(socket); }
-  void OnClosed(uint32_t status) override;
+  void OnClosed(const VReportMessageParams& reason) override;
 
   // Each step returns whether another may follow at once.
   void ProcessLoop();
@@ -99,6 +100,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool IsSentInVain() const;
 
   void Touch();
+  void LogRequestLine();
+  void LogRequest(uint32_t id, std::string_view text);
   void Trace(const char* direction, const IBuffer& buffer);
 
   const VUnknownPointer<HttpConnection> connection_;
@@ -112,6 +115,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool hasNewInput_ = false, hasNewRoom_ = false;  // of which the derived class is still to hear
 
   Phase phase_ = Phase::RequestLine;
+  std::string unloggedLine_;
   RequestLine request_;
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};

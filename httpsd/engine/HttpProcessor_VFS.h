@@ -30,6 +30,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void OnConnectionClosed() override { tokens_.RemoveConnection(); }
   bool AnswersTimeout(bool isRequestUnderWay) const override { return isRequestUnderWay; }
   bool IsLoggedOn() const override { return authorization_.IsLoggedOn(); }
+  bool IsRequestLoggedOn() const override { return authorization_.IsRequestLoggedOn(); }
   // It would take the token of a later log-in for an ended one, and have the browser forget it.
   bool MayServeNext() const override { return !tokens_.GetMaster().HasEnded(); }
 
@@ -51,7 +52,7 @@ class HttpProcessor_VFS final : public HttpProcessor,
   void ReleaseInput() override { EndAsync(); }
 
   // IWebLogin
-  bool CheckUser() const override { return authorization_.IsRequestLoggedOn(); }
+  bool CheckUser() const override { return IsRequestLoggedOn(); }
   bool IsTokenCacheFull() override { return tokens_.IsFull(); }
   void Authorize(Done done) override;
   void Login(const std::string& userName, const VString& password, Done done) override;

@@ -15,7 +15,7 @@ class IHttpProcessorSink {
   virtual int GetDebugLevel() const = 0;
   virtual void LogTlsNegotiation(ISocketCredentials& credentials) = 0;
   virtual void OnIdleLimitChanged() = 0;
-  virtual void OnConnectionEnded(uint32_t status) = 0;
+  virtual void OnConnectionEnded(const VReportMessageParams& reason) = 0;
 
   // A refusal has been logged. When the user's own filters refuse the connection, it is closed and
   // no verdict comes.

@@ -84,13 +84,14 @@ bool VUserUnix::IsAdmitted() const {
 }
 
 bool VUserUnix::IsDenied() const {
-  const auto isDenied = [this](const VUnicodeString& name) {
-    VLogEvent refusal;
-    InsertSessionId(refusal);
-    refusal.SetUserName(name.c_str());
-    return !GetServerConfig()->IsUserAllowedByDenyUsers(name.c_str(), refusal);
-  };
-  return isDenied(who_->givenName) || isDenied(GetUserName());
+  const auto config = GetServerConfig();
+  if (config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) &&
+      config->IsUserAllowedByDenyUsers(GetUserName().c_str())) {
+    return false;
+  }
+  Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
+                                                 config->DenyUsersFile->c_str(), clientHost_));
+  return true;
 }
 
 bool VUserUnix::IsEntryCurrent() const {

@@ -236,7 +236,7 @@ Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, 
   const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
   if (!isThere || !IsSameFile(found, spared.source)) return Status(EACCES);
   const Status allowed = CheckReplacement(to.GetTarget(), &spared);
-  return allowed ? ReplaceTree(copy, to.GetTarget(), PlaceRule(), &spared) : allowed;
+  return allowed ? ReplaceTree(copy, to, PlaceRule(), &spared) : allowed;
 }
 
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,

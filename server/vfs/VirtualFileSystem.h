@@ -310,7 +310,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
-  Status ReplaceTree(const VString& source, const VString& destination,
+  Status ReplaceTree(const VString& source, const RealPath& to,
                      const std::function<bool(const NamePlaces&)>& isAllowed,
                      const Spared* spared = nullptr) const;
 

@@ -255,9 +255,8 @@ Status VirtualFileSystem::CheckReplacement(const VString& destination, const Spa
 }
 
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
-  const VString source = move.GetSource(), &to = move.to.GetTarget();
-  if (const Status allowed = CheckReplacement(to); !allowed) return allowed;
-  return ReplaceTree(source, to, isAllowed);
+  if (const Status allowed = CheckReplacement(move.to.GetTarget()); !allowed) return allowed;
+  return ReplaceTree(move.GetSource(), move.to, isAllowed);
 }
 
 void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString& aside,
@@ -269,8 +268,9 @@ void VirtualFileSystem::LogWhatIsLeft(const VString& destination, const VString&
 
 // The old tree never leaves its name before the new one has it: that may be refused, or somebody
 // may take the name.
-Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& destination,
+Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
                                       const PlaceRule& isAllowed, const Spared* spared) const {
+  const VString& destination = to.GetTarget();
   const std::string name = MakeFreeName("replaced");
   const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
   // Somebody may have saved something there after the first look.
@@ -279,6 +279,7 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const VString& dest
     Status cleared = spared ? CheckReplacement(aside, spared) : Status();
     if (cleared) cleared = localFiles_->DeleteTree(aside, old, spared ? &spared->source : nullptr);
     LogWhatIsLeft(destination, aside, cleared);
+    if (cleared) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
   };
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {

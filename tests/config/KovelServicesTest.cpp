@@ -166,15 +166,9 @@ TEST_F(KovelTest, DeniedUsersOutliveAReload) {
 
   KovelConfig next;
   next.TakeOverDenyUsersList(config);
-  log_->texts.clear();
-  VLogEvent event;
-  event.SetSessionId(42);
-  event.SetUserName(L"Bob B.");
-  EXPECT_TRUE(next.IsUserAllowedByDenyUsers(L"ann", event));
-  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"bob", event));
-  EXPECT_EQ(Join(log_->texts),
-            "3 00042: Connection for Bob B. rejected by Deny Users file '/denied'\n");
-  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"bob", event));
+  EXPECT_TRUE(next.IsUserAllowedByDenyUsers(L"ann"));
+  EXPECT_FALSE(config.IsUserAllowedByDenyUsers(L"bob"));
+  EXPECT_FALSE(next.IsUserAllowedByDenyUsers(L"bob"));
 }
 
 TEST_F(KovelTest, PassivePortsComeInTurn) {

@@ -118,6 +118,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client.sock.sendall(b"no handshake\r\n")
         with client.sock.makefile("rb") as rest:
             self.assertTrue(rest.read().endswith(b"421 SSL negotiation failed.\r\n"))
+        self.daemon.wait_for_log("SSL negotiation on the control .*wrong version number")
 
     def test_clearing_the_control_connection(self):
         self.serve(level=1)

@@ -278,6 +278,7 @@ class HttpsConnectionTest(https.HttpsTest):
                        f"--no-check-certificate --no-fallback --no-renegotiation --no-compression "
                        f"127.0.0.1:{daemon.port}")
             self.assertEqual(re.findall(r"(?:SSL|TLS)v(\S+) +enabled", scan), versions, scan)
+            daemon.wait_for_log("Session disconnected .*unsupported protocol")
 
 
 if __name__ == "__main__":

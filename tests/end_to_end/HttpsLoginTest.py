@@ -137,7 +137,15 @@ class HttpsLoginTest(https.HttpsTest):
         for name, cookie in [*cookies.items()] * 2:
             client.headers = cookie
             self.assertEqual(client.request("GET", "/").cookies, {})
-            self.assertEqual(client.request("GET", "/name").body, f"{name}\n".encode())
+            for _ in range(2):
+                self.assertEqual(client.request("GET", "/name").body, f"{name}\n".encode())
+        # The first one of each is logged before his log-in.
+        self.assertEqual(re.findall(r"(\d+): GET /name", self.daemon.log()),
+                         ["00000", "00001", "00000", "00002"] * 2)
+        client.headers = basic(self.user, "wrong")
+        self.assertEqual(client.request("GET", "/name").status, 401)
+        self.assertIn("00000: password for user", self.daemon.log())
+        client.headers = cookie
         client.post("logout")
         self.use(cookies[self.user.name])
 

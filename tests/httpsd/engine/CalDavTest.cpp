@@ -33,7 +33,7 @@ class CalDavTest : public testing::Test, private IHttpProcessorSink {
   int GetDebugLevel() const override { return 0; }
   void LogTlsNegotiation(ISocketCredentials&) override {}
   void OnIdleLimitChanged() override {}
-  void OnConnectionEnded(uint32_t) override {}
+  void OnConnectionEnded(const VReportMessageParams&) override {}
   void PasswordLogin(const VUnicodeString&, const VString&, VerdictCompletion) override {}
   void AttachLoggedOnUser(const SuperSession&, VerdictCompletion) override {}
   void ClearLoggedOn() override {}

@@ -84,6 +84,7 @@ TEST_F(Logon, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {
 }
 
 TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
+  config->DenyUsersFile.SetValue(L"/denied");
   const TestAccount account("secret");
   const std::string& name = account.GetName();
   VUnicodeString alias = Wide(name + "@corp.example");
@@ -97,13 +98,19 @@ TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
   EXPECT_EQ(user->GetDisplayName(), Wide(name));
   EXPECT_TRUE(user->Authenticate("secret", GetService()));
 
+  const auto log = MakeObject<RecordingDestination>();
+  log->AddTopic(topic::kAuthentication, L"auth");
+  GetReportRouter().AddDestination(log.Get());
   for (const std::string& denied : {name, name + "@corp.example"}) {
     WriteTestFile(folder / "denied", denied + "\n");
     chmod((folder / "denied").c_str(), 0600);
     config->ReloadDenyUsersList(Wide(folder / "denied").c_str());
     EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::Refused) << denied;
     EXPECT_FALSE(user->Exists());
+    EXPECT_EQ(log->texts.back(), "101 00007: Connection for " + name +
+                                     " rejected by Deny Users file '/denied' (client 192.0.2.7)\n");
   }
+  GetReportRouter().RemoveDestination(log.Get());
 }
 
 TEST_F(Logon, ANewNameLeavesNothingBehind) {

@@ -286,6 +286,8 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   EXPECT_EQ(take(), "00007: bob renamed '/docs/a' --> '/docs/b'");
   EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {}));
   EXPECT_EQ(take(), "00007: bob copied '/docs/b' --> '/docs/c'");
+  EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {.replaces = true}));
+  EXPECT_TRUE(take().starts_with("00007: bob deleted the earlier '/docs/c'"));
   EXPECT_TRUE(files->DeleteTree("/docs/c", failed));
   const std::string deletion = take();
   EXPECT_TRUE(deletion.starts_with("00007: bob deleted from '/docs/c': 'file'")) << deletion;
