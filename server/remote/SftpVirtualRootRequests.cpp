@@ -246,11 +246,13 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
           ->Send(login_->GetPacketPump());
     };
     if (!symbolic) {
-      const LastName last = GetPlaced() == LastName::Placed ? GetPlaced() : LastName::Followed;
-      return Locate(target, last, answer, [=, this](const VString& file, auto) {
-        if (const Status allowed = CheckWritten(file); !allowed) return answer(allowed);
-        create(file);
-      });
+      const auto createAllowed = [=, this](const VString& file, auto) {
+        const Status allowed = CheckWritten(file);
+        allowed ? create(file) : answer(allowed);
+      };
+      const bool isPlaced = GetPlaced() == LastName::Placed;
+      return Locate(target, isPlaced ? LastName::Placed : LastName::Followed, answer,
+                    createAllowed);
     }
     VString text = target;
     ToServerPath(*channel_, text) ? create(text) : answer(Status::FromSystemResult(false));

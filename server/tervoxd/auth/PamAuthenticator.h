@@ -46,7 +46,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // as many answers as the client owes
   std::thread thread_;
-  PamSession pamForNobody_;           // for an internal user
+  PamSession pamForNobody_;  // for an internal user
   // Read when the thread has ended.
   bool isInternalUserKnown_ = false;  // by his password
   bool isPasswordExpired_ = false;    // it was right, and there is no new one yet
