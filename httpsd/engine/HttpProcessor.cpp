@@ -106,7 +106,8 @@ void HttpProcessor::ProcessLoop() {
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
   if (!mayGoOn()) return;
-  if (isRetired_ && !isNew_ && !IsRequestUnderWay()) {
+  const bool isAwaited = isNew_ && MayServeNext();
+  if (isRetired_ && !isAwaited && !IsRequestUnderWay()) {
     if (connection_->GetWritesInFlight() == 0) connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());

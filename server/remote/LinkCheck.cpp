@@ -75,9 +75,9 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // Another root may show that folder, too, with other rights.
-    const bool isElsewhere =
-        lastName == LastName::Placed &&
-        !IsPathWithin(MovePath(realFolder, realRoot, root), NormalizePath(VGetDirectoryPart(path)));
+    const bool isElsewhere = lastName == LastName::Placed &&
+                             !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
+                                           NormalizePath(VGetDirectoryPart(path)));
     if (isElsewhere) return done(Status(EACCES), {});
     const bool isItself = lastName != LastName::Followed && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);

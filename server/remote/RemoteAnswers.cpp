@@ -18,9 +18,8 @@ SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
   };
 }
 
-Status CheckMode(const SftpAttrib& wanted) {
-  const bool isRefused =
-      wanted.Has(sftp_attr::kPermissions) && (wanted.permissions & kIdentityBits) != 0;
+Status CheckMode(const SftpAttrib& wanted, uint32_t refused) {
+  const bool isRefused = wanted.Has(sftp_attr::kPermissions) && (wanted.permissions & refused) != 0;
   return Status(isRefused ? EPERM : 0);
 }
 

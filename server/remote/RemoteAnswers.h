@@ -13,9 +13,8 @@ SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
 
 // With these bits a program would run as the account of the root, or with its group.
 constexpr uint32_t kIdentityBits = S_ISUID | S_ISGID;
-// Refuses to set them. Folders don't get them either: until the request arrives, a file may have
-// taken the name.
-Status CheckMode(const SSH2::SftpAttrib& wanted);
+// Refuses to set those of them.
+Status CheckMode(const SSH2::SftpAttrib& wanted, uint32_t refused = kIdentityBits);
 
 // Names are UTF-8 here. A server before version 4 is taken to have the bytes that a local file
 // would. False, with the last error set, for a path that can't be encoded.

@@ -1,5 +1,6 @@
 // The operations of a back end as SFTP requests.
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -158,14 +159,20 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     constexpr uint32_t kAccess =
         sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl;
-    Status allowed = CheckMode(attributes);
+    Status allowed = CheckMode(attributes, S_ISUID);
     if (allowed && IsCommonRoot(there) && (attributes.flags & kAccess)) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckWritten(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
     }
     if (!allowed) return answer(allowed);
-    channel_->SetStat(there, attributes, ToStatusSink(std::move(answer)));
+    const auto change = [=, this] { channel_->SetStat(there, attributes, ToStatusSink(answer)); };
+    if (CheckMode(attributes, S_ISGID)) return change();
+    // A folder hands on its group.
+    channel_->LStat(there, sftp_attr::kPermissions, [=](const SftpReport&, const auto& found) {
+      const bool isFolder = found && found->type == SftpFileType::Directory;
+      isFolder ? change() : answer(Status(EPERM));
+    });
   });
 }
 
@@ -201,7 +208,12 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // A link may lead into another root of the user, where other rights hold.
 LastName SftpVirtualRootConnection::GetPlaced() const {
-  return files_ && files_->HasSeveralRemoteRoots() ? LastName::Placed : LastName::Itself;
+  const auto isHere = [this](const VirtualDirectory& root) {
+    return !root.isLocal && root.remote.host.CompareNoCase(settings_.host) == 0 &&
+           root.remote.port == settings_.port;
+  };
+  const bool isAlone = !files_ || std::ranges::count_if(files_->GetRoots(), isHere) < 2;
+  return isAlone ? LastName::Itself : LastName::Placed;
 }
 
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,

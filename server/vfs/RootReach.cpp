@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Library/VUtils/system/Paths.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
 #include "server/vfs/RootPath.h"
@@ -44,6 +45,7 @@ bool RootReach::Shows(const VString& directory, const VString& path) const {
 
 bool RootReach::IsKept(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
+  if (!isLocal_ && VGetDirectoryPart(from) == VGetDirectoryPart(to)) return true;
   const VString source = isLocal_ ? from : GetPlaceOnServer(from);
   const VString target = isLocal_ ? to : GetPlaceOnServer(to);
   return std::ranges::all_of(roots_, [&](const Places& places) {

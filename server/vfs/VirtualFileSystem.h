@@ -163,7 +163,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
   // refused.
   Status CheckNewName(const VString& path, uint32_t operation) const;
-  bool HasSeveralRemoteRoots() const;
 
   // ---- Log records and triggers. ----
   IClientSession& GetSession() const { return session_; }

@@ -343,10 +343,6 @@ bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to
   return !root || RootReach(session_, *root, roots_).IsKept(from.GetTarget(), to.GetTarget());
 }
 
-bool VirtualFileSystem::HasSeveralRemoteRoots() const {
-  return std::ranges::count(roots_, false, &VirtualDirectory::isLocal) > 1;
-}
-
 // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
 // follows none that the user made.
 bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {

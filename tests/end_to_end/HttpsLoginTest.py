@@ -116,14 +116,15 @@ class HttpsLoginTest(https.HttpsTest):
     def test_restart_ends_log_ins_once(self):
         self.start()
         cookie = self.log_in()
-        idle, busy = self.use(cookie), self.use(cookie)
+        idle, busy, unused = self.use(cookie), self.use(cookie), self.connect(self.daemon)
         upload = busy.format("PUT", "/new", b"ab")
         busy.send(upload[:-1])
         wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
         self.daemon.restart()
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
         # Else the browser, or a proxy, would send the cookie of the next log-in on these.
-        self.assertTrue(idle.is_closed())
+        for client in idle, unused:
+            self.assertTrue(client.is_closed())
         busy.send(upload[-1:])
         self.assertEqual(busy.receive().status, 204)
         self.assertTrue(busy.is_closed())

@@ -401,9 +401,12 @@ class BehindSshdTest(remote.RemoteTest):
             echo secret | tee other/inner/file > secret/file'""", cwd=self.far)
         self.front(users="*:perm={read,write,alldir}", roots="".join(
             remote.alias(name, self.server.port, self.owner, directory)
-            for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"))))
+            for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"), ("whole", "."))))
         client = self.open_sftp()
-        client.open("/inner/file", "w").close()
+        client.open("/inner/part", "w").close()
+        client.rename("/inner/part", "/inner/file")
+        client.mkdir("/whole/a")
+        client.rename("/whole/a", "/whole/b")
         self.assertEqual(client.listdir("/inner"), ["file"])
         os.symlink("inner", f"{self.far}/door")
         self.assertRaises(OSError, client.rename, "/far/secret", "/far/door/secret")
@@ -417,6 +420,7 @@ class BehindSshdTest(remote.RemoteTest):
                 operation(*arguments)
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
         client.rename("/far/secret", "/far/free")
+        client.chmod("/far/free", 0o2775)
         self.assertEqual(sorted(os.listdir(self.far)), ["b", "free", "mine", "other"])
         os.symlink("free", f"{self.far}/inner")  # as somebody can who has the outer one alone
         self.assertRaises(OSError, client.listdir, "/inner")
