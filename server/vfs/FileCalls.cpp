@@ -4,6 +4,7 @@
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/VfsMessages.h"
 
 namespace file_calls {
 
@@ -78,8 +79,9 @@ static bool TryAsFile(VirtualFileSystem& files, std::string_view path, OpenReque
   return false;
 }
 
-Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
-            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+static Status OpenEither(VirtualFileSystem& files, std::string_view path,
+                         const OpenRequest& request, HandlePointer& handle,
+                         SSH2::SftpAttrib& attributes, const Beginning& begin) {
   // Most are files, and each look at a path costs two changes of identity.
   if (TryAsFile(files, path, request, handle, attributes, begin)) return {};
   if (const Status status = Stat(files, path, attributes); !status) return status;
@@ -88,6 +90,28 @@ Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& 
   const Status status = OpenDirectory(files, path, directory);
   if (status) handle = std::move(directory);
   return status;
+}
+
+// An upload may have emptied it just after it was opened.
+static Status CheckEmpty(HandlePointer& handle) {
+  auto& file = static_cast<IFileHandle&>(*handle);
+  uint8_t byte;
+  size_t count = 0;
+  const Status read = WaitFor(count, [&](auto done) {
+    file.Read({&byte, 1}, 0, IFileHandle::Counting::None, std::move(done));
+  });
+  if (read.GetId() != msg::FileBeingUploaded) return {};
+  file.SuppressAccessLog();
+  (void)file.Close(0);
+  handle = {};
+  return read;
+}
+
+Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+  const Status opened = OpenEither(files, path, request, handle, attributes, begin);
+  const bool isEmpty = opened && !IsDirectory(attributes) && attributes.size == 0;
+  return isEmpty && request.isDownload ? CheckEmpty(handle) : opened;
 }
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path) {

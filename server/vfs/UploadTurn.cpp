@@ -632,6 +632,8 @@ Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
   if (!entry_ || entry_->kind != Kind::Download) return {};
   const uint64_t limit = entry_->limit;
   if (entry_->isGone) return Status(msg::FileBeingUploaded);
+  const bool isEmptied = offset + count == 0 && limit == 0 && entry_->size > 0;
+  if (isEmptied) return Status(msg::FileBeingUploaded);
   if (offset + count <= limit) return {};
   if (limit >= entry_->size) {
     count = limit - std::min(limit, offset);

@@ -149,6 +149,8 @@ TEST_F(UploadTurnTest, ADownloadIsOfOneVersion) {
     };
     EXPECT_EQ(read(0), 10);
     EXPECT_TRUE(!test.isEmptied || upload->ChangeWhole([] { return Status(); }));
+    size_t none = 0;  // the end of the file, at its beginning
+    EXPECT_EQ(download.CheckRead(0, none).GetId(), test.isEmptied ? msg::FileBeingUploaded : 0);
     EXPECT_TRUE(Write(*upload, test.from, 10));
     EXPECT_EQ(read(5), test.at5);
     EXPECT_EQ(read(10), test.at10);
