@@ -71,6 +71,9 @@ struct VirtualRoot {
     int32_t debugLevel = 5;
 
     bool operator==(const Remote&) const = default;
+    bool IsOnServerOf(const Remote& other) const {
+      return host.CompareNoCase(other.host) == 0 && port == other.port;
+    }
   } remote;
 
   // The root names no directory: its users get the whole file system.

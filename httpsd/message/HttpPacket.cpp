@@ -8,6 +8,8 @@
 #include "httpsd/text/HttpDate.h"
 
 std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure) {
+  // Browsers take these only as secure ones, and have them only from where that is true.
+  secure |= name.starts_with("__Host-");
   return std::string(name).append("=").append(value).append("; Path=/; SameSite=strict; HttpOnly") +
          (secure ? "; Secure" : "");
 }

@@ -72,8 +72,7 @@ void RequestProcessor::AddResponseHeader(std::string name, std::string value) {
 }
 
 void RequestProcessor::AddCookie(std::string_view name, std::string_view value) {
-  // Browsers take this one only as a secure one, and have it only from where that is true.
-  const bool isSecure = sink_.GetRequestHeaders().IsSecure() || name.starts_with("__Host-");
+  const bool isSecure = sink_.GetRequestHeaders().IsSecure();
   AddResponseHeader("Set-Cookie", BuildSetCookieValue(name, value, isSecure));
 }
 

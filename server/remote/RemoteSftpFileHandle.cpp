@@ -22,7 +22,7 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       traffic_(std::move(traffic)),
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
       writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
-      canWrite_(request.access & (file_access::kWriteData | file_access::kAppendData)),
+      canWrite_(IsWriting(request.access)),
       turn_(request.turn) {
   transfer_.mayCreate = IsCreating(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;

@@ -86,15 +86,12 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
   using namespace file_access;
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
   if (disposition > open_flag::kTruncateExisting) return done(Status(EINVAL), {});
-  const bool appends = (request.access & (file_access::kWriteData | file_access::kAppendData)) ==
-                       file_access::kAppendData;
-  const uint32_t flags = disposition | (appends ? +open_flag::kAppendAtomic : 0);
+  const uint32_t flags =
+      disposition | (IsOnlyAppending(request.access) ? +open_flag::kAppendAtomic : 0);
   request.attributes.permissions &= ~kIdentityBits;
 
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto opened) {
-    const bool mayWrite =
-        IsCreating(flags) || IsEmptying(flags) ||
-        (request.access & (file_access::kWriteData | file_access::kAppendData)) != 0;
+    const bool mayWrite = IsCreating(flags) || IsEmptying(flags) || IsWriting(request.access);
     if (const Status allowed = mayWrite ? CheckWritten(there) : Status(); !allowed) {
       return opened(allowed, {});
     }
@@ -157,10 +154,8 @@ void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
 void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
                                         StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
-    constexpr uint32_t kAccess =
-        sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl;
     Status allowed = CheckMode(attributes, S_ISUID);
-    if (allowed && IsCommonRoot(there) && (attributes.flags & kAccess)) allowed = Status(EACCES);
+    if (allowed && IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckWritten(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
@@ -209,8 +204,7 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 // A link may lead into another root of the user, where other rights hold.
 LastName SftpVirtualRootConnection::GetPlaced() const {
   const auto isHere = [this](const VirtualDirectory& root) {
-    return !root.isLocal && root.remote.host.CompareNoCase(settings_.host) == 0 &&
-           root.remote.port == settings_.port;
+    return !root.isLocal && root.remote.IsOnServerOf(settings_);
   };
   const bool isAlone = !files_ || std::ranges::count_if(files_->GetRoots(), isHere) < 2;
   return isAlone ? LastName::Itself : LastName::Placed;

@@ -153,7 +153,7 @@ void FileSystemHandle::AddSharing(const KovelConfig& config, OpenRequest& reques
   const int32_t sharing = config.EnableSharingForSFTPOpen;
   const uint32_t access = ExpandGenericAccess(request.access);
   const bool reads = access & file_access::kReadData;
-  const bool writes = access & (file_access::kWriteData | file_access::kAppendData);
+  const bool writes = IsWriting(access);
   // Who only asks for attributes may be somebody who can't write the file.
   if (sharing == kAlways || (sharing == kWithReaders && (reads || !writes))) return;
   request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;

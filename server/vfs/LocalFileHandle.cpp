@@ -29,7 +29,7 @@ static uint32_t GetDataAccess(const OpenRequest& request) {
   uint32_t access = request.access & (kReadData | kWriteData | kAppendData);
   // Some clients have a file emptied that they only want to read. Opened for writing, it is sure
   // that they may, before the uploads of others end.
-  const bool writes = access & (kWriteData | kAppendData);
+  const bool writes = IsWriting(access);
   if (!writes && IsEmptying(request.flags)) access |= kWriteData;
   const bool appends = request.flags & (open_flag::kAppend | open_flag::kAppendAtomic);
   return appends ? (access & ~kWriteData) | kAppendData : access;
@@ -41,7 +41,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   const uint32_t access = GetDataAccess(request);
   transfer_.mayCreate = IsCreating(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
-  appends_ = (access & (kWriteData | kAppendData)) == kAppendData;
+  appends_ = IsOnlyAppending(access);
   if (request.keepsContent) end_ = 0;
 
   file_.SetOpener(GetOpener(links));

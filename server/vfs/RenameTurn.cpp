@@ -44,15 +44,15 @@ RenameTurn::RenameTurn(int folder, int longestWait) {
   struct stat status;
   if (fstat(folder, &status) != 0) return;
   lock_ = FindLock(status.st_dev);
-  const int error = lock_ ? lock_->Lock(longestWait) : 0;
-  isMine_ = error == 0;
+  const int error = lock_ ? lock_->LockUnlessHung(longestWait) : 0;
+  isMine_ = error == 0 || error == EDEADLK;
+  if (error != 0) lock_ = nullptr;
   if (!isMine_) errno = error == ETIMEDOUT ? EBUSY : error;
 }
 
 RenameTurn::~RenameTurn() {
-  if (!isMine_ || !lock_) return;
-  ++turns->count;
-  lock_->Unlock();
+  if (isMine_ && turns) ++turns->count;
+  if (lock_) lock_->Unlock();
 }
 
 uint32_t RenameTurn::Count() {

@@ -11,9 +11,10 @@ class RenameTurn {
  public:
   // For the master, before its first fork. The turns lie in a file that the daemons have in common;
   // where there can be none, each daemon has its own. False with an errno: then there are no turns.
-  static bool OpenTable(int* error, const char* path = "/run/tervox-renames");
+  static bool OpenTable(int* error, const char* path = "/run/tervox-rename-turns");
 
-  // In seconds. Whoever has the turn may hang with his disk.
+  // In seconds. Whoever has the turn may hang with his disk, or because a program of another user
+  // holds his folder in the system. Nobody can end that, so the others then go on without turns.
   static constexpr int kLongestWait = 20;
   explicit RenameTurn(int folder, int longestWait = kLongestWait);
   ~RenameTurn();

@@ -7,10 +7,6 @@
 #include "server/vfs/PathWalk.h"
 #include "server/vfs/RootPath.h"
 
-static bool IsOnSameServer(const VirtualRoot::Remote& a, const VirtualRoot::Remote& b) {
-  return a.host.CompareNoCase(b.host) == 0 && a.port == b.port && a.username == b.username;
-}
-
 // Relative paths on another server begin in the account's home.
 static VString GetPlaceOnServer(const VString& path) {
   const VString normal = NormalizePath(path);
@@ -30,7 +26,8 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
     const VirtualDirectory root = MakeVirtualDirectory(*granted, *user);
     if (root.isLocal != isLocal_) continue;
     if (!isLocal_) {
-      if (IsOnSameServer(root.remote, served.remote)) {
+      if (root.remote.IsOnServerOf(served.remote) &&
+          root.remote.username == served.remote.username) {
         roots_.push_back({GetPlaceOnServer(root.directory)});
       }
     } else if (std::string_view(root.directory).starts_with('/')) {

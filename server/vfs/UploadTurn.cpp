@@ -244,11 +244,10 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
   const VString user(files.GetSession().GetUser()->GetUserName());
   if (request.isDownload) return Claim{.user = user, .kind = Kind::Download};
   const bool empties = IsEmptying(request.flags);
-  const uint32_t writing = request.access & (file_access::kWriteData | file_access::kAppendData);
   const bool isSftp = files.GetProtocol() == VirtualFileSystem::Protocol::Sftp;
-  const Kind kind = writing == file_access::kAppendData ? isSftp ? Kind::Logging : Kind::Appending
-                    : writing || empties                ? Kind::Upload
-                                                        : Kind::Reading;
+  const Kind kind = IsOnlyAppending(request.access) ? isSftp ? Kind::Logging : Kind::Appending
+                    : IsWriting(request.access) || empties ? Kind::Upload
+                                                           : Kind::Reading;
   const bool refusesOthers = request.flags & open_flag::kBlockWrite;
   if (kind == Kind::Reading && !refusesOthers) return {};
   // Only SFTP's clients can share a file.

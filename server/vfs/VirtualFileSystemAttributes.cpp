@@ -47,9 +47,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           constexpr uint32_t kAccess = SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kUidGid |
-                                        SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kAcl;
-           if ((attributes.flags & kAccess) && IsCommonRoot(at)) return done(Status(EACCES));
+           if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
            if (attributes.Has(SSH2::sftp_attr::kSize)) {
              RealPath file = at;
              if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)

@@ -28,8 +28,7 @@ uint32_t GetNeededRights(const OpenRequest& request) {
   uint32_t rights = 0;
   if (request.access & file_access::kReadData) rights |= root_right::kReadFile;
   if (request.access & file_access::kReadAttributes) rights |= root_right::kReadAttributes;
-  if (request.access & (file_access::kWriteData | file_access::kAppendData))
-    rights |= root_right::kWriteFile;
+  if (IsWriting(request.access)) rights |= root_right::kWriteFile;
   if (request.access & file_access::kWriteAttributes) rights |= root_right::kChangeAttributes;
   if (disposition == kCreateTruncate || disposition == kTruncateExisting) {
     rights |= root_right::kWriteFile;

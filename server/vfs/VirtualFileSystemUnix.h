@@ -11,8 +11,8 @@ Links GetLinkRule(const VirtualFileSystem& files);
 // Whether something new gets the permissions that come with the request.
 bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
 
-// All of the source, which had that size when it was opened. Both have their
-// turns, and the target is empty.
+// All of the source, which had that size when it was opened. Both have their turns, and the target
+// is empty.
 // False with the last error, ECANCELED when the session ends. Without a session it goes on: what
 // has replaced something is finished.
 bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& target,

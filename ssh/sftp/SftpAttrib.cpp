@@ -87,6 +87,11 @@ bool SftpAttrib::Has(uint32_t attribute) const {
   return (flags & attribute) != 0 && version >= GetFirstVersion(attribute);
 }
 
+bool SftpAttrib::SetsAccess() const {
+  return flags &
+         (sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl);
+}
+
 void SftpAttrib::SetSize(uint64_t value) {
   flags |= sftp_attr::kSize;
   size = value;

@@ -74,6 +74,7 @@ class SftpAttrib {
   explicit SftpAttrib(uint32_t version) : version(version) {}
 
   bool Has(uint32_t attribute) const;  // and this version can carry it
+  bool SetsAccess() const;             // mode, owner, group or access list
 
   void SetSize(uint64_t value);
   void SetPermissions(uint32_t mode);  // and the type, when it isn't set

@@ -52,6 +52,14 @@ enum : uint32_t {
 };
 }  // namespace file_access
 
+constexpr bool IsWriting(uint32_t access) {
+  return (access & (file_access::kWriteData | file_access::kAppendData)) != 0;
+}
+
+constexpr bool IsOnlyAppending(uint32_t access) {
+  return IsWriting(access) && !(access & file_access::kWriteData);
+}
+
 // The same for versions 3 and 4.
 namespace old_open_flag {
 enum : uint32_t {

@@ -295,6 +295,30 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   }
 }
 
+// Another user's program may hold a folder in the system, and with it whoever renames in there.
+TEST_F(RootRightsTest, ARenameThatHangsHoldsUpNobodyElse) {
+  int error, hang[2];
+  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+  ASSERT_EQ(pipe(hang), 0);
+  const int held = open((folder / "").c_str(), O_PATH);
+  {
+    const OtherRename other(folder / "", [&] {
+      close(hang[1]);
+      char none;
+      // Nothing ends the wait for such a child before it is over.
+      if (vfork() == 0) _exit(read(hang[0], &none, 1));
+    });
+    EXPECT_TRUE(RenameTurn(held));
+    const uint32_t count = RenameTurn::Count();
+    EXPECT_TRUE(RenameTurn(held, /*longestWait=*/1)) << "The next one needn't find out again.";
+    EXPECT_EQ(RenameTurn::Count(), count + 1);
+    close(hang[1]);
+  }
+  EXPECT_TRUE(RenameTurn(held, /*longestWait=*/0));
+  close(hang[0]);
+  close(held);
+}
+
 // The same where a mount shows a part of one root as another, and neither lies in the other by
 // name.
 TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
