@@ -34,7 +34,10 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   return {reader.GetEndStatus(), path};
 }
 
+// First as if it were empty: what may not be deleted mustn't be emptied either.
 static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth) {
+  const Status alone = file_calls::DeleteDirectory(files, path);
+  if (alone || alone.GetId() == EACCES) return {alone, path};
   if (Deletion members = DeleteMembers(files, path, depth); !members.status) return members;
   return {file_calls::DeleteDirectory(files, path), path};
 }

@@ -99,7 +99,8 @@ class BehindSshdTest(remote.RemoteTest):
         self.check_replies(client, ("CWD /far/none", "550"), ("CWD /far/moved", "550"))
 
     def test_https(self):
-        daemon = self.front(https.Daemon)
+        daemon = self.front(https.Daemon, roots=remote.alias(
+            "kept", self.server.port, self.owner, self.far, "*:perm={read,list,deletefile}"))
         self.make_tree()
         for arguments in (("-T", "tree/large"), ("-o", "back")):
             daemon.curl("-f", "-u", f"{self.user.name}:{self.user.password}", *arguments,
@@ -137,6 +138,9 @@ class BehindSshdTest(remote.RemoteTest):
             self.assertEqual(client.request("PUT", address, os.fsencode(name)).status, 204)
             self.assertEqual(self.get_far(f"new/{name}"), client.request("GET", address).body)
         self.put_far("new/c", b"")
+        # Without the right to delete the folder it isn't emptied either.
+        self.assertEqual(client.request("DELETE", "/kept/new").status, 403)
+        self.assertIn("c", os.listdir(f"{self.far}/new"))
         self.assertEqual(client.post("delete", path="/far/new").status, 200)
         self.assertEqual(client.request("GET", "/far/new").status, 404)
         self.assertEqual(os.listdir(self.far), ["large"])
