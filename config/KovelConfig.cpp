@@ -1,9 +1,12 @@
 #include "config/KovelConfig.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/accounts/ListedUser.h"
@@ -25,6 +28,9 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error, Account
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   WarnOfMissingSwitches();
+  uint32_t versions = kDefaultTlsVersions;
+  EnabledTLSVersions.GetVersionMask(versions);
+  if (versions == 0) WarnOfConfig(msg::NoTlsVersion);
   if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
   if (!Complete(error, accounts)) return false;
   WarnOfLimitedMembers();
@@ -271,7 +277,11 @@ void KovelConfig::WarnOfMissingPaths() const {
       report.Reset(0);
       WarnOfConfig(msg::CommandIsOneWord, (this->*command).GetOptionName(), words[0]);
     } else if (words[0].find(L'/') == 0) {
-      check(program);
+      const bool isThere = program.Validate(report);
+      if (!isThere) LogConfigWarning(report);
+      if (isThere && access(VUnicodeToUTF8(words[0]).c_str(), X_OK) != 0) {
+        WarnOfConfig(msg::CommandNotExecutable, (this->*command).GetOptionName(), words[0]);
+      }
     }
   }
 }

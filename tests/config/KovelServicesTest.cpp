@@ -32,17 +32,18 @@ TEST_F(KovelTest, CommandsBecomeTriggers) {
   }
 }
 
-TEST_F(KovelTest, MissingProgramsAreTold) {
+TEST_F(KovelTest, ProgramsThatCannotRunAreTold) {
   KovelConfig config;
   EXPECT_EQ(Load(config,
                  "UploadCommand \"/bin/sh $Filepath\"\nDownloadCommand \"/none\" $Filepath\n"
-                 "FileDeleteCommand \"/bin/sh\" -c ls"),
+                 "FileDeleteCommand \"/bin/sh\" -c ls\nFileRenameCommand /etc/passwd"),
             "");
   config.WarnOfMissingPaths();
   EXPECT_EQ(Join(log_->texts),
             "1 UploadCommand looks for a program named '/bin/sh $Filepath', for quotes make one "
             "word of what they hold.  Put none around the whole command\n"
-            "1 Invalid path specified for key 'Download Command': '/none'\n");
+            "1 Invalid path specified for key 'Download Command': '/none'\n"
+            "1 FileRenameCommand can't run '/etc/passwd', which isn't executable\n");
 }
 
 TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
