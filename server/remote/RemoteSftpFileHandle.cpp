@@ -116,8 +116,9 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
   if (status && isReplaced) status = Status(msg::UploadReplaced);
   const bool mustKeepName = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp;
-  if (status && mustKeepName && hasLostFile) status = Status(msg::UploadedFileGone);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
+  const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
+  if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
   transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);

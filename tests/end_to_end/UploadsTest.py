@@ -211,6 +211,11 @@ class UploadsTest(ftps.FtpsTest):
                     gone(self.home + "/file")
                     self.assertFalse(upload.finish())
                     run(f"rm -f {self.home}/file")
+        upload = self.begin(Ftps, "/taken")  # by a job that has all of it: no more comes
+        os.utime(self.home + "/taken", (0, 0))
+        os.unlink(self.home + "/taken")
+        upload.data.close()
+        self.assertEqual(upload.client.voidresp()[:3], "226")
         upload = self.begin(Sftp, "/temporary")
         os.unlink(self.home + "/temporary")
         self.assertTrue(upload.finish())
