@@ -33,6 +33,8 @@ void FtpCommandProcessor::Start(bool isRefused) {
   verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";
   if (!settings_.isImplicit) return SendGreeting();
   if (settings_.certificate) {
+    // Old clients don't ask for it.
+    data_.SetProtected(settings_.encryption == EncryptionLevel::All);
     return control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
   }
   Log(topic::kError, VReportMessageParams(msg::FtpNoControlCertificate));

@@ -90,7 +90,9 @@ void FtpCommandProcessor::ProcessAuth() {
   if (!settings_.certificate) return Reply(msg::FtpSecurityUnavailable);
   Logout();
   hasBufferSize_ = false;
-  data_.SetProtected(false);
+  // Clients from before PROT say so here.
+  const std::string mechanism = ToUpper(argument_);
+  data_.SetProtected(mechanism == "SSL" || mechanism == "TLS-P");
   Reply(msg::FtpAuthAccepted, argument_);
   control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
 }

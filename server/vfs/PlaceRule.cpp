@@ -26,7 +26,7 @@ int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& i
     if (isAllowed && !Find(from, to, seen)) return -1;
     if (isAllowed && !isAllowed(seen)) return Fail(EACCES);
     const RenameTurn turn(from.GetFolder());
-    if (!turn || (isAllowed && !Find(from, to, now))) return -1;
+    if (isAllowed && !Find(from, to, now)) return -1;
     if (!isAllowed || now == seen) return change();
   }
   return Fail(EBUSY);

@@ -4,57 +4,68 @@
 #include <sys/sysmacros.h>
 
 #include <atomic>
-#include <cerrno>
+#include <chrono>
 #include <iterator>
 
+#include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 
-// File systems have one each, as a rule.
-struct Turns {
-  bool areReady;
-  std::atomic<uint32_t> count;
-  SharedMutex locks[4096];
+using Clock = std::chrono::steady_clock;
+
+struct RenameTurn::Turn {
+  SharedMutex lock;
+  std::atomic<Clock::time_point> begin;  // of the rename that has it; 0 while nobody has
 };
-static Turns* turns = nullptr;
+
+// File systems have one turn each, as a rule.
+struct RenameTurn::Table {
+  bool isReady;
+  std::atomic<uint32_t> count;
+  Turn turns[4096];
+};
+
+RenameTurn::Table* RenameTurn::table_ = nullptr;
 
 bool RenameTurn::OpenTable(int* error, const char* path) {
   static auto& memory = *new VSharedMemoryCache;
   void* data;
-  if (!memory.Open(path, sizeof(Turns), &data, error) &&
-      !memory.Create(sizeof(Turns), &data, error)) {
+  if (!memory.Open(path, sizeof(Table), &data, error) &&
+      !memory.Create(sizeof(Table), &data, error)) {
     return false;
   }
   *error = memory.Lock();
   if (*error) return false;
-  turns = static_cast<Turns*>(data);
-  if (!turns->areReady) {
-    for (SharedMutex& lock : turns->locks) lock.Initialize();
-    turns->areReady = true;
+  table_ = static_cast<Table*>(data);
+  if (!table_->isReady) {
+    for (Turn& turn : table_->turns) turn.lock.Initialize();
+    table_->isReady = true;
   }
   memory.Unlock();
   return true;
 }
 
-static SharedMutex* FindLock(dev_t volume) {
-  if (!turns) return nullptr;
-  return &turns->locks[(major(volume) * 251 + minor(volume)) % std::size(turns->locks)];
-}
-
-RenameTurn::RenameTurn(int folder, int longestWait) {
+RenameTurn::RenameTurn(int folder) {
+  constexpr int kLongestWait = 2;  // seconds
   struct stat status;
-  if (fstat(folder, &status) != 0) return;
-  lock_ = FindLock(status.st_dev);
-  const int error = lock_ ? lock_->LockUnlessHung(longestWait) : 0;
-  isMine_ = error == 0 || error == EDEADLK;
-  if (error != 0) lock_ = nullptr;
-  if (!isMine_) errno = error == ETIMEDOUT ? EBUSY : error;
+  if (!table_ || fstat(folder, &status) != 0) return;
+  const dev_t volume = status.st_dev;
+  Turn& turn = table_->turns[(major(volume) * 251 + minor(volume)) % std::size(table_->turns)];
+
+  const Clock::time_point begin = turn.begin;
+  const bool hangs =
+      begin != Clock::time_point() && Clock::now() - begin > std::chrono::seconds(kLongestWait);
+  if (turn.lock.Lock(hangs ? 0 : kLongestWait) != 0) return;
+  turn.begin = Clock::now();
+  held_ = &turn;
 }
 
 RenameTurn::~RenameTurn() {
-  if (isMine_ && turns) ++turns->count;
-  if (lock_) lock_->Unlock();
+  if (table_) ++table_->count;
+  if (!held_) return;
+  held_->begin = Clock::time_point();
+  held_->lock.Unlock();
 }
 
 uint32_t RenameTurn::Count() {
-  return turns ? turns->count.load() : 0;
+  return table_ ? table_->count.load() : 0;
 }

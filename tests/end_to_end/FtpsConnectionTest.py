@@ -105,6 +105,25 @@ class FtpsConnectionTest(ftps.FtpsTest):
             self.check_replies(client, ("RETR file", "1"))
             self.assertEqual(data.recv(100), b"secret")
 
+    def test_old_clients_protect_data_without_asking(self):
+        self.serve()
+        self.write("file", b"secret")
+        for greeting, port in ("AUTH SSL", self.daemon.port), (None, self.daemon.implicit_port):
+            with self.subTest(greeting):
+                client = self.connect(tls=False)
+                client.sock = socket.create_connection(("127.0.0.1", port), 60)
+                client.file = client.sock.makefile("r")
+                if greeting:
+                    client.getresp()
+                    self.check_replies(client, (greeting, "234"))
+                client.sock = client.protect(client.sock)
+                client.file = client.sock.makefile("r")
+                if not greeting:
+                    client.getresp()
+                client.login(self.user.name, self.user.password, secure=False)
+                client._prot_p = True
+                self.assertEqual(client.get("RETR file"), b"secret")
+
     def test_commands_behind_auth_are_dropped(self):
         self.serve()
         client = self.connect(tls=False)

@@ -3,9 +3,6 @@
 #include <pthread.h>
 #include <sys/types.h>
 
-#include <atomic>
-#include <cstdint>
-
 // For whoever has waited for it in vain.
 void KillIfStopped(pid_t process);
 
@@ -22,12 +19,10 @@ class SharedMutex {
  public:
   int Initialize() { return InitializeRobustMutex(&mutex_); }  // 0 or an errno, as all of these
   int Lock(int seconds);                                       // ETIMEDOUT after these
-  // For what can be done without the lock: EDEADLK when its holder has hung in the system for some
-  // seconds, as with a dead disk. Nobody can end such a process.
-  int LockUnlessHung(int seconds);
   int Unlock() { return pthread_mutex_unlock(&mutex_); }
 
  private:
+  void KillStoppedHolder() const;
+
   pthread_mutex_t mutex_;
-  std::atomic<uint64_t> hang_;  // which of them somebody has seen last
 };

@@ -75,7 +75,7 @@ std::optional<ScpCommandLine> ScpCommandLine::Parse(const VUnicodeString& text) 
     command.needsDirectory |= letter == L'd';
     command.isRecursive |= letter == L'r';
     command.preserves |= letter == L'p';
-    return std::wstring_view(L"tfdrpv").find(letter) != std::wstring_view::npos;
+    return std::wstring_view(L"tfdrpvq").find(letter) != std::wstring_view::npos;
   };
   for (size_t i = 1; i < words.size(); ++i) {
     const std::wstring& word = words[i];
@@ -83,6 +83,8 @@ std::optional<ScpCommandLine> ScpCommandLine::Parse(const VUnicodeString& text) 
       command.paths.push_back(MakePath(word));
     } else if (word == L"--") {
       takesOptions = false;
+    } else if (word.starts_with(L"-l")) {  // a limit of speed, which the client keeps
+      if (word.size() == 2) ++i;
     } else if (word.size() == 1 || !std::all_of(word.begin() + 1, word.end(), takeOption)) {
       return {};
     }

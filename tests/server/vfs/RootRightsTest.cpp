@@ -5,11 +5,14 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include <chrono>
+
 #include "Library/VUtils/text/Encoding.h"
 #include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 using namespace open_flag;
+using namespace std::chrono_literals;
 using file_access::kReadData;
 using namespace root_right;
 
@@ -274,11 +277,6 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
         std::filesystem::rename(folder / "outer/inner/sub", folder / "outer/away");
         std::filesystem::rename(folder / "outer/secret", folder / "outer/away/file");
       });
-      // Nobody waits for ever: the other one may be stopped.
-      const int held = open((folder / "outer").c_str(), O_PATH);
-      EXPECT_FALSE(RenameTurn(held, /*longestWait=*/0));
-      EXPECT_EQ(errno, EBUSY);
-      close(held);
       EXPECT_EQ(operation(), static_cast<uint32_t>(EACCES));
     }
     EXPECT_TRUE(std::filesystem::is_empty(folder / "outer/inner"));
@@ -301,20 +299,24 @@ TEST_F(RootRightsTest, ARenameThatHangsHoldsUpNobodyElse) {
   ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
   ASSERT_EQ(pipe(hang), 0);
   const int held = open((folder / "").c_str(), O_PATH);
+  const auto measureTurn = [&] {
+    const auto begin = std::chrono::steady_clock::now();
+    RenameTurn turn(held);
+    return (std::chrono::steady_clock::now() - begin) / 1.0s;
+  };
   {
     const OtherRename other(folder / "", [&] {
       close(hang[1]);
       char none;
-      // Nothing ends the wait for such a child before it is over.
-      if (vfork() == 0) _exit(read(hang[0], &none, 1));
+      if (read(hang[0], &none, 1) != 0) abort();
     });
-    EXPECT_TRUE(RenameTurn(held));
     const uint32_t count = RenameTurn::Count();
-    EXPECT_TRUE(RenameTurn(held, /*longestWait=*/1)) << "The next one needn't find out again.";
-    EXPECT_EQ(RenameTurn::Count(), count + 1);
+    EXPECT_LT(measureTurn(), 10);
+    EXPECT_LT(measureTurn(), 1) << "The next one needn't find out again.";
+    EXPECT_EQ(RenameTurn::Count(), count + 2);
     close(hang[1]);
   }
-  EXPECT_TRUE(RenameTurn(held, /*longestWait=*/0));
+  EXPECT_LT(measureTurn(), 1);
   close(hang[0]);
   close(held);
 }

@@ -138,7 +138,7 @@ TEST_F(ScpConversationTest, ItsChannelIsCalledScp) {
 }
 
 TEST_F(ScpConversationTest, EveryStepOfAnUploadHasOneAnswer) {
-  Run("scp -r -p -t .");
+  Run("scp -qr -l 100 -p -t .");
   EXPECT_EQ(Hear(), kOk);
   for (const auto& [said, answer] : std::initializer_list<std::pair<std::string, std::string>>{
            {"T1000000000 0 1000000001 0\n", kOk},
