@@ -347,7 +347,12 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   whole.isNew = isNew;
   whole.size = found.st_size;
   const Status status = Enter(Identify(found), whole);
-  if (!status || claim.kind == Kind::Download) return status;
+  if (!status) return status;
+  if (claim.kind == Kind::Download) {
+    // An upload may just have ended, and who reads must know how much there is.
+    const bool isSame = file.GetStatus(&found) && found.st_size == static_cast<off_t>(whole.size);
+    return isSame ? status : EnterOpen(file, claim, isNew, mayBeGone);
+  }
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;
   if (mayBeGone && file.GetStatus(&found) && found.st_nlink == 0) return Status(ESTALE);
