@@ -44,15 +44,15 @@ bool CopyMoveProcessor::CheckPaths() {
 
   SSH2::SftpAttrib destination(6), source(6);
   destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();
-  if (destinationExists_ && !overwrite_) {
-    RefuseExistingDestination();
-    return false;
-  }
   Status found = file_calls::Stat(GetFiles(), path_, source);
   if (found && mustBeDirectory && !IsDirectory(source)) found = Status(ENOENT);
   if (!found) {
     LogFailure(found.GetReport(), path_, destination_);
     sink_.SendError(found.GetReport(), GetFailureTitle());
+    return false;
+  }
+  if (destinationExists_ && !overwrite_) {
+    RefuseExistingDestination();
     return false;
   }
   sourceIsDirectory_ = IsDirectory(source);

@@ -301,7 +301,7 @@ class TreesTest(webdav.WebDavTest):
                     (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b", "/a", "T"),
                     (403, "MOVE", "/to-g", "/g", "T"), (403, "COPY", "/to-g", "/g", "T"),
                     (403, "COPY", "/g", "/to-g", "T"),
-                    (412, "COPY", "/g", "/a/b/f", "F"), (412, "MOVE", "/missing", "/g", "F"),
+                    (412, "COPY", "/g", "/a/b/f", "F"), (404, "MOVE", "/missing", "/g", "F"),
                     (404, "MOVE", "/missing", "/g", "T"), (409, "COPY", "/g", "/missing/g", "T"),
                     (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "t"),
                     (400, "COPY", "/g", "/a/b/f%00x", "T"), (400, "COPY", "/g", "/a/b/f#2", "T"),
