@@ -48,15 +48,21 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
+// Those that hide or move what stands beside them, also on terminals that know text from right to
+// left.
+static bool IsControl(wchar_t c) {
+  const bool isOfLatin1 = (c < 0x20 && c != L'\n' && c != L'\t') || (c >= 0x7F && c < 0xA0);
+  return isOfLatin1 || (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+}
+
 std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text,
                                                        const wchar_t* furtherLines) {
   std::wstring record;
   record.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
     const wchar_t c = text[i];
-    if (c == L'\r') continue;  // ends a line for some readers, too
-    const bool isControl = c < 0x20 || (c >= 0x7F && c < 0xA0);
-    record += isControl && c != L'\n' && c != L'\t' ? L'.' : c;
+    if (c == L'\r' && text.substr(i + 1).starts_with(L'\n')) continue;
+    record += IsControl(c) ? L'.' : c;
     if (c == L'\n' && i + 1 < text.size()) record += furtherLines;
   }
   return record;

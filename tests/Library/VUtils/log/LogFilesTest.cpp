@@ -110,7 +110,7 @@ TEST_F(LogFiles, PlainLines) {
   file.LogEvent(Event(topic::kInformation, L"lines\nof our own\n"));
   file.LogEvent(Event(topic::kInformation, L"\xDCE9 and \xD800 are no characters"));
   const std::string record =
-      "2024-01-31 23:59:59,err ,Log file path 'x.[31m\\n2024-01-31 23:59:59,info,forged' too "
+      "2024-01-31 23:59:59,err ,Log file path 'x.[31m.\\n2024-01-31 23:59:59,info,forged' too "
       "long.\n";
   EXPECT_EQ(ReadRecords(path),
             record + record +
