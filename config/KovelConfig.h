@@ -211,7 +211,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag X11UseLocalhost{L"X11 Use Localhost", true};
   List X11ListenAddresses{L"X11 Listen Addresses"};
   Number<int32_t> X11DisplayOffset{L"X11 Display Offset", 10};
-  Name XAuthLocation{L"XAuth Location", L"/usr/X11R6/bin/xauth"};
+  Name XAuthLocation{L"XAuth Location", L"/usr/bin/xauth"};
 
   // Port forwarding.
   ProfileFilterList PortForwardFilterTableV2{L"Port Forward Filter Table V2",

@@ -204,18 +204,10 @@ TriggerCommandLine TriggerSubstitutions::SubstituteCommandLine(
 
   TriggerCommandLine line;
   for (const VUnicodeString& word : words) {
-    const std::wstring_view view = word;
-    const VUnicodeString shown = Expand(view, /*quoteBlanks=*/word.find(L'"') == word.npos);
     if (!line.text.IsEmpty()) line.text += L' ';
-    line.text += shown;
-
-    if (view.size() > 1 && view.front() == L'"' && view.back() == L'"') {
-      line.arguments.Add(Expand(view.substr(1, view.size() - 2), false));
-    } else if (ReadPiece(view).length == view.size()) {
-      line.arguments.Add(Expand(view, false));
-    } else {
-      line.arguments.Add(shown);
-    }
+    line.text += Expand(word, /*quoteBlanks=*/word.find(L'"') == word.npos);
+    // There is no shell that would take the quotes away.
+    line.arguments.Add(Expand(WithoutQuotes(word), /*quoteBlanks=*/false));
   }
   return line;
 }

@@ -12,9 +12,9 @@
 #include "config/accounts/UserDatabaseFile.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
+#include "server/interfaces/UserLimits.h"
 #include "server/users/LoginWatch.h"
 #include "server/users/UmaskProbe.h"
-#include "server/users/UserLimits.h"
 #include "server/users/UserLocale.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -328,8 +328,9 @@ void VUserUnix::ExportEnvironment() {
   RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {
     // Commands of triggers run as root. With his home they would obey the settings that he has put
-    // there, and load his libraries; with his ticket cache they would act in his name.
-    if (variable == "HOME" || variable == "KRB5CCNAME") continue;
+    // there, and load his libraries; with his ticket cache they would act in his name, and programs
+    // such as flock(1) would run theirs in his shell.
+    if (variable == "HOME" || variable == "KRB5CCNAME" || variable == "SHELL") continue;
     const char* const before = getenv(variable.c_str());
     who_->replacedVariables.emplace_back(variable,
                                          before ? std::optional<VString>(before) : std::nullopt);

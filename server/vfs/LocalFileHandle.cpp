@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <tuple>
 
 #include "CommonCrypto/Hasher.h"
 #include "server/interfaces/RunAs.h"
@@ -258,7 +257,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
-  const bool isGone = mustKeepName_ && HasWrittenToDeleted();
+  const bool isGone = mustKeepName_ && HasLostData();
   // An upload of which nothing has come leaves the file as it was.
   const Status cut = reason != 0 && end_ == 0 ? Status() : CutOffRest();
   if (turn_ && transfer_.IsUpload()) TakePresentName();
@@ -281,15 +280,10 @@ bool LocalFileHandle::HasName() const {
   return file_.GetStatus(&found) && found.st_nlink > 0;
 }
 
-// Or may have. Whoever takes a file away after its last byte has all of it, as a job does that
-// picks up empty marks at once. Deletions change the one time, and writes both.
-bool LocalFileHandle::HasWrittenToDeleted() const {
+// A job that picks up an empty mark at once has all of it.
+bool LocalFileHandle::HasLostData() const {
   struct stat found;
-  if (!file_.GetStatus(&found)) return true;
-  const timespec &written = found.st_mtim, &changed = found.st_ctim;
-  const bool wasLeft =
-      std::tie(written.tv_sec, written.tv_nsec) < std::tie(changed.tv_sec, changed.tv_nsec);
-  return found.st_nlink == 0 && found.st_size > 0 && !wasLeft;
+  return !file_.GetStatus(&found) || (found.st_nlink == 0 && found.st_size > 0);
 }
 
 // Clients give a file another name while they send it, and a trigger is to find it. Where it left

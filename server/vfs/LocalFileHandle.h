@@ -36,7 +36,7 @@ class LocalFileHandle : public IFileHandle {
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
-  bool HasWrittenToDeleted() const;
+  bool HasLostData() const;
   void TakePresentName();
   void NoteWritten();
   void DeleteTry();

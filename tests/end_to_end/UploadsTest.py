@@ -211,11 +211,14 @@ class UploadsTest(ftps.FtpsTest):
                     gone(self.home + "/file")
                     self.assertFalse(upload.finish())
                     run(f"rm -f {self.home}/file")
-        upload = self.begin(Ftps, "/taken")  # by a job that has all of it: no more comes
-        os.utime(self.home + "/taken", (0, 0))
+        client = self.connect()
+        client.login(self.user.name, self.user.password)
+        client.prot_p()
+        data = client.transfercmd("STOR /taken")  # by a job that waits for such a mark
+        wait_for(lambda: os.path.exists(self.home + "/taken"), "the mark")
         os.unlink(self.home + "/taken")
-        upload.data.close()
-        self.assertEqual(upload.client.voidresp()[:3], "226")
+        data.close()
+        self.assertEqual(client.voidresp()[:3], "226")
         upload = self.begin(Sftp, "/temporary")
         os.unlink(self.home + "/temporary")
         self.assertTrue(upload.finish())

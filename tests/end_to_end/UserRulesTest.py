@@ -200,6 +200,16 @@ class UserRulesTest(tervox.DaemonTest):
             client.ask("remove", key.get_name(), key.asbytes())
         daemon.wait_for_log("Could not open or create the public key folder|Public key not found")
 
+    def test_commands_of_triggers_have_neither_his_limits_nor_his_shell(self):
+        user, notes = Account(), f"{FOLDER}/command-notes"
+        write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard nofile 77\n")
+        daemon = self.start(f'LoginCommand /bin/sh -c "(ulimit -n; env) > {notes}; mv {notes} {notes}2"')
+        self.connect(daemon, user).__enter__().close()
+        wait_for(lambda: os.path.exists(notes + "2"), "the command")
+        limit, *environment = run(f"cat {notes}2").splitlines()
+        self.assertNotEqual(limit, "77")
+        self.assertFalse([line for line in environment if line.startswith("SHELL=")])
+
     def test_bandwidth_limit(self):
         """Four seconds' worth. Were pauses to last until the loop's tick, it would take twenty."""
         user = Account()

@@ -110,9 +110,8 @@ TEST(TriggerSubstitutions, MakeNoOptionOfANameThatClientsChoose) {
     const VUnicodeString name = exists ? L"--file=/x y" : L"_-file=/x y";
     const TriggerCommandLine line = substitutions.SubstituteCommandLine(
         L"run $User \"$ShortUsername\" -u$ShortUsername $F \"$N\" $X$F $C");
-    EXPECT_EQ(line.arguments,
-              (VStringArray{L"run", name.c_str(), name.c_str(), L"-u\"--file=/x y\"", L"./-r f",
-                            L"./-r f", L"\"./-r f\"", L"-2"}));
+    EXPECT_EQ(line.arguments, (VStringArray{L"run", name.c_str(), name.c_str(), L"-u--file=/x y",
+                                            L"./-r f", L"./-r f", L"./-r f", L"-2"}));
   }
 }
 
@@ -128,14 +127,14 @@ TEST(TriggerSubstitutions, InsertValuesAsTheyAre) {
       {"/My File", L"scan \"$Filepath\"", {L"scan", L"/My File"}, L"scan \"/My File\""},
       {"/My File",
        L"--in=$P \"--in=$P\"",
-       {L"--in=\"/My File\"", L"--in=/My File"},
+       {L"--in=/My File", L"--in=/My File"},
        L"--in=\"/My File\" \"--in=/My File\""},
       {"/a$T.txt", L"$Filepath $P", {L"/a$T.txt", L"/a$T.txt"}, L"/a$T.txt /a$T.txt"},
       {"\"x\"", L"$Filepath", {L"\"x\""}, L"\"x\""},
       {"\" -rf \"", L"$Filepath", {L"\" -rf \""}, L"\"\" -rf \"\""},
       {"/a\n;$(reboot)", L"$P", {L"/a\n;$(reboot)"}, L"/a\n;$(reboot)"},
       {"/victim\xFF", L"$P", {L"/victim\xDCFF"}, L"/victim\xDCFF"},
-      {"/x", L"a \"\" \"b c\" d\" \"e", {L"a", L"", L"b c", L"d\" \"e"}, L"a \"\" \"b c\" d\" \"e"},
+      {"/x", L"a \"\" \"b c\" d\" \"e", {L"a", L"", L"b c", L"d e"}, L"a \"\" \"b c\" d\" \"e"},
       {"/x", L"  ", {}, L""},
   };
   for (const auto& [path, command, arguments, text] : cases) {

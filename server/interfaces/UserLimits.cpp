@@ -1,4 +1,4 @@
-#include "server/users/UserLimits.h"
+#include "server/interfaces/UserLimits.h"
 
 #include <sys/resource.h>
 
