@@ -50,6 +50,17 @@ class GuideRootsTest(guide.RecipesTest):
             self.assert_gets(carol, f"{folder}/own", None)
         self.assert_only_transfers(carol)
 
+    def test_the_script_on_upload_reads_nothing_of_another_customer(self):
+        self.serve("A script on upload")
+        write("sent", "offer")
+        self.assertIsNotNone(dave.sftp("put sent offer"), dave.errors)
+        carol.put("sftp", "/srv/customers/dave/offer", "x")  # refused, and the script runs
+        self.assertIsNotNone(carol.sftp("put sent own"), carol.errors)
+        run("! on-upload '<internal>\\carol' /srv/customers/dave/offer 2>&1")
+        tervox.wait_for(lambda: "carol/own" in run("cat /var/log/uploads || true"), "the script", 60)
+        self.assertRegex(read("/var/log/uploads"), r"dave sent /srv/customers/dave/offer")
+        self.assertNotRegex(read("/var/log/uploads"), r"carol sent \S*/dave/")
+
     def test_suppliers_only_upload(self):
         self.serve()
         self.assert_puts(dave, "/files/file", "/srv/customers/dave/file")

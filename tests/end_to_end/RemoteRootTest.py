@@ -555,7 +555,7 @@ class FollowingServer(LibraryServer):
             return os.stat(path) if os.path.exists(path) else os.lstat(path)
 
         def remove(self, path):
-            os.remove(os.path.realpath(path))
+            os.remove(path if os.path.isdir(path) else os.path.realpath(path))
 
         def rename(self, oldpath, newpath):
             os.rename(os.path.realpath(oldpath), newpath)
@@ -579,6 +579,12 @@ class BehindFollowingServerTest(remote.RemoteTest):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
         self.assertEqual(run("cat ../out/file", cwd=self.far), "secret\n")
+
+    def test_deleting_a_link_spares_its_target(self):
+        run("mkdir folder; echo text > folder/file; ln -s folder link", cwd=self.far)
+        self.front(https.Daemon, directory=self.far)
+        self.open_https().request("DELETE", "/far/link")
+        self.assertEqual(run("cat folder/file", cwd=self.far), "text\n")
 
 
 class BusyServer(LibraryServer):
