@@ -1,5 +1,7 @@
 #include "server/users/PublicKeyFolder.h"
 
+#include <fcntl.h>
+
 #include <system_error>
 
 #include "Library/VUtils/system/Paths.h"
@@ -13,7 +15,9 @@
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
     : folder_(folder), session_(session), user_(session.GetUser()), isCommon_(checks.isCommon) {
-  if (const int cause = listing_.Open(folder.c_str())) {
+  if (isCommon_) place_.SetCommon(folder);
+  const bool isFound = isCommon_ || place_.Find(folder, *user_);
+  if (const int cause = isFound ? listing_.Open(place_.GetPath().c_str()) : VGetLastError()) {
     isUsable_ = false;
     error_.Reset(cause);
     Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
@@ -50,7 +54,7 @@ void PublicKeyFolder::Log(const VReportMessageParams& message) const {
 
 void PublicKeyFolder::BeginWith(const VUnicodeString& name) {
   first_ = name;
-  isFirstNext_ = VFileStatus(VCombinePath(folder_, name).c_str()).Exists();
+  isFirstNext_ = VFileStatus(place_.GetPath(name).c_str()).Exists();
 }
 
 bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
@@ -91,7 +95,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   VFile file;
   struct stat status;
   VString contents;
-  if (!OpenUserFile(path, file, status)) {
+  if (!OpenUserFile(place_.GetPath(name), file, status, place_.IsGuarded() ? O_NOFOLLOW : 0)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {
     return false;

@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "server/interfaces/IClientSession.h"
+#include "server/users/KeyFolderPlace.h"
 #include "server/users/UserPaths.h"
 #include "ssh/keys/KeyStore.h"
 
@@ -31,7 +32,8 @@ class PublicKeyFolder {
 
   bool IsUsable() const { return isUsable_; }
   const VUnicodeString& GetCurrentName() const { return name_; }
-  const VUnicodeString& GetCurrentPath() const { return path_; }
+  const VUnicodeString& GetCurrentPath() const { return path_; }  // as people know it
+  const KeyFolderPlace& GetPlace() const { return place_; }
   SSH2::KeyStore* GetCurrentStore() const { return store_.Get(); }
   const VReportMessageParams& GetLastError() const { return error_; }
 
@@ -47,6 +49,7 @@ class PublicKeyFolder {
   const IClientSession& session_;
   const UserPointer user_;
   const bool isCommon_;
+  KeyFolderPlace place_;
   VDirectoryIterator listing_;
   VUnicodeString first_;
   bool isFirstNext_ = false;

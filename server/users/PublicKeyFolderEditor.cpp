@@ -2,8 +2,12 @@
 
 #include <sys/stat.h>
 
+#include <cerrno>
+#include <string>
+
+#include "CommonCrypto/SystemRandom.h"
 #include "Library/VUtils/messages/LastError.h"
-#include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/users/PublicKeyFolder.h"
@@ -25,8 +29,7 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
   logMessage_.Reset(0);
   if (SharesKeyFolder(*session_.GetUser()))
     return Fail(VReportMessageParams(msg::PublicKeyFolderShared));
-  const VSecurityAttributes forOwner(0700);
-  if (!CreateDirectoryTree(folder_.c_str(), &forOwner)) {
+  if (!KeyFolderPlace().Make(folder_, *session_.GetUser())) {
     return FailToOpen(VReportMessageParams(VGetLastError()));
   }
   PublicKeyFolder folder(folder_, session_);
@@ -39,12 +42,45 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
 
   const VUnicodeString name = GetKeyFileName(key);
   const VUnicodeString path = VCombinePath(folder_, name);
-  if (VFileStatus(path.c_str()).Exists()) {
+  const KeyFolderPlace& place = folder.GetPlace();
+  if (VFileStatus(place.GetPath(name).c_str(), place.IsGuarded()).Exists()) {
     return Fail(VReportMessageParams(msg::PublicKeyFileNameTaken).With(name));
   }
   const auto file = SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, path.c_str());
-  return file->SavePublicKey(key) ||
+  return EditFile(place, name, *file, &SSH2::KeyStore::SavePublicKey, key) ||
          FailAtFile(msg::PublicKeyFileNotSaved, path, file->GetLastError());
+}
+
+// A key file that is a link is written where it leads, and an internal user's may become one at any
+// moment. So his is written under a name that nobody knows, and then takes the old one's place.
+bool PublicKeyFolderEditor::EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
+                                     SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key) {
+  if (!place.IsGuarded()) return (file.*edit)(key);
+  uint64_t number;
+  if (!ReadSystemRandom(&number, sizeof number)) {
+    file.SetLastError(VReportMessageParams(VGetLastError()));
+    return false;
+  }
+  const VUnicodeString path = place.GetPath(name);
+  const VUnicodeString unknown = path + L"." + std::to_wstring(number).c_str();
+  file.SetName(unknown.c_str());
+  if (!(file.*edit)(key)) return false;
+  if (VMoveFile(unknown.c_str(), path.c_str())) return true;
+  file.SetLastError(VReportMessageParams(VGetLastError()));
+  VDeleteFile(unknown.c_str());
+  return false;
+}
+
+bool PublicKeyFolderEditor::RemoveFrom(const PublicKeyFolder& folder, const SSH2::PublicKey& key) {
+  const KeyFolderPlace& place = folder.GetPlace();
+  const VUnicodeString& name = folder.GetCurrentName();
+  SSH2::KeyStore& file = *folder.GetCurrentStore();
+  if (EditFile(place, name, file, &SSH2::KeyStore::RemoveKey, key)) return true;
+  // Without any key left the file is deleted, and there is none under the name that nobody knows.
+  if (!place.IsGuarded() || file.GetLastError() != ENOENT) return false;
+  if (VDeleteFile(place.GetPath(name).c_str()) || VGetLastError() == ENOENT) return true;
+  file.SetLastError(VReportMessageParams(VGetLastError()));
+  return false;
 }
 
 bool PublicKeyFolderEditor::RemoveKey(const SSH2::PublicKey& key) {
@@ -58,9 +94,9 @@ bool PublicKeyFolderEditor::RemoveKey(const SSH2::PublicKey& key) {
   for (std::unique_ptr<SSH2::PublicKey> present; folder.Next(present);) {
     if (!present || !present->Equals(key)) continue;
     isFound = true;
-    SSH2::KeyStore& file = *folder.GetCurrentStore();
-    if (file.RemoveKey(key)) continue;
-    FailAtFile(msg::PublicKeyFileNotRemoved, folder.GetCurrentPath(), file.GetLastError());
+    if (RemoveFrom(folder, key)) continue;
+    FailAtFile(msg::PublicKeyFileNotRemoved, folder.GetCurrentPath(),
+               folder.GetCurrentStore()->GetLastError());
   }
   return isFound ? clientMessage_ == 0 : Fail(VReportMessageParams(msg::PublicKeyNotFound));
 }

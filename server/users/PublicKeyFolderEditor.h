@@ -1,7 +1,10 @@
 #pragma once
 
 #include "server/interfaces/IClientSession.h"
-#include "ssh/keys/PublicKey.h"
+#include "server/users/KeyFolderPlace.h"
+#include "ssh/keys/KeyStore.h"
+
+class PublicKeyFolder;
 
 // Adds keys to a key folder and removes them; called in the user's identity. After a failure there
 // is a message for the client and one for the log, which names files.
@@ -20,6 +23,11 @@ class PublicKeyFolderEditor {
 
  private:
   bool SaveKey(const SSH2::PublicKey& key);
+  // From the folder's current file.
+  static bool RemoveFrom(const PublicKeyFolder& folder, const SSH2::PublicKey& key);
+  using Edit = bool (SSH2::KeyStore::*)(const SSH2::PublicKey&);
+  static bool EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
+                       SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key);
 
   // Each answers false.
   bool Fail(const VReportMessageParams& message);

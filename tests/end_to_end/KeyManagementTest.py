@@ -91,6 +91,17 @@ class KeyManagementTest(tervox.DaemonTest):
                 self.assertEqual(client.ask("add", *self.key, False, 0), status, options)
                 self.assertEqual(client.ask("remove", *self.key), status, options)
 
+        # Another's folder is the same account's.
+        daemon = self.start(f"{database} UserDatabaseHomeDirectory {self.user.home}/$USER")
+        keys = f"{self.user.home}/inside/.tervox/publickey"
+        run(f"rmdir {keys} && ln -s ../../other {keys}", user=self.user.name)
+        with KeyClient(daemon, inside) as client:
+            self.assertEqual(client.ask("list"), [FAILURE])
+            run(f"mkdir {self.user.home}/other", user=self.user.name)  # not made by the daemon
+            for request in (("list",), ("add", *self.key, False, 0), ("remove", *self.key)):
+                self.assertEqual(client.ask(*request), [FAILURE], request)
+        self.assertEqual(os.listdir(f"{self.user.home}/other"), [])
+
     def test_keys_come_and_go(self):
         folder = self.user.key_folder
         run(f"echo umask 002 > {self.user.home}/.tervoxrc")

@@ -7,11 +7,11 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
-#include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/RunAs.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/publickey/PublicKeyMessages.h"
+#include "server/users/KeyFolderPlace.h"
 #include "server/users/PublicKeyFolder.h"
 #include "server/users/PublicKeyFolderEditor.h"
 #include "server/users/UserMessages.h"
@@ -130,8 +130,7 @@ void PublicKeyChannel::AnswerListAttributes(SSHPacket&) {
 void PublicKeyChannel::AnswerList(SSHPacket&) {
   const VUnicodeString path = GetKeyFolder();
   if (!VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT) {
-    const VSecurityAttributes forOwner(0700);
-    if (CreateDirectoryTree(path.c_str(), &forOwner)) return SendStatus(StatusCode::Success);
+    if (KeyFolderPlace().Make(path, *session_->GetUser())) return SendStatus(StatusCode::Success);
     return RefuseFolder(StatusCode::GeneralFailure, path, VReportMessageParams(VGetLastError()));
   }
 

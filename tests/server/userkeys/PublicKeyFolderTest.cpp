@@ -106,6 +106,102 @@ TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
   EXPECT_EQ(run(kAdd, *key), "Could not open or create the public key folder: File exists");
 }
 
+// All internal users are one account of the system: only the way to their keys tells them apart.
+class InternalUsersKeysTest : public KeyFolderTest {
+ protected:
+  class InternalUser final : public NumberedUser {
+   public:
+    bool IsInternalUser() const override { return true; }
+  };
+
+  InternalUsersKeysTest() {
+    config_->UserDatabaseHomeDirectory.SetValue(Wide(root_ / "$USER"));
+    const auto carol = MakeObject<InternalUser>();
+    carol->name = L"carol";
+    carol->home = Wide(carols_);
+    session_->user = carol;
+    WriteKeyFile(kBobsFile, bobs_);
+  }
+  void Own(const std::string& path) const {
+    EXPECT_EQ(lchown(path.c_str(), user_->uid, user_->uid), 0);
+  }
+  bool Edit(bool (PublicKeyFolderEditor::*operation)(const SSH2::PublicKey&), const char* key) {
+    const Impersonator identity(*session_->user);
+    PublicKeyFolderEditor editor(Wide(carols_ + "/.tervox/publickey"), *session_);
+    return (editor.*operation)(*MakeKey(key));
+  }
+
+  const std::string carols_ = root_ / "carol";
+  const std::string bobs_ = InStandardForm(kBobsKey, L"Comment", L"of bob");
+};
+
+TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
+  const struct {
+    std::string link, target;
+    bool isFolder;
+  } cases[] = {
+      {"/.tervox", "../bob/.tervox", true},
+      {"/.tervox/publickey", "../../bob/.tervox/publickey", true},
+      {"/.tervox/publickey", "../../bob/new", true},
+      {"/.tervox/publickey/" + std::string(kBobsFile), folder_ + "/" + kBobsFile, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.target);
+    std::filesystem::remove_all(carols_);
+    const std::string link = carols_ + c.link;
+    std::filesystem::create_directories(std::filesystem::path(link).parent_path());
+    std::filesystem::create_symlink(c.target, link);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(carols_)) {
+      Own(entry.path());
+    }
+    Search(false);
+    EXPECT_FALSE(Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey));
+    EXPECT_FALSE(Edit(&PublicKeyFolderEditor::AddKey, kBobsKey));
+    EXPECT_EQ(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey), !c.isFolder);
+    EXPECT_EQ(ReadTestFile(folder_ + "/" + kBobsFile), bobs_);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
+    EXPECT_FALSE(std::filesystem::exists(home_ + "/new"));
+  }
+}
+
+TEST_F(InternalUsersKeysTest, AreNotWrittenThroughALinkThatComesMeanwhile) {
+  std::filesystem::create_directory(carols_);
+  Own(carols_);
+  ASSERT_TRUE(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey));
+  EXPECT_EQ(Search(true, kOtherKey), msg::PublicKeyFound);
+  EXPECT_TRUE(Edit(&PublicKeyFolderEditor::RemoveKey, kOtherKey));
+
+  const std::string folder = carols_ + "/.tervox/publickey", file = folder + "/two.pub";
+  WriteTestFile(file, bobs_ + bobs_);
+  Own(file);
+  EXPECT_TRUE(Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey));
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+
+  const std::string link = folder + "/link", target = folder_ + "/" + kBobsFile;
+  const std::string both = bobs_ + InStandardForm(kOtherKey, L"Comment", L"other");
+  std::atomic<bool> isRunning = false, isDone = false;
+  std::thread carol([&] {
+    isRunning = true;
+    while (!isDone) renameat2(AT_FDCWD, file.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  });
+  while (!isRunning) std::this_thread::yield();
+  int removals = 0;
+  for (int i = 0; i < 500; ++i) {
+    std::filesystem::remove(file);
+    std::filesystem::remove(link);
+    WriteTestFile(folder + "/new", both);
+    Own(folder + "/new");
+    std::filesystem::create_symlink(target, link);
+    std::filesystem::rename(folder + "/new", file);
+    removals += Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey);
+    EXPECT_EQ(ReadTestFile(target), bobs_);
+    if (HasFailure()) break;
+  }
+  isDone = true;
+  carol.join();
+  EXPECT_GT(removals, 0);
+}
+
 TEST_F(PublicKeyFolderTest, ExpandsPathsForTheUser) {
   const struct {
     const wchar_t *path, *name, *home, *expected;
