@@ -44,7 +44,7 @@ class ISocketCredentials;
 // records; writing may go on. Shutdown and Close send this side's alert first and give the peer two
 // minutes to take it: Shutdown answers msg::IoPending and ends in IShutdownSocketSink::OnShutdown.
 // A failed handshake closes the connection, unless there is a TLS sink: then the owner may still
-// write, in clear.
+// write, in clear, to a peer who spoke no TLS. Any other has been sent an alert.
 class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect

@@ -106,7 +106,9 @@ void VSslSocket::SendProtocolOutput() {
 void VSslSocket::Write(void* context, IBuffer* buffer) {
   if (closed_) return Refuse(context, buffer, msg::NetworkNameGone);
   PendingWrite write{Kind::Owner, context, BufferPointer::Retain(buffer)};
-  if (phase_ == Phase::Failed || phase_ == Phase::Leaving || phase_ == Phase::Clear) {
+  // A peer who was told by an alert that the handshake has failed would take clear text for TLS.
+  if ((phase_ == Phase::Failed && !alertMade_) || phase_ == Phase::Leaving ||
+      phase_ == Phase::Clear) {
     writes_.push_back(std::move(write));
     return lower_->Write(nullptr, buffer);
   }
@@ -171,6 +173,9 @@ void VSslSocket::CompleteWrite(const PendingWrite& write, SocketStatus status) {
       --protocolWrites_;
       if (status != 0 && phase_ == Phase::Negotiating && !closed_) return EndHandshake(status);
       return Pump();
+    case Kind::HandshakeAlert:
+      if (phase_ == Phase::Negotiating) EndHandshake(tlsFailure_);
+      return;
     case Kind::SslShutdownAlert:
       if (const auto sink = sslSink_) sink->OnSslShutdown(write.context, status);
       if (closed_) CloseLower();

@@ -81,7 +81,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
     BufferPointer buffer;
   };
   struct PendingWrite {
-    enum class Kind { Owner, Abandoned, Protocol, SslShutdownAlert, FinalAlert };
+    enum class Kind { Owner, Abandoned, Protocol, HandshakeAlert, SslShutdownAlert, FinalAlert };
     Kind kind;
     void* context = nullptr;
     BufferPointer plain = {};

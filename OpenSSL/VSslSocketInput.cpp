@@ -72,6 +72,7 @@ void VSslSocket::Negotiate(void* context) {
 
 // Whether it has ended.
 bool VSslSocket::AdvanceHandshake() {
+  if (tlsFailure_ != 0) return false;  // the alert is on its way
   OpenSSL::Wire wire{input_, GetOutput()};
   Result result;
   do {
@@ -79,9 +80,10 @@ bool VSslSocket::AdvanceHandshake() {
   } while (result == Result::NeedsInput && !wire.input.empty());
   input_ = wire.input;
   if (result == Result::Failed) {
-    wire.output->SetDataLength(0);
-    EndHandshake(engine_.GetLastError().GetMessageId());
-    return true;
+    tlsFailure_ = engine_.GetLastError().GetMessageId();
+    alertMade_ = wire.output->GetDataLength() != 0;
+    alertMade_ ? Send({Kind::HandshakeAlert}) : EndHandshake(tlsFailure_);
+    return !alertMade_;
   }
   SendProtocolOutput();
   if (result == Result::Done) {

@@ -58,7 +58,7 @@ void FtpCommandProcessor::OnNegotiated(SocketStatus status) {
     failure.AddFormattedInsert(L"%1!0X!", status);
     AddInsert(failure, Status(tls.GetCredentials().ExplainHandshake(status)));
     Log(topic::kError, failure);
-    Reply(msg::FtpNegotiationFailed);
+    Reply(msg::FtpNegotiationFailed);  // for a client who spoke no TLS; others had an alert
     return RequestClose(status);
   }
   hasUsedTls_ = true;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -37,6 +38,20 @@ bool RunsThisProgram(pid_t process) {
     return name;
   };
   return readName(std::to_string(process)) == readName("self");
+}
+
+bool ServesAnotherConfiguration(pid_t process) {
+  if (process == getpid() || !RunsThisProgram(process)) return false;
+  const std::wstring start((L"/var/run/" + GetApplicationName() + L":").c_str());
+  std::error_code ignored;
+  for (const auto& file : std::filesystem::directory_iterator("/var/run", ignored)) {
+    const VUnicodeString path = VFileNameFromNative(file.path().c_str());
+    if (std::wstring_view(path.c_str()).starts_with(start) && path != GetLastingPidFilename() &&
+        ReadPidFile(path) == process) {
+      return true;
+    }
+  }
+  return false;
 }
 
 void DeletePidFile(const VUnicodeString& path) {

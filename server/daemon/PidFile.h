@@ -11,6 +11,8 @@ bool WritePidFile(const VUnicodeString& path);  // for this process; the cause i
 pid_t ReadPidFile(const VUnicodeString& path);  // 0 when it holds no process number
 // False for a process that has got the number of a daemon which was killed.
 bool RunsThisProgram(pid_t process);
+// Whether it is the running daemon of another configuration file, as its lasting file tells.
+bool ServesAnotherConfiguration(pid_t process);
 // Unless another daemon has written it since.
 void DeletePidFile(const VUnicodeString& path);
 

@@ -74,6 +74,7 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
+  if (error == 0 && !KeepServicePidFile()) error = msg::PidFileNotCreated;
   if (error == 0) {
     UpdatePidFile();
     WritePidFile(GetLastingPidFilename());
@@ -97,19 +98,30 @@ static bool WriteOrReport(const VUnicodeString& pidFile) {
   return false;
 }
 
+static bool ClaimPidFile(const VUnicodeString& pidFile) {
+  const pid_t owner = ReadPidFile(pidFile);
+  if (!ServesAnotherConfiguration(owner)) return WriteOrReport(pidFile);
+  Report(topic::kWarning, msg::PidFileOfAnother, pidFile, std::to_string(owner));
+  return false;
+}
+
 void VServerUnix::UpdatePidFile() {
   const VUnicodeString wanted = GetPidFilename();
   if (wanted != pidFile_) {
     DeletePidFile(pidFile_);  // first: both names may lead to one file
-    if (WriteOrReport(wanted)) {
+    if (ClaimPidFile(wanted)) {
       pidFile_ = wanted;
     } else if (!pidFile_.IsEmpty()) {
       WritePidFile(pidFile_);
     }
   }
-  // Which may have been deleted. systemd must never find it empty.
-  const bool isLacking = !servicePidFile_.IsEmpty() && ReadPidFile(servicePidFile_) != getpid();
-  if (isLacking) WriteOrReport(servicePidFile_);
+  KeepServicePidFile();  // which may have been deleted
+}
+
+// systemd must never find it empty, and waits for it at the start.
+bool VServerUnix::KeepServicePidFile() {
+  return servicePidFile_.IsEmpty() || ReadPidFile(servicePidFile_) == getpid() ||
+         WriteOrReport(servicePidFile_);
 }
 
 void VServerUnix::ReportStarted() {

@@ -74,6 +74,7 @@ class VServerUnix : public VServer {
   int GetLongestWait() const;
   void Reload();
   void UpdatePidFile();
+  bool KeepServicePidFile();
   void ReapChildren();
   size_t CountChildren(ChildKind kind) const;
   void OnSessionEnded(pid_t pid, int status);

@@ -132,6 +132,25 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client.file = client.sock.makefile("r")
         self.check_replies(client, (f"PASS {self.user.password}", "530 Please send USER"))
 
+    def test_clients_hear_why_tls_fails(self):
+        self.serve()
+        old = ftps.authority().context(ssl.TLSVersion.TLSv1_2)
+        old.set_ciphers("aNULL:@SECLEVEL=0")
+
+        def fail(connection):
+            with self.assertRaisesRegex(ssl.SSLError, "ALERT_HANDSHAKE_FAILURE"):
+                old.wrap_socket(connection, server_hostname="localhost", suppress_ragged_eofs=False)
+
+        client = self.connect(tls=False)
+        self.check_replies(client, ("AUTH TLS", "234"))
+        fail(client.sock)
+        client = self.log_in()
+        with socket.create_connection(client.makepasv(), 60) as data:
+            self.check_replies(client, ("NLST", "150"))
+            fail(data)
+        self.assertEqual(client.getmultiline()[:1], "5")
+
+        # Whoever speaks no TLS would make nothing of an alert.
         client = self.connect(tls=False)
         self.check_replies(client, ("AUTH TLS", "234"))
         client.sock.sendall(b"no handshake\r\n")

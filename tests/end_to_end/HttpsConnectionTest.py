@@ -6,6 +6,7 @@ import re
 import select
 import signal
 import socket
+import ssl
 import subprocess
 import threading
 import time
@@ -279,6 +280,9 @@ class HttpsConnectionTest(https.HttpsTest):
                        f"127.0.0.1:{daemon.port}")
             self.assertEqual(re.findall(r"(?:SSL|TLS)v(\S+) +enabled", scan), versions, scan)
             daemon.wait_for_log("Session disconnected .*unsupported protocol")
+        daemon.context = daemon.authority.context(ssl.TLSVersion.TLSv1_2)
+        with self.assertRaisesRegex(ssl.SSLError, "ALERT_PROTOCOL_VERSION"):
+            daemon.open_socket()
 
 
 if __name__ == "__main__":

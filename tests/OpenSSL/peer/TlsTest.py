@@ -113,9 +113,11 @@ class ServerTest(unittest.TestCase):
             self.assertEqual(self.events.get(timeout=LIMIT), event)
 
     def s_client(self, options):
-        return subprocess.run(f"openssl s_client -brief -connect 127.0.0.1:{self.port} {options}",
-                              shell=True, stdin=subprocess.DEVNULL, capture_output=True,
-                              timeout=LIMIT).returncode == 0
+        """What it says when it fails."""
+        client = subprocess.run(f"openssl s_client -brief -connect 127.0.0.1:{self.port} {options}",
+                                shell=True, stdin=subprocess.DEVNULL, capture_output=True,
+                                timeout=LIMIT, text=True)
+        return client.returncode and client.stderr
 
     def test_data_in_pieces_of_any_size(self):
         for client in self.each_version():
@@ -139,16 +141,21 @@ class ServerTest(unittest.TestCase):
     def test_versions_and_ciphers(self):
         old = "-cipher ALL:@SECLEVEL=0"
         weak = "-tls1_2 -cipher DES:3DES:RC2:RC4:IDEA:aNULL:eNULL:@SECLEVEL=0"
-        for flags, options, accepted in [
-                (TLS12 | TLS13, f"-tls1 {old}", False), (TLS12 | TLS13, f"-tls1_1 {old}", False),
-                (TLS10 | TLS12, f"-tls1 {old}", True), (TLS10 | TLS12, weak, False),
-                (TLS12, "-tls1_2", True), (TLS12, "-tls1_3", False), (TLS13, "-tls1_2", False)]:
+        version, cipher = "alert protocol version", "alert handshake failure"
+        for flags, options, alert in [
+                (TLS12 | TLS13, f"-tls1 {old}", version), (TLS12 | TLS13, f"-tls1_1 {old}", version),
+                (TLS10 | TLS12, f"-tls1 {old}", None), (TLS10 | TLS12, weak, cipher),
+                (TLS12, "-tls1_2", None), (TLS12, "-tls1_3", version),
+                (TLS13, "-tls1_2", version)]:
             with self.subTest(flags=flags, options=options):
                 self.start(flags)
-                self.assertEqual(self.s_client(options), accepted)
-                self.expect("connect 0" if accepted else "connect e10c0017")
+                if alert:
+                    self.assertIn(alert, self.s_client(options))
+                else:
+                    self.assertEqual(self.s_client(options), 0)
+                self.expect("connect e10c0017" if alert else "connect 0")
         self.start(0)
-        self.assertFalse(self.s_client(""))
+        self.assertTrue(self.s_client(""))
         self.expect("connect e1570012")
 
     def test_issuers_are_sent(self):

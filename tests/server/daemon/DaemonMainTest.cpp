@@ -95,6 +95,13 @@ TEST_F(DaemonTest, TellsThatItCantServe) {
             std::string::npos)
       << unreachable;
 
+  // systemd would wait for it in vain.
+  setenv("PIDFILE", (folder_ / "missing/pid").c_str(), 1);
+  const std::string unfound = Run({"-f", "config"});
+  unsetenv("PIDFILE");
+  EXPECT_FALSE(unfound.starts_with("0 "));
+  EXPECT_NE(unfound.find("Unable to create pid file '" + folder_ / "missing/pid'"), unfound.npos);
+
   std::filesystem::remove_all(folder_ / "log");
   WriteTestFile(folder_ / "log", "no folder");
   EXPECT_TRUE(Run({"-f", "config"}).starts_with("23 Open Log File: "));

@@ -60,6 +60,32 @@ TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
   EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(DaemonTest, InstancesMayShareTheNameOfTheirPidFile) {
+  Start();
+  const std::string pid = ReadTestFile(folder_ / "pid");
+  std::filesystem::copy(folder_ / "config", folder_ / "second");
+  EXPECT_EQ(Run({"-f", "second"}), "0 ");
+  EXPECT_TRUE(WaitForLog("belongs to the daemon of another configuration (pid " +
+                         std::to_string(master_) + ")"));
+  EXPECT_EQ(ReadTestFile(folder_ / "pid"), pid);
+  const auto reload = [&](const char* config) {
+    const std::string output = Run({"-reload", "-f", config});
+    const size_t at = output.find("(pid ");
+    return at == output.npos ? 0 : std::stoi(output.substr(at + 5));
+  };
+  const pid_t second = reload("second");
+  EXPECT_NE(second, master_);
+  // As earlier versions left it.
+  WriteTestFile(folder_ / "pid", std::to_string(second) + "\n");
+  EXPECT_EQ(reload("config"), master_);
+  EXPECT_TRUE(WaitForLog("configuration has been changed", 2));
+  kill(second, SIGTERM);
+  EXPECT_EQ(WaitForEnd(second), 0);
+  // Nor is the first one reloaded in place of a second one that isn't there.
+  WriteTestFile(folder_ / "pid", pid);
+  EXPECT_NE(Run({"-reload", "-f", "second"}).front(), '0');
+}
+
 // A flood of them must not hold up those who stay.
 TEST_F(DaemonTest, ClientsWhoHaveLeftNeedNoProcess) {
   Configure("ConnectionFilterTableV2 { {ip 127.0.0.2} {netmask 0.0.0.0/0, access allow} }\n");
