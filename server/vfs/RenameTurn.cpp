@@ -4,6 +4,7 @@
 #include <sys/sysmacros.h>
 
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <iterator>
 
@@ -44,17 +45,23 @@ bool RenameTurn::OpenTable(int* error, const char* path) {
   return true;
 }
 
-RenameTurn::RenameTurn(int folder) {
-  constexpr int kLongestWait = 2;  // seconds
+RenameTurn::RenameTurn(int folder, int longestWait) {
   struct stat status;
-  if (!table_ || fstat(folder, &status) != 0) return;
+  if (fstat(folder, &status) != 0) return;
+  isMine_ = !table_;
+  if (isMine_) return;
   const dev_t volume = status.st_dev;
   Turn& turn = table_->turns[(major(volume) * 251 + minor(volume)) % std::size(table_->turns)];
 
   const Clock::time_point begin = turn.begin;
   const bool hangs =
-      begin != Clock::time_point() && Clock::now() - begin > std::chrono::seconds(kLongestWait);
-  if (turn.lock.Lock(hangs ? 0 : kLongestWait) != 0) return;
+      begin != Clock::time_point() && Clock::now() - begin > std::chrono::seconds(longestWait);
+  const int error = turn.lock.Lock(hangs ? 0 : longestWait);
+  isMine_ = error == 0;
+  if (!isMine_) {
+    errno = error == ETIMEDOUT ? EBUSY : error;
+    return;
+  }
   turn.begin = Clock::now();
   held_ = &turn;
 }

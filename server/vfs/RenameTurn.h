@@ -6,18 +6,20 @@
 // it for those between folders. So no folder moves between the last look at what the rules say of a
 // name and the change.
 //
-// But not for long: a program of another user may hold the folder of a rename in the system, and
-// nobody can end that. The others then go on without a turn.
+// Whoever has the turn may hang with his disk, or because a program of another user holds his
+// folder in the system. Nobody can end that.
 class RenameTurn {
  public:
   // For the master, before its first fork. The turns lie in a file that the daemons have in common;
   // where there can be none, each daemon has its own. False with an errno: then there are no turns.
   static bool OpenTable(int* error, const char* path = "/run/tervox-rename-turns");
 
-  explicit RenameTurn(int folder);
+  explicit RenameTurn(int folder, int longestWait = 20);  // in seconds, for all that come meanwhile
   ~RenameTurn();
   RenameTurn(const RenameTurn&) = delete;
   RenameTurn& operator=(const RenameTurn&) = delete;
+
+  explicit operator bool() const { return isMine_; }  // false with EBUSY, or another last error
 
   // How many there were. As long as this is the same, no session has moved a folder.
   static uint32_t Count();
@@ -28,4 +30,5 @@ class RenameTurn {
 
   static Table* table_;
   Turn* held_ = nullptr;
+  bool isMine_ = false;
 };

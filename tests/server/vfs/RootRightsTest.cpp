@@ -294,31 +294,31 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
 }
 
 // Another user's program may hold a folder in the system, and with it whoever renames in there.
-TEST_F(RootRightsTest, ARenameThatHangsHoldsUpNobodyElse) {
+TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   int error, hang[2];
   ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
   ASSERT_EQ(pipe(hang), 0);
-  const int held = open((folder / "").c_str(), O_PATH);
-  const auto measureTurn = [&] {
-    const auto begin = std::chrono::steady_clock::now();
-    RenameTurn turn(held);
-    return (std::chrono::steady_clock::now() - begin) / 1.0s;
-  };
-  {
-    const OtherRename other(folder / "", [&] {
-      close(hang[1]);
-      char none;
-      if (read(hang[0], &none, 1) != 0) abort();
-    });
-    const uint32_t count = RenameTurn::Count();
-    EXPECT_LT(measureTurn(), 10);
-    EXPECT_LT(measureTurn(), 1) << "The next one needn't find out again.";
-    EXPECT_EQ(RenameTurn::Count(), count + 2);
+  std::filesystem::create_directories(folder / "root/sub");
+  WriteTestFile(folder / "root/part", "");
+  AddRoot("root");
+  Begin();
+  const OtherRename other(folder / "root", [&] {
     close(hang[1]);
-  }
-  EXPECT_LT(measureTurn(), 1);
-  close(hang[0]);
+    char none;
+    if (read(hang[0], &none, 1) != 0) abort();
+  });
+  EXPECT_EQ(Rename("/root/part", "/root/whole"), 0u);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(Rename("/root/whole", "/root/part"), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s) << "It needn't find out again.";
+
+  // Between folders it would go on after the checks, perhaps much later.
+  const int held = open((folder / "root").c_str(), O_PATH);
+  EXPECT_FALSE(RenameTurn(held, /*longestWait=*/1));
+  EXPECT_EQ(errno, EBUSY);
   close(held);
+  close(hang[1]);
+  close(hang[0]);
 }
 
 // The same where a mount shows a part of one root as another, and neither lies in the other by
