@@ -195,10 +195,20 @@ VString FindPresentPath(const VFile& file) {
   if (!path.starts_with('/')) return {};
   // The system adds this to the name of a deleted file. A client may do so, too.
   struct stat opened, found;
-  const bool isDeleted = path.ends_with(" (deleted)") &&
-                         (!file.GetStatus(&opened) || lstat(path.c_str(), &found) != 0 ||
-                          !IsSameFile(opened, found));
+  const bool isDeleted =
+      path.ends_with(" (deleted)") &&
+      (!file.GetStatus(&opened) || lstat(path.c_str(), &found) != 0 || !IsSameFile(opened, found));
   return isDeleted ? VString() : FromSystemPath(path);
+}
+
+static uint64_t GetMount(int folder) {
+  struct statx status = {};
+  statx(folder, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_MNT_ID, &status);
+  return status.stx_mnt_id;
+}
+
+bool AreSameFolder(int a, int b) {
+  return GetMount(a) != GetMount(b) || ReadDescriptorPath(a) == ReadDescriptorPath(b);
 }
 
 bool IsRegularFile(const VFile& file) {

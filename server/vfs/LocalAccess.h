@@ -75,6 +75,10 @@ class HeldName {
 // was opened, though it may have others.
 VString FindPresentPath(const VFile& file);
 
+// Whether two open folders, whose numbers are equal, are one. Some file systems hand on the numbers
+// of several disks below them. There a folder has one path, but a bind mount may show it elsewhere.
+bool AreSameFolder(int a, int b);
+
 // Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with
 // EISDIR or EINVAL.
 bool IsRegularFile(const VFile& file);

@@ -160,7 +160,9 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
-  if (IsSameFile(opened, copy_)) return {};
+  const bool isCopy =
+      IsSameFile(opened, copy_) && AreSameFolder(source.GetDescriptor(), made_->GetDescriptor());
+  if (isCopy) return {};
   std::optional<OpenFolder> made;
   const Status status = MakeDirectory(target, name, opened.st_mode, to, made);
   return status ? CopyMembers(source, opened, from, made->GetDescriptor(), to) : status;

@@ -5,6 +5,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/vfs/OpenFolder.h"
 #include "server/vfs/RenameTurn.h"
+#include "tests/server/vfs/DiskCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 namespace fs = std::filesystem;
@@ -338,4 +339,12 @@ TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
   const std::string before = Describe("docs/d/sub");
   EXPECT_EQ(Copy("/docs/d/sub", "/docs/d", {.replaces = true}), EACCES);
   EXPECT_EQ(Describe("docs/d/sub"), before);
+}
+
+TEST_F(TreeFilesTest, ACopyHasTheFolderThatHasItsNumber) {
+  disk_calls::numbered = folder / "docs/d/sub";
+  disk_calls::alike = folder / "docs/new";
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+  disk_calls::numbered.clear();
+  EXPECT_TRUE(fs::exists(folder / "docs/new/sub/a"));
 }
