@@ -46,7 +46,8 @@ void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
+  const bool isChosen = !silent_.contains(real) && SetDefaultDirectory(real, false);
+  if (!isChosen && !SetDefaultDirectory("/", true)) {
     defaultDirectory_.Empty();
   }
 }
