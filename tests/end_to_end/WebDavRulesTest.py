@@ -237,6 +237,16 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.shell("cat f tree/f disk/f disk/tree/f").split(),
                          ["new", "new", "old", "old"])
 
+    def test_a_folder_on_an_overlay_is_replaced(self):
+        """There files and folders have the numbers of different disks."""
+        self.serve()
+        run(f"""cd {self.home}; mkdir low top disk; mount -t tmpfs none top
+            mkdir -p top/upper top/work; chown {self.user.name} top/upper
+            mount -t overlay -o lowerdir=low,upperdir=top/upper,workdir=top/work none disk""")
+        self.shell("mkdir -p new disk/old/sub; echo old > disk/old/sub/f; echo new > new/f")
+        self.expect(204, "COPY", "/new", Destination="/disk/old")
+        self.assertEqual(self.shell("cd disk/old; find -type f; cat f"), "./f\nnew\n")
+
     def test_destination_that_appears_after_the_check(self):
         self.serve()
         self.shell("echo new > a; echo old > b")

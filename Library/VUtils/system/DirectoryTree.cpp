@@ -154,9 +154,12 @@ static int CheckRemoval(int directory, const struct stat& around, const char* na
   const uid_t self = geteuid();
   const bool isSticky = (around.st_mode & S_ISVTX) && self != 0 && around.st_uid != self;
   if (isSticky && entry.st_uid != self) return EPERM;
-  if (entry.st_dev != around.st_dev || IsLater(entry.st_ctim, since)) return EBUSY;
-  if (!S_ISDIR(entry.st_mode)) return 0;
-  if (IsMount(directory, name)) return EBUSY;
+  if (IsLater(entry.st_ctim, since)) return EBUSY;
+  // An overlay of several volumes shows its files with other numbers than their folders.
+  const bool isDirectory = S_ISDIR(entry.st_mode);
+  const bool mayBeMount = isDirectory || entry.st_dev != around.st_dev;
+  if (mayBeMount && IsMount(directory, name)) return EBUSY;
+  if (!isDirectory) return 0;
   return CanEmpty(directory, name, since) ? 0 : errno;
 }
 
