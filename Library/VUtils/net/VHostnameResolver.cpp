@@ -1,6 +1,8 @@
 #include "Library/VUtils/net/VHostnameResolver.h"
 
+#include <netdb.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -56,39 +58,52 @@ struct Request {
   VUnknownPointer<IDeferredProcedureDispatcher> dispatcher;
   Lookup lookup;
   HostnameResolution result;
+  int code = EAI_MEMORY;                          // should there be no thread for it
   std::optional<ForkGuard> guard{std::in_place};  // until the look-up has ended
 };
 
 // A client may keep all the descriptors of his process in use, and without one a look-up fails, or
 // misses what the machine itself knows. So it gets a table of its own.
-int LookUp(Request& request) {
-  int code = 0;
-  try {
-    std::thread([&] {
-      close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_UNSHARE);
-      code = request.lookup(request.result);
-    }).join();
-  } catch (const std::system_error&) {
-    code = request.lookup(request.result);
-  }
-  return code;
+void* RunLookup(void* context) {
+  close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_UNSHARE);
+  auto& request = *static_cast<Request*>(context);
+  request.code = request.lookup(request.result);
+  return nullptr;
 }
 
-void Serve(std::shared_ptr<Request> request) {
-  const int code = LookUp(*request);
+// The C library notes the number of its socket in the thread's memory, and closes that number when
+// the thread ends. A process that is forked meanwhile gives the memory to the next thread of its
+// own, at whose end it would lose whatever has the number there: a user's file, say. Memory that
+// the library hasn't provided itself is never given to another thread.
+void LookUp(Request& request) {
+  constexpr size_t kSize = 8 << 20;
+  const auto guardSize = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+  void* const memory = mmap(nullptr, kSize, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_STACK, -1, 0);
+  if (memory == MAP_FAILED) return;
+  mprotect(memory, guardSize, PROT_NONE);
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstack(&attributes, memory, kSize);
+  pthread_t thread;
+  if (pthread_create(&thread, &attributes, RunLookup, &request) == 0) pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+  munmap(memory, kSize);
+}
+
+void Finish(std::shared_ptr<Request> request) {
   request->guard.reset();
 
   // The loop waits until this thread has left the dispatcher: its last reference may go with the
   // request, which is destroyed on the loop's thread.
   std::promise<void> queued;
   IDeferredProcedureDispatcher& dispatcher = *request->dispatcher;
-  dispatcher.QueueCall(
-      [request = std::move(request), code, isQueued = queued.get_future().share()] {
-        isQueued.wait();
-        VReportMessageParams status;
-        if (code != 0) SetLookupErrorMessage(code, &status);
-        request->sink->OnResolved(request->context, &status, &request->result);
-      });
+  dispatcher.QueueCall([request = std::move(request), isQueued = queued.get_future().share()] {
+    isQueued.wait();
+    VReportMessageParams status;
+    if (request->code != 0) SetLookupErrorMessage(request->code, &status);
+    request->sink->OnResolved(request->context, &status, &request->result);
+  });
   queued.set_value();
 }
 
@@ -101,9 +116,13 @@ void Start(IHostnameResolverSink* sink, void* context, IDeferredProcedureDispatc
   request->dispatcher = dispatcher;
   request->lookup = std::move(lookup);
   try {
-    std::thread(Serve, request).detach();
+    std::thread([request]() mutable {
+      LookUp(*request);
+      Finish(std::move(request));
+    }).detach();
   } catch (const std::system_error&) {
-    Serve(request);
+    request->code = request->lookup(request->result);
+    Finish(request);
   }
 }
 

@@ -1,15 +1,21 @@
 #include "Library/VUtils/net/VHostnameResolver.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
 #include <pthread.h>
+#include <resolv.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -17,7 +23,8 @@
 #include "tests/support/ChildProcess.h"
 
 static std::atomic<int> g_lookups = 0;
-static std::atomic<int> g_nextDescriptor = 0;  // at the latest look-up
+static std::atomic<int> g_nextDescriptor = 0;    // at the latest look-up
+static std::atomic<in_port_t> g_nameServer = 0;  // on this machine, instead of the system's
 
 // The C library's, which begins with some work under a lock, only that it takes longer here.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
@@ -28,6 +35,10 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     ++g_lookups;
     close(g_nextDescriptor = dup(STDERR_FILENO));
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  if (g_nameServer != 0 && res_init() == 0) {
+    _res.nscount = 1;
+    _res.nsaddr_list[0] = {AF_INET, g_nameServer, {htonl(INADDR_LOOPBACK)}, {}};
   }
   static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, __func__));
   return real(host, service, hints, results);
@@ -147,6 +158,38 @@ TEST_F(HostnameResolver, WorksInAProcessForkedDuringALookUp) {
             }),
             0);
   while (outcome.calls == 0) loop_->RunOnce(nullptr, 1000);
+}
+
+// Whether threads that come and go leave them all open.
+static bool KeepsDescriptors() {
+  const int last = fcntl(STDERR_FILENO, F_DUPFD, 20);
+  for (int each = 3; each < last; ++each) dup2(last, each);
+  std::barrier together(8);  // none gets the memory of another
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) threads.emplace_back([&] { together.arrive_and_wait(); });
+  for (std::thread& thread : threads) thread.join();
+  for (int each = 3; each < last; ++each) {
+    if (fcntl(each, F_GETFD) == -1) return false;
+  }
+  return true;
+}
+
+TEST_F(HostnameResolver, ProcessForkedDuringALookUpKeepsItsDescriptors) {
+  const int silent = socket(AF_INET, SOCK_DGRAM, 0);
+  sockaddr_in address = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size), 0);
+
+  static Outcome outcome;  // which comes after this test
+  g_nameServer = address.sin_port;
+  resolver_->ResolveName(MakeObject<Sink>(outcome).Get(), nullptr, "silent.example", 22,
+                         IPPROTO_TCP, loop_.Get());
+  pollfd question = {silent, POLLIN, 0};
+  EXPECT_EQ(poll(&question, 1, 60'000), 1);
+  g_nameServer = 0;
+  EXPECT_EQ(RunInChild(KeepsDescriptors), 0);
+  close(silent);
 }
 
 TEST_F(HostnameResolver, WorksWithoutAnotherThread) {
