@@ -56,12 +56,9 @@ Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path,
   const std::string name(StripTrailingSlashes(path));
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
-  if (IsDirectory(attributes)) {
-    // Some servers tell of a link what it leads to. As a file they delete the link alone.
-    const bool isRemote = file_calls::IsOnOtherServer(files, name);
-    if (isRemote && DeleteFile(files, name).status) return {};
-    return DeleteTree(files, name);
-  }
+  // Some servers describe what a link leads to in its place.
+  const bool isLink = file_calls::IsOnOtherServer(files, name) && file_calls::IsLink(files, name);
+  if (IsDirectory(attributes) && !isLink) return DeleteTree(files, name);
   // A client may name a link to a directory like one.
   const bool isDirectory = file_calls::Stat(files, name, attributes) && IsDirectory(attributes);
   if (path.ends_with('/') && !isDirectory) return {Status(ENOENT)};

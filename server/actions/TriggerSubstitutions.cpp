@@ -206,8 +206,11 @@ TriggerCommandLine TriggerSubstitutions::SubstituteCommandLine(
   for (const VUnicodeString& word : words) {
     if (!line.text.IsEmpty()) line.text += L' ';
     line.text += Expand(word, /*quoteBlanks=*/word.find(L'"') == word.npos);
-    // There is no shell that would take the quotes away.
-    line.arguments.Add(Expand(WithoutQuotes(word), /*quoteBlanks=*/false));
+    // Quotes around a word are for us. Those within are the program's, such as JSON's.
+    const std::wstring_view text = word;
+    const bool isQuoted = text.size() > 1 && text.front() == L'"' && text.back() == L'"';
+    line.arguments.Add(
+        Expand(isQuoted ? text.substr(1, text.size() - 2) : text, /*quoteBlanks=*/false));
   }
   return line;
 }

@@ -21,7 +21,9 @@ static size_t FindOwnPart(const VUnicodeString& folder, IUser& user) {
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
   VUnicodeString pattern = ExpandUserPath(config->PublicKeyFolder, L"$USER", home);
   pattern.MakeUpper();
-  return folder.find(L'/', pattern.find(L"$USER"));
+  const size_t name = pattern.find(L"$USER");  // none where all share the folder
+  return name == pattern.npos ? folder.length()
+                              : std::min(folder.find(L'/', name), folder.length());
 }
 
 static int OpenFolder(int parent, const std::string& name, int flags) {
@@ -33,7 +35,7 @@ bool KeyFolderPlace::Open(const VUnicodeString& folder, IUser& user, bool makes)
   path_ = folder;
   if (!user.IsInternalUser()) return !makes || CreateDirectoryTree(folder.c_str(), &forOwner);
 
-  const size_t ownPart = std::min(FindOwnPart(folder, user), folder.length());
+  const size_t ownPart = FindOwnPart(folder, user);
   std::string start, rest;
   if (!VFileNameToNative(folder.Left(ownPart), start) ||
       !VFileNameToNative(folder.c_str() + ownPart, rest) ||

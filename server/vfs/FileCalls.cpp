@@ -44,6 +44,11 @@ Status Realpath(VirtualFileSystem& files, VString& path) {
   return status;
 }
 
+bool IsLink(VirtualFileSystem& files, std::string_view path) {
+  VString target;
+  return WaitFor(target, [&](auto done) { files.ReadLink(VString(path), done); }).Succeeded();
+}
+
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
                        const SSH2::SftpAttrib& attributes) {
   return WaitFor([&](auto done) { files.CreateDirectory(VString(path), attributes, done); });

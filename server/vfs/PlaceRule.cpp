@@ -19,31 +19,32 @@ static int Fail(int error) {
   return -1;
 }
 
-static bool IsSameFolder(const HeldName& one, const HeldName& other) {
-  struct stat a, b;
-  return fstat(one.GetFolder(), &a) == 0 && fstat(other.GetFolder(), &b) == 0 &&
-         a.st_dev == b.st_dev && a.st_ino == b.st_ino;
-}
-
 // A rule may look at slow volumes, and others wait for the turn. So it is asked before.
 int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& isAllowed,
                     const std::function<int()>& change) {
   constexpr int kMostLooks = 100, kShortWait = 2, kLongWait = 20;
+  struct stat source, target;
+  if (fstat(from.GetFolder(), &source) != 0 || fstat(to.GetFolder(), &target) != 0) return -1;
+  const bool isOneVolume = source.st_dev == target.st_dev;
+  const bool isOneFolder = isOneVolume && source.st_ino == target.st_ino;
+
   for (int looks = 0; looks < kMostLooks; ++looks) {
     NamePlaces seen, now;
     if (isAllowed && !Find(from, to, seen)) return -1;
     if (isAllowed && !isAllowed(seen)) return Fail(EACCES);
     // Where another rename hangs, uploads can still get their names. To other folders only those go
     // on whom no rule confines; the system itself may have them wait.
-    const bool needsTurn =
-        isAllowed && (S_ISDIR(seen.mode) || seen.hasOtherNames || !IsSameFolder(from, to));
+    const bool needsTurn = isAllowed && (S_ISDIR(seen.mode) || seen.hasOtherNames || !isOneFolder);
     // The system may need a minute to free what is replaced. While it is open, that waits until the
-    // turn is over.
+    // turn is over. Another volume, which may hang, isn't asked.
     VFile replaced;
     const RenameTurn turn(from.GetFolder(), needsTurn ? kLongWait : kShortWait);
     if (!turn && needsTurn) return -1;
-    replaced.AttachDescriptor(
-        openat(to.GetFolder(), to.GetBareName().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (isOneVolume) {
+      replaced.AttachDescriptor(
+          openat(to.GetFolder(), to.GetBareName().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+      if (!replaced.IsOpen() && errno != ENOENT) return -1;
+    }
     if (isAllowed && !Find(from, to, now)) return -1;
     if (!isAllowed || now == seen) return change();
   }

@@ -6,13 +6,13 @@
 #include "Library/VUtils/log/VSyslogDestination.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
 #include "Library/VUtils/text/NumberText.h"
-#include "Library/VUtils/text/Tokenize.h"
 
 // A server that accepts the connection and never reads must not fill the memory.
 static constexpr size_t kMostPendingBytes = 1 << 20;
@@ -37,11 +37,17 @@ VSyslogServerDestination::VSyslogServerDestination(const SocketFactory& socketFa
 }
 
 void VSyslogServerDestination::ParseServer(const wchar_t* server) {
-  VArray<VUnicodeString> parts;
-  VSplitString(server, parts, L':');
-  if (parts.GetCount() > 0) host_ = VString(parts[0]);
+  const VUnicodeString text = server;
+  const size_t colon = text.find(L':');
+  if (text.find(L':', colon + 1) != text.npos) {  // IPv6
+    bool hasPort = false;
+    uint16_t port;
+    if (SplitHostPort(VString(text), host_, port, &hasPort) && hasPort) port_ = port;
+    return;
+  }
+  host_ = VString(text.Left(colon));
   size_t digits;
-  if (parts.GetCount() > 1) VParseUInt16Prefix(parts[1].c_str(), &port_, &digits);
+  if (colon != text.npos) VParseUInt16Prefix(text.c_str() + colon + 1, &port_, &digits);
 }
 
 // ---- Sending. ----

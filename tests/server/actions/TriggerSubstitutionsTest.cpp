@@ -134,7 +134,7 @@ TEST(TriggerSubstitutions, InsertValuesAsTheyAre) {
       {"\" -rf \"", L"$Filepath", {L"\" -rf \""}, L"\"\" -rf \"\""},
       {"/a\n;$(reboot)", L"$P", {L"/a\n;$(reboot)"}, L"/a\n;$(reboot)"},
       {"/victim\xFF", L"$P", {L"/victim\xDCFF"}, L"/victim\xDCFF"},
-      {"/x", L"a \"\" \"b c\" d\" \"e", {L"a", L"", L"b c", L"d e"}, L"a \"\" \"b c\" d\" \"e"},
+      {"/x", L"a \"\" \"b c\" d\" \"e", {L"a", L"", L"b c", L"d\" \"e"}, L"a \"\" \"b c\" d\" \"e"},
       {"/x", L"  ", {}, L""},
   };
   for (const auto& [path, command, arguments, text] : cases) {

@@ -164,6 +164,14 @@ TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
   }
 }
 
+TEST_F(InternalUsersKeysTest, MayLieInOneFolderForAll) {
+  config_->UserDatabaseHomeDirectory.SetValue(L"");
+  std::filesystem::create_directories(carols_ + "/.tervox/publickey");
+  WriteTestFile(carols_ + "/.tervox/publickey/" + kBobsFile, bobs_);
+  Own(carols_ + "/.tervox/publickey/" + kBobsFile);
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+}
+
 TEST_F(InternalUsersKeysTest, AreNotWrittenThroughALinkThatComesMeanwhile) {
   std::filesystem::create_directory(carols_);
   Own(carols_);

@@ -113,11 +113,16 @@ class SlowResolver : public VUnknown<IHostnameResolver> {
 };
 
 TEST_F(SyslogServerDestination, LookUps) {
-  const auto resolver = MakeObject<SlowResolver>();
-  for (const wchar_t* server : {L"logs:1514x", L"logs:abc", L"logs:99999", L"logs"}) {
-    Create(server, false, resolver.Get());
-    syslog_->Stop();
-  }
+  const auto addresses = MakeObject<SlowResolver>(), resolver = MakeObject<SlowResolver>();
+  const auto ask = [&](const auto& from, std::initializer_list<const wchar_t*> servers) {
+    for (const wchar_t* server : servers) {
+      Create(server, false, from.Get());
+      syslog_->Stop();
+    }
+  };
+  ask(addresses, {L"fd00::1", L"[fd00::1]", L"[fd00::1]:1514"});
+  EXPECT_EQ(addresses->names, (Events{"fd00::1 514", "fd00::1 514", "fd00::1 1514"}));
+  ask(resolver, {L"logs:1514x", L"logs:abc", L"logs:99999", L"logs"});
   EXPECT_EQ(resolver->names, (Events{"logs 1514", "logs 514", "logs 514", "logs 514"}));
 
   // Those that end after Stop, or that were given up, change nothing.
