@@ -17,8 +17,8 @@ Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& a
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status Realpath(VirtualFileSystem& files, VString& path);
-bool IsLink(VirtualFileSystem& files,
-            std::string_view path);  // also where LStat tells of its target
+// Also on servers that describe its target in its place.
+bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
                        const SSH2::SftpAttrib& attributes);
 
