@@ -2,10 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <poll.h>
-#include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,21 +17,6 @@
 
 static constexpr int kLongestWait = 5000;  // in milliseconds, for all of them
 static constexpr int kPatience = 100;      // then another process looks at those behind
-
-// Whether it lies on a disk of this machine and was in use lately, as most do. That is found out
-// without asking any disk, and spares the log-in a process, which takes some milliseconds.
-static bool IsOnOwnDisk(const std::string& directory) {
-  open_how how = {};
-  how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-  how.resolve = RESOLVE_CACHED;
-  const auto folder =
-      static_cast<int>(syscall(SYS_openat2, AT_FDCWD, directory.c_str(), &how, sizeof how));
-  if (folder == -1) return false;
-  struct statx status = {};
-  statx(folder, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &status);
-  close(folder);
-  return status.stx_dev_major != 0;
-}
 
 // Writes the index of each that has answered. Other threads may have held locks when they were
 // left behind, so there are only system calls here.
@@ -74,10 +56,10 @@ SilentDirectories FindSilentDirectories(const std::vector<VString>& directories)
   std::vector<std::string> paths(directories.size());
   std::set<size_t> silent;
   for (size_t i = 0; i < paths.size(); ++i) {
-    if (ToSystemPath(directories[i], paths[i]) && !IsOnOwnDisk(paths[i])) silent.insert(i);
+    if (ToSystemPath(directories[i], paths[i])) silent.insert(i);
   }
   int answers[2];
-  if (silent.empty() || pipe2(answers, O_CLOEXEC) != 0) return {};
+  if (pipe2(answers, O_CLOEXEC) != 0) return {};
 
   const VFileTime start = VGetMonotonicTime();
   const auto getRest = [start] {
@@ -89,7 +71,6 @@ SilentDirectories FindSilentDirectories(const std::vector<VString>& directories)
     if (!isLast) {
       const pid_t process = _Fork();
       if (process == 0) Look(paths, next, answers[1]);
-      if (process == -1 && processes.empty()) silent.clear();  // nobody can tell
       if (process == -1) break;
       processes.push_back(process);
     }

@@ -24,17 +24,6 @@ extern "C" int fstat(int descriptor, struct stat* status) noexcept {
   return 0;
 }
 
-extern "C" int statx(int folder, const char* name, int flags, unsigned mask,
-                     struct statx* status) noexcept {
-  const auto result = static_cast<int>(syscall(SYS_statx, folder, name, flags, mask, status));
-  struct stat found;
-  const bool isSilent = result == 0 && *name == '\0' && !disk_calls::silent.empty() &&
-                        fstatat(folder, "", &found, AT_EMPTY_PATH) == 0 &&
-                        IsAt(disk_calls::silent, found);
-  if (isSilent) status->stx_dev_major = 0;  // as of a network's
-  return result;
-}
-
 extern "C" ssize_t getdents64(int descriptor, void* buffer, size_t size) noexcept {
   struct stat status;
   if (fstatat(descriptor, "", &status, AT_EMPTY_PATH) == 0) {
