@@ -22,9 +22,7 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
   return granted;
 }
 
-static bool HoldsFolder(const VirtualDirectory& root, const SilentDirectories& silent,
-                        const std::string& folder) {
-  if (silent.contains(root.directory)) return IsPathWithin(folder, root.directory);
+static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder) {
   std::string native;
   VString real;
   VReportMessageParams missing;
@@ -32,8 +30,7 @@ static bool HoldsFolder(const VirtualDirectory& root, const SilentDirectories& s
          VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
 }
 
-static bool MayBePlanted(const IClientSession& session, const SilentDirectories& silent,
-                         const std::string& folder, uid_t owner) {
+static bool MayBePlanted(const IClientSession& session, const std::string& folder, uid_t owner) {
   const UserPointer user = session.GetUser();
   const bool isAdministrators = owner == 0 || owner == getuid();
   // All internal users are one account.
@@ -46,26 +43,25 @@ static bool MayBePlanted(const IClientSession& session, const SilentDirectories&
   return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {
     const bool mayMove = isWritable && user->CheckAccess(root.accessList, root_right::kCreateFile);
     return (!isAdministrators || mayMove) && !root.IsUnrestricted() &&
-           HoldsFolder(MakeVirtualDirectory(root, *user), silent, folder);
+           HoldsFolder(MakeVirtualDirectory(root, *user), folder);
   });
 }
 
 // False at a link that may be planted.
-static bool FollowOwnLinks(const IClientSession& session, const SilentDirectories& silent,
-                           PathWalk& walk, std::vector<VString>& followed) {
+static bool FollowOwnLinks(const IClientSession& session, PathWalk& walk,
+                           std::vector<VString>& followed) {
   while (walk.FindLink()) {
     followed.push_back(walk.GetLink());
-    if (MayBePlanted(session, silent, walk.GetFolder(), walk.GetLinkOwner())) return false;
+    if (MayBePlanted(session, walk.GetFolder(), walk.GetLinkOwner())) return false;
     walk.FollowLink();
   }
   return true;
 }
 
-Status ResolveRootPath(const IClientSession& session, const SilentDirectories& silent,
-                       VString& path) {
+Status ResolveRootPath(const IClientSession& session, VString& path) {
   PathWalk walk(path);
   std::vector<VString> followed;
-  if (!FollowOwnLinks(session, silent, walk, followed)) {
+  if (!FollowOwnLinks(session, walk, followed)) {
     return Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(followed.back())));
   }
   if (walk.GetError() != 0 && walk.GetError() != ENOENT) return Status(walk.GetError());
@@ -73,12 +69,10 @@ Status ResolveRootPath(const IClientSession& session, const SilentDirectories& s
   return {};
 }
 
-std::vector<VString> ListRootPlaces(const IClientSession& session, const SilentDirectories& silent,
-                                    const VString& path) {
-  if (silent.contains(path)) return {path};
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path) {
   PathWalk walk(path);
   std::vector<VString> places;
-  (void)FollowOwnLinks(session, silent, walk, places);
+  (void)FollowOwnLinks(session, walk, places);
   places.push_back(walk.GetPath());
   return places;
 }

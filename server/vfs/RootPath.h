@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "server/interfaces/IClientSession.h"
-#include "server/vfs/SilentDisks.h"
 #include "server/vfs/VirtualDirectory.h"
 
 // The roots that the configuration grants the user. They belong to the configuration.
@@ -15,11 +14,8 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // Roots may lie within each other. Whoever can write in the outer one could replace the inner one
 // with a link, and so give its rights to any other folder. Therefore another user's link is never
 // followed, nor one that this user may have made or moved in a root: msg::RootBehindUsersLink.
-Status ResolveRootPath(const IClientSession& session, const SilentDirectories& silent,
-                       VString& path);
+Status ResolveRootPath(const IClientSession& session, VString& path);
 
 // The places that decide what such a root shows: the links that its path leads through, and last
-// its directory. It need not exist, nor be one that can be opened now. Of a silent one only the
-// path is known.
-std::vector<VString> ListRootPlaces(const IClientSession& session, const SilentDirectories& silent,
-                                    const VString& path);
+// its directory. It need not exist, nor be one that can be opened now.
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path);

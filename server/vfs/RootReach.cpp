@@ -14,7 +14,7 @@ static VString GetPlaceOnServer(const VString& path) {
 }
 
 RootReach::RootReach(const IClientSession& session, const VirtualDirectory& served,
-                     const std::vector<VirtualDirectory>& opened, const SilentDirectories& silent)
+                     const std::vector<VirtualDirectory>& opened)
     : isLocal_(served.isLocal) {
   if (isLocal_) mounts_.emplace();
   for (const VirtualDirectory& root : opened) {
@@ -31,7 +31,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
         roots_.push_back({GetPlaceOnServer(root.directory)});
       }
     } else if (std::string_view(root.directory).starts_with('/')) {
-      roots_.push_back(ListRootPlaces(session, silent, root.directory));
+      roots_.push_back(ListRootPlaces(session, root.directory));
     }
   }
 }

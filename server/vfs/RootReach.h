@@ -1,7 +1,6 @@
 #pragma once
 
 #include "server/vfs/MountTable.h"
-#include "server/vfs/SilentDisks.h"
 #include "server/vfs/VirtualDirectory.h"
 
 // Roots may lie within each other, so a new name can bring a file into the reach of another root,
@@ -12,7 +11,7 @@ class RootReach {
  public:
   // For names within `served`, one of the session's `opened` roots.
   RootReach(const IClientSession& session, const VirtualDirectory& served,
-            const std::vector<VirtualDirectory>& opened, const SilentDirectories& silent);
+            const std::vector<VirtualDirectory>& opened);
 
   // No root will show what it didn't show before.
   bool IsKept(const VString& from, const VString& to) const;

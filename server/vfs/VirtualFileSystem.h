@@ -4,7 +4,6 @@
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/ClientSyntax.h"
-#include "server/vfs/SilentDisks.h"
 #include "server/vfs/UploadTurn.h"
 #include "server/vfs/VirtualDirectory.h"
 
@@ -186,7 +185,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
  private:
   // ---- Roots. ----
   bool AddGrantedRoots();
-  void FindSilentRoots(const std::vector<const VirtualRoot*>& granted);
   void AddHomeAsRoot();
   void AttachBackEnd(VirtualDirectory& root);
   void DropRoots();
@@ -334,7 +332,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   std::vector<VirtualDirectory> roots_;
-  SilentDirectories silent_;  // whose roots this session does without
   VString top_;               // where the user's programs are shut in as well, if he sees just that
   VString defaultDirectory_;  // a virtual path
   mutable bool isServing_ = false;

@@ -46,8 +46,7 @@ void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  const bool isChosen = !silent_.contains(real) && SetDefaultDirectory(real, false);
-  if (!isChosen && !SetDefaultDirectory("/", true)) {
+  if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
     defaultDirectory_.Empty();
   }
 }

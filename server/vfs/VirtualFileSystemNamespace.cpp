@@ -340,21 +340,19 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
 bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
   if (!AreServedTogether(from, to)) return false;
   const VirtualDirectory* const root = GetRoot(to);
-  return !root ||
-         RootReach(session_, *root, roots_, silent_).IsKept(from.GetTarget(), to.GetTarget());
+  return !root || RootReach(session_, *root, roots_).IsKept(from.GetTarget(), to.GetTarget());
 }
 
 // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
 // follows none that the user made.
 bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {
   return !IsLocal(name) &&
-         RootReach(session_, *GetRoot(name), roots_, silent_).IsOnWayToRoot(name.path, isDirectory);
+         RootReach(session_, *GetRoot(name), roots_).IsOnWayToRoot(name.path, isDirectory);
 }
 
 // ResolveRootPath would follow an administrator's link there, as if he had placed it himself.
 bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
   const VirtualDirectory* const root = GetRoot(move.to);
   if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;
-  return RootReach(session_, *root, roots_, silent_)
-      .GetsLink(move.from.GetTarget(), move.to.GetTarget());
+  return RootReach(session_, *root, roots_).GetsLink(move.from.GetTarget(), move.to.GetTarget());
 }

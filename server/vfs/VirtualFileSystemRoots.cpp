@@ -5,11 +5,9 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VFileStatus.h"
-#include "Library/VUtils/text/Encoding.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
-#include "server/users/UserPaths.h"
 #include "server/vfs/RootPath.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -76,7 +74,6 @@ bool VirtualFileSystem::AddGrantedRoots() {
       hasWholeTree && !(hasRoots ? user->IsConfined(*config) : IsRestrictedToHome());
   isUnrestricted_ = false;
   top_.Empty();
-  FindSilentRoots(granted);
 
   // The first home in the order of the configuration. One that is the user's own, or everybody's,
   // goes before his group's.
@@ -101,22 +98,6 @@ bool VirtualFileSystem::AddGrantedRoots() {
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
   return !granted.empty();
-}
-
-// One disk that hangs must not keep its users from the others.
-void VirtualFileSystem::FindSilentRoots(const std::vector<const VirtualRoot*>& granted) {
-  const UserPointer user = session_.GetUser();
-  const VUnicodeString home = user->GetHomeDirectory(/*create=*/false);
-  std::vector<VString> directories;
-  for (const VirtualRoot* root : granted) {
-    if (root->IsUnrestricted() || root->protocol != VirtualRoot::Protocol::Local) continue;
-    directories.push_back(
-        VUnicodeToUTF8(ExpandUserPath(root->directory, user->GetUserName(), home)));
-  }
-  silent_.clear();
-  if (directories.size() < 2) return;
-  directories.push_back(VUnicodeToUTF8(home));  // where relative paths may begin
-  (void)RunAsAccountOf({}, [&] { silent_ = FindSilentDirectories(directories); });
 }
 
 // Who is kept in his home sees it as "/".
@@ -160,7 +141,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
   uint32_t refusal = FindRefusal(directory);
   Status opened;
   if (refusal == 0) {
-    opened = silent_.contains(directory.directory) ? Status(ETIMEDOUT) : OpenRoot(root, directory);
+    opened = OpenRoot(root, directory);
     if (!opened) refusal = msg::RootNotAccessible;
   }
   if (refusal != 0 || isVerbose) {
@@ -191,7 +172,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
-  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, silent_, at.path); });
+  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   if (status) CreatePersonalDirectory(root, at);
   if (status) status = TryToList(at);
   if (status) {

@@ -10,7 +10,6 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "tests/config/profile/ConfigFixture.h"
-#include "tests/server/vfs/DiskCalls.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/TestAccount.h"
@@ -129,30 +128,6 @@ SFTPVirtualDirectories {
       "'of ME' has been created for user 'ME'\n"
       "102 00007: Virtual root 'of ME' resolves to 'of ME', already in use for user 'ME' (TIME)\n"
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
-}
-
-TEST_F(RootSetupTest, OneThatHangsKeepsNobodyFromTheOthers) {
-  // Its path is looked at for the other's link, too.
-  ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
-  chmod((folder_ / "docs").c_str(), 0777);
-  mkdir((folder_ / "docs/a").c_str(), 0777);
-  disk_calls::silent = folder_ / "home";
-  EXPECT_EQ(SetUpRoots(R"(
-SFTPVirtualDirectories {
-  Alias "home" { Directory "$home" AllowUsers{*:home} }
-  Alias "docs" { Directory "DIR/link" AllowUsers{*} }
-  Alias "other" { Directory "DIR/other" AllowUsers{*} }
-})"),
-            std::pair(0u, 0u));
-  EXPECT_EQ(GetRoots(), "/docs=DIR/docs /other=DIR/other ");
-  EXPECT_EQ(GetDefaultDirectory(), "/");
-  EXPECT_NE(GetLog().find("cannot be accessed by user 'ME': Connection timed out"),
-            std::string::npos)
-      << GetLog();
-  uint32_t renamed = UINT32_MAX;
-  files_->Rename("/docs/a", "/docs/b", 0, [&](const Status& status) { renamed = status.GetId(); });
-  EXPECT_EQ(renamed, 0u);
-  disk_calls::silent.clear();
 }
 
 TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
