@@ -34,8 +34,10 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   return {reader.GetEndStatus(), path};
 }
 
-// First as if it were empty: what may not be deleted mustn't be emptied either.
+// Some servers describe what a link leads to in its place. A folder is first deleted as if it were
+// empty: what may not be deleted mustn't be emptied either.
 static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth) {
+  if (file_calls::IsLink(files, path)) return {DeleteFile(files, path).status, path};
   const Status alone = file_calls::DeleteDirectory(files, path);
   if (alone || alone.GetId() == EACCES) return {alone, path};
   if (Deletion members = DeleteMembers(files, path, depth); !members.status) return members;
@@ -56,9 +58,7 @@ Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path,
   const std::string name(StripTrailingSlashes(path));
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
-  // Some servers describe what a link leads to in its place.
-  const bool isLink = file_calls::IsOnOtherServer(files, name) && file_calls::IsLink(files, name);
-  if (IsDirectory(attributes) && !isLink) return DeleteTree(files, name);
+  if (IsDirectory(attributes)) return DeleteTree(files, name);
   // A client may name a link to a directory like one.
   const bool isDirectory = file_calls::Stat(files, name, attributes) && IsDirectory(attributes);
   if (path.ends_with('/') && !isDirectory) return {Status(ENOENT)};

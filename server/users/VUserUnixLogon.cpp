@@ -101,7 +101,9 @@ int VUserUnix::AnswerPassword(const VString& password, int count, const pam_mess
 }
 
 PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& report) {
-  const VString serviceName(service);
+  // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
+  // its units, and these may be what one of the users has put into its home.
+  const VString serviceName(IsInternalUser() ? L"tervox-ftpsd" : service);
   std::string account;
   VFileNameToNative(GetAccountName(), account);
   if (who_->pam && who_->pam->IsFor(serviceName, account.c_str())) return who_->pam.get();

@@ -583,8 +583,11 @@ class BehindFollowingServerTest(remote.RemoteTest):
     def test_deleting_a_link_spares_its_target(self):
         run("mkdir folder; echo text > folder/file; ln -s folder link", cwd=self.far)
         self.front(https.Daemon, directory=self.far)
-        self.open_https().request("DELETE", "/far/link")
-        self.assertEqual(run("cat folder/file", cwd=self.far), "text\n")
+        client = self.open_https()
+        client.request("DELETE", "/far/link")
+        run("mkdir old; ln -s ../folder old/link", cwd=self.far)
+        client.request("DELETE", "/far/old")
+        self.assertEqual(run("cat folder/file; ls", cwd=self.far), "text\nfolder\n")
 
 
 class BusyServer(LibraryServer):

@@ -6,6 +6,7 @@ import os
 import signal
 import subprocess
 import time
+import types
 
 import paramiko
 
@@ -179,6 +180,22 @@ class UserRulesTest(tervox.DaemonTest):
         with self.assertRaises(paramiko.AuthenticationException):
             self.connect(daemon, user).__enter__()
         daemon.wait_for_log("'OpenSession or GetEnvironment'")
+
+    def test_internal_users_start_no_units_of_their_account(self):
+        """As pam_systemd would, which stands in the rules for SSH alone."""
+        account, started = Account(), f"{FOLDER}/started"
+        self.add_pam_rule(f"session required pam_exec.so /usr/bin/touch {started}")
+        options = f"""
+            EnableUserDatabase yes
+            UserDatabaseFile {FOLDER}/internal-users
+            UserDatabaseLocalUserName {account.name}"""
+        run(f"{tervox.program('userloom')} --config {self.start(options).config} add -u inside -p word")
+        daemon = self.start(options)
+        inside = types.SimpleNamespace(name="inside", password="word")
+        for user, is_started in (inside, False), (account, True):
+            with self.connect(daemon, user) as client:
+                client.open_sftp_client().listdir("/")
+            self.assertEqual(os.path.exists(started), is_started, user)
 
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()
