@@ -132,8 +132,9 @@ uint32_t VServer::RefreshListenSockets() {
 
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
-  config_->WarnOfMissingPaths();
-  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/true),
+  // A disk that hangs must not keep the administrator from denying somebody.
+  if (!isForReload) config_->WarnOfMissingPaths();
+  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/!isForReload),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
   return error == std::end(errors) ? 0 : *error;
