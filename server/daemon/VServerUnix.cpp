@@ -121,7 +121,7 @@ void VServerUnix::UpdatePidFile() {
 // systemd must never find it empty, and waits for it at the start.
 bool VServerUnix::KeepServicePidFile() {
   return servicePidFile_.IsEmpty() || ReadPidFile(servicePidFile_) == getpid() ||
-         ClaimPidFile(servicePidFile_);
+         WriteOrReport(servicePidFile_);
 }
 
 void VServerUnix::ReportStarted() {
