@@ -26,6 +26,7 @@ class PamSession {
   // The client's host may be empty when it isn't known; it counts as a strange one then.
   int Start(const VString& service, const VString& account, const VString& clientHost);
   bool IsFor(const VString& service, const VString& account) const;
+  const VString& GetService() const { return service_; }
   // An empty one restores the default, which answers every question with nothing and remembers what
   // it is told.
   void SetConversation(Conversation conversation);

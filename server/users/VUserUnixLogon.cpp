@@ -101,9 +101,7 @@ int VUserUnix::AnswerPassword(const VString& password, int count, const pam_mess
 }
 
 PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& report) {
-  // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
-  // its units, and these may be what one of the users has put into its home.
-  const VString serviceName(IsInternalUser() ? L"tervox-ftpsd" : service);
+  const VString serviceName(service);
   std::string account;
   VFileNameToNative(GetAccountName(), account);
   if (who_->pam && who_->pam->IsFor(serviceName, account.c_str())) return who_->pam.get();
@@ -153,6 +151,13 @@ void VUserUnix::EstablishCredentials() {
 }
 
 std::optional<mode_t> VUserUnix::OpenPamSession() {
+  // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
+  // its units, and these may be what one of the users has put into its home.
+  VReportMessageParams failure;
+  if (IsInternalUser() && GetPamSession()->GetService() == "tervoxd" &&
+      !StartPam(L"tervox-ftpsd", failure)) {
+    return {};
+  }
   PamSession* const pam = GetPamSession();
   EstablishCredentials();
   // As private as 077, but nobody's choice: pam_umask is seen to set 077, too.
@@ -312,7 +317,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
   const std::optional<mode_t> pamUmask = OpenPamSession();  // which may make the home
-  if (!GetPamSession()->IsOpen()) return false;
+  if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
   } catch (const std::system_error&) {  // the process can't work as the user

@@ -183,8 +183,9 @@ class UserRulesTest(tervox.DaemonTest):
 
     def test_internal_users_start_no_units_of_their_account(self):
         """As pam_systemd would, which stands in the rules for SSH alone."""
-        account, started = Account(), f"{FOLDER}/started"
+        account, started, checked = Account(), f"{FOLDER}/started", f"{FOLDER}/checked"
         self.add_pam_rule(f"session required pam_exec.so /usr/bin/touch {started}")
+        self.add_pam_rule(f"account required pam_exec.so /usr/bin/touch {checked}")
         options = f"""
             EnableUserDatabase yes
             UserDatabaseFile {FOLDER}/internal-users
@@ -196,6 +197,7 @@ class UserRulesTest(tervox.DaemonTest):
             with self.connect(daemon, user) as client:
                 client.open_sftp_client().listdir("/")
             self.assertEqual(os.path.exists(started), is_started, user)
+            os.remove(checked)
 
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()
