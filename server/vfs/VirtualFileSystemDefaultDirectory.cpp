@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/text/Encoding.h"
@@ -41,6 +42,12 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
 
 // `home` is the root that the configuration calls the user's home; empty for none.
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
+  // Whoever copies to his home would otherwise replace what lies elsewhere.
+  const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
+  if (root != roots_.end() && root->isAway) {
+    defaultDirectory_ = ToClientPath(home);
+    return;
+  }
   // Its name may be that of a real directory, too.
   if (!home.IsEmpty() && (SetDefaultDirectory(home, true) || SetDefaultDirectory(home, false))) {
     return;

@@ -79,12 +79,15 @@ bool VirtualFileSystem::AddGrantedRoots() {
   // goes before his group's.
   VString home, groupHome;
   for (const VirtualRoot* root : granted) {
-    if (root->IsUnrestricted() || !AddVirtualDirectory(*root)) continue;
+    const size_t before = roots_.size();
+    if (!root->IsUnrestricted()) AddVirtualDirectory(*root);
+    if (roots_.size() == before) continue;
     if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
     const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
     VString& first = isGroups ? groupHome : home;
     if (first.IsEmpty()) first = roots_.back().virtualPath;
   }
+  if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) DropRoots();
   // The named roots were checked, logged and created all the same; the whole tree replaces them.
   if (isUnrestricted) {
     isUnrestricted_ = true;
@@ -94,6 +97,7 @@ bool VirtualFileSystem::AddGrantedRoots() {
   }
   if (hasWholeTree && roots_.empty()) {
     AddHomeAsRoot();
+    if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) DropRoots();
     if (!roots_.empty() && user->IsConfined(*config)) top_ = roots_.back().directory;
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
@@ -166,20 +170,21 @@ uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
   return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
 }
 
-// A local root is there once its user has been able to list it.
+// A local root is open once its user has been able to list it.
 Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
-  if (status) CreatePersonalDirectory(root, at);
-  if (status) status = TryToList(at);
-  if (status) {
-    roots_.back().directory = directory.directory = at.path;
-  } else {
+  if (!status) {
     roots_.pop_back();
+    return status;
   }
+  CreatePersonalDirectory(root, at);
+  roots_.back().directory = directory.directory = at.path;
+  status = TryToList(at);
+  roots_.back().isAway = !status;
   return status;
 }
 

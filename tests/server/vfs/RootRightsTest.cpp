@@ -374,7 +374,7 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   makeRoots("inner", kCreateFile | kCreateDirectory | kCreateLink);
   std::filesystem::remove(folder / "outer/inner");
   Begin();
-  ASSERT_EQ(files->GetRoots().size(), 1u);
+  ASSERT_TRUE(files->GetRoots().at(1).isAway);
   EXPECT_EQ(
       Run([&](auto done) { files->CreateDirectory("/outer/inner", SSH2::SftpAttrib(3), done); }),
       0u);

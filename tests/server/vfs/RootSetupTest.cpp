@@ -113,7 +113,9 @@ SFTPVirtualDirectories {
   Alias "home" { Directory "$home" AllowUsers{ME} }
 })"),
             std::pair(0u, 0u));
-  EXPECT_EQ(GetRoots(), "/docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
+  // Who copies all of them would delete his copy of one that is missing for a while.
+  EXPECT_EQ(GetRoots(),
+            "/locked=DIR/locked /docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
   struct stat made;
   EXPECT_EQ(stat((folder_ / "users/" + account_.GetName() + "/new").c_str(), &made), 0);
   EXPECT_EQ(made.st_uid, session_->user->GetUid());
@@ -128,6 +130,19 @@ SFTPVirtualDirectories {
       "'of ME' has been created for user 'ME'\n"
       "102 00007: Virtual root 'of ME' resolves to 'of ME', already in use for user 'ME' (TIME)\n"
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
+}
+
+// Elsewhere, who copies to his home would replace what lies there.
+TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
+  const std::string config = R"(SFTPVirtualDirectories {
+    Alias "mine" { Directory "$home" AllowUsers{ME:home} }
+    Alias "docs" { Directory "DIR/docs" AllowUsers{*:home} }
+  })";
+  SetUpRoots(config);
+  EXPECT_EQ(GetDefaultDirectory(), "/mine");
+  rmdir((folder_ / "home").c_str());
+  EXPECT_EQ(SetUpRoots(config), std::pair(0u, 0u));
+  EXPECT_EQ(GetDefaultDirectory(), "/mine");
 }
 
 TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
