@@ -10,8 +10,8 @@ struct VirtualDirectory {
   VString directory;    // its real path, canonical for a local root
   VUnicodeString configuredDirectory;  // «/srv/$USER»
   bool isLocal = true;
-  // Its disk isn't mounted, say. It keeps its place, and what is asked of it fails: whoever copies
-  // all roots would take one that is missing for deleted.
+  // It couldn't be opened when the session began: its disk isn't mounted, say. It keeps its place,
+  // and what is asked of it fails: whoever copies all roots would take a missing one for deleted.
   bool isAway = false;
   VirtualRoot::Remote remote;  // how a root that isn't is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;

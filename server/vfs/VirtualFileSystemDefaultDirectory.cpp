@@ -40,20 +40,20 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   return status;
 }
 
-// `home` is the root that the configuration calls the user's home; empty for none.
+// `home` is the root that the configuration calls the user's home; empty for none. It counts also
+// while it is away: elsewhere, whoever copies to his home would replace other files.
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
-  // Whoever copies to his home would otherwise replace what lies elsewhere.
-  const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
-  if (root != roots_.end() && root->isAway) {
+  if (!home.IsEmpty()) {
     defaultDirectory_ = ToClientPath(home);
     return;
   }
-  // Its name may be that of a real directory, too.
-  if (!home.IsEmpty() && (SetDefaultDirectory(home, true) || SetDefaultDirectory(home, false))) {
-    return;
-  }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
+  const auto away = std::ranges::find_if(roots_, [&real](const VirtualDirectory& root) {
+    return root.isAway && IsPathWithin(real, root.directory);
+  });
+  if (away != roots_.end()) {
+    defaultDirectory_ = ToClientPath(MovePath(real, away->directory, away->virtualPath));
+  } else if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
     defaultDirectory_.Empty();
   }
 }

@@ -155,6 +155,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place pl
     return IsPathWithin(absolute, candidate.virtualPath);
   });
   if (root != roots_.end()) {
+    if (root->isAway) return Status(EACCES);  // what is only missing would be taken for deleted
     if (!root->isLocal && ClimbsByBackslash(absolute)) return Status(EACCES);
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);

@@ -177,13 +177,9 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
-  if (!status) {
-    roots_.pop_back();
-    return status;
-  }
-  CreatePersonalDirectory(root, at);
-  roots_.back().directory = directory.directory = at.path;
-  status = TryToList(at);
+  if (status) CreatePersonalDirectory(root, at);
+  if (status) status = TryToList(at);
+  if (status) roots_.back().directory = directory.directory = at.path;
   roots_.back().isAway = !status;
   return status;
 }

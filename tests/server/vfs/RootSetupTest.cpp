@@ -134,15 +134,23 @@ SFTPVirtualDirectories {
 
 // Elsewhere, who copies to his home would replace what lies there.
 TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
-  const std::string config = R"(SFTPVirtualDirectories {
-    Alias "mine" { Directory "$home" AllowUsers{ME:home} }
-    Alias "docs" { Directory "DIR/docs" AllowUsers{*:home} }
-  })";
-  SetUpRoots(config);
-  EXPECT_EQ(GetDefaultDirectory(), "/mine");
-  rmdir((folder_ / "home").c_str());
-  EXPECT_EQ(SetUpRoots(config), std::pair(0u, 0u));
-  EXPECT_EQ(GetDefaultDirectory(), "/mine");
+  for (const std::string suffix : {"", ":home"}) {
+    const std::string config =
+        "SFTPVirtualDirectories {"
+        "Alias \"mine\" { Directory \"$home\" AllowUsers{ME" +
+        suffix +
+        "} }"
+        "Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*" +
+        suffix + "} } }";
+    mkdir((folder_ / "home").c_str(), 0777);
+    SetUpRoots(config);
+    EXPECT_EQ(GetDefaultDirectory(), "/mine");
+    rmdir((folder_ / "home").c_str());
+    EXPECT_EQ(SetUpRoots(config), std::pair(0u, 0u));
+    EXPECT_EQ(GetDefaultDirectory(), "/mine");
+    VirtualFileSystem::RealPath at;
+    EXPECT_EQ(files_->VirtualToRealPath("/mine", at).GetId(), static_cast<uint32_t>(EACCES));
+  }
 }
 
 TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
