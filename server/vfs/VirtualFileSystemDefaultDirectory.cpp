@@ -4,6 +4,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"

@@ -122,6 +122,7 @@ TEST_F(SyslogServerDestination, LookUps) {
   };
   ask(addresses, {L"fd00::1", L"[fd00::1]", L"[fd00::1]:1514"});
   EXPECT_EQ(addresses->names, (Events{"fd00::1 514", "fd00::1 514", "fd00::1 1514"}));
+  addresses->requests.clear();  // which refer to each other
   ask(resolver, {L"logs:1514x", L"logs:abc", L"logs:99999", L"logs"});
   EXPECT_EQ(resolver->names, (Events{"logs 1514", "logs 514", "logs 514", "logs 514"}));
 

@@ -79,14 +79,18 @@ class HostnameResolver : public testing::Test {
   Outcome Resolve(const Request& request) {
     Outcome outcome;
     request(MakeObject<Sink>(outcome).Get(), this);
+    Await(outcome);
+    EXPECT_EQ(outcome.context, this);
+    EXPECT_EQ(outcome.thread, std::this_thread::get_id());
+    return outcome;
+  }
+
+  void Await(const Outcome& outcome) {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (outcome.calls == 0 && std::chrono::steady_clock::now() < limit) {
       child_->RunOnce(nullptr, 1000);
     }
     EXPECT_EQ(outcome.calls, 1);
-    EXPECT_EQ(outcome.context, this);
-    EXPECT_EQ(outcome.thread, std::this_thread::get_id());
-    return outcome;
   }
 
   Outcome ResolveName(const char* host) {
@@ -181,15 +185,16 @@ TEST_F(HostnameResolver, ProcessForkedDuringALookUpKeepsItsDescriptors) {
   ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&address), size), 0);
   ASSERT_EQ(getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size), 0);
 
-  static Outcome outcome;  // which comes after this test
+  Outcome outcome;
   g_nameServer = address.sin_port;
   resolver_->ResolveName(MakeObject<Sink>(outcome).Get(), nullptr, "silent.example", 22,
-                         IPPROTO_TCP, loop_.Get());
+                         IPPROTO_TCP, child_.Get());
   pollfd question = {silent, POLLIN, 0};
   EXPECT_EQ(poll(&question, 1, 60'000), 1);
   g_nameServer = 0;
   EXPECT_EQ(RunInChild(KeepsDescriptors), 0);
-  close(silent);
+  close(silent);  // which the look-up hears of
+  Await(outcome);
 }
 
 TEST_F(HostnameResolver, WorksWithoutAnotherThread) {
