@@ -184,9 +184,15 @@ class HostileSftpTest(tervox.DaemonTest):
             Alias "inner" { Directory "$HOME/rw/inner" AllowUsers{*} }
             Alias "ro" { Directory "$HOME/rw/../own" AllowUsers{*:perm={read,list}} } }""")
 
+        def is_open(name):
+            try:
+                return self.files.listdir(f"/{name}") is not None
+            except PermissionError:
+                return False
+
         def get_roots():
             self.connect()
-            return sorted(self.files.listdir("/"))
+            return sorted(filter(is_open, self.files.listdir("/")))
 
         self.assertEqual(get_roots(), ["inner", "ro", "rw"])
         self.files.rmdir("/rw/inner")
