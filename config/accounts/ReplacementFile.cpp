@@ -44,8 +44,7 @@ ReplacementFile::~ReplacementFile() {
 bool ReplacementFile::IsInPlace() const {
   struct stat opened;
   const VFileStatus named(path_.c_str());
-  return file_.GetStatus(&opened) && named.Exists() && named.GetStat().st_dev == opened.st_dev &&
-         named.GetStat().st_ino == opened.st_ino;
+  return file_.GetStatus(&opened) && named.Exists() && IsSameFile(named.GetStat(), opened);
 }
 
 // The process that had the file may have given it its new name just before the lock was free.

@@ -174,8 +174,7 @@ bool VIniFileKey::OpenLocked(VFile& file, uint32_t access, FileDisposition dispo
     if (!file.LockRegion(0, kLockedBytes, access & kGenericWrite) || !file.GetStatus(&opened)) {
       return false;
     }
-    const struct stat named = VFileStatus(GetFilePath().c_str()).GetStat();
-    if (named.st_ino == opened.st_ino && named.st_dev == opened.st_dev) return true;
+    if (IsSameFile(VFileStatus(GetFilePath().c_str()).GetStat(), opened)) return true;
   }
 }
 

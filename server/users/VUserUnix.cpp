@@ -78,6 +78,23 @@ bool VUserUnix::IsStillAdmitted() const {
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
 }
 
+bool VUserUnix::KeepsAccount() {
+  if (!Exists()) return false;
+  const struct stat accounts = VFileStatus("/etc/passwd").GetStat();
+  if (IsSameVersion(who_->keptIn, accounts)) return true;
+  VReportMessageParams error;
+  const auto present = UnixAccount::Find(GetAccountName(), error);
+  // A directory that doesn't answer for now takes nothing away.
+  const bool isKept = present ? present->uid == GetUid() : error != ENOENT;
+  if (isKept) {
+    who_->keptIn = accounts;
+  } else {
+    LogAccount(topic::kAuthentication,
+               MakeSessionMessage(*this, msg::AccountReplaced, GetDisplayName()));
+  }
+  return isKept;
+}
+
 bool VUserUnix::IsAdmitted() const {
   GetServer()->RefreshAccounts();
   return IsEntryCurrent() && !IsDenied();
@@ -121,6 +138,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
   const VUnicodeString name =
       IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->givenName;
   VReportMessageParams error;
+  who_->keptIn = VFileStatus("/etc/passwd").GetStat();
   who_->account = UnixAccount::Find(name, error);
   if (!who_->account) {
     const bool lacksGroups = error == msg::GroupsNotFound;

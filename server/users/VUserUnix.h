@@ -29,6 +29,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
   bool IsStillAdmitted() const override;
   bool Exists() const override { return who_->account.has_value(); }
+  bool KeepsAccount() override;
   bool IsInternalUser() const override { return who_->internal.has_value(); }
   bool IsRoot() const override { return Exists() && who_->account->uid == 0; }
   VUnicodeString GetUserName() const override;
@@ -103,6 +104,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     VUnicodeString name;
     bool isLookedUp = false;
     std::array<struct stat, 3> systemFiles = {};  // of the accounts, as they were then
+    struct stat keptIn = {};  // the file of accounts in which KeepsAccount has last found his
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;

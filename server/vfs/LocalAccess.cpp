@@ -15,7 +15,7 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
-#include "server/vfs/OpenFolder.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/SystemPath.h"
 
 namespace {

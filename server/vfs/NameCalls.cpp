@@ -7,7 +7,7 @@
 #include <ctime>
 
 #include "Library/VUtils/system/Retry.h"
-#include "server/vfs/OpenFolder.h"
+#include "Library/VUtils/system/VFileStatus.h"
 
 int Unlink(int folder, const char* name) {
   return Retry([&] { return unlinkat(folder, name, 0); });

@@ -5,10 +5,6 @@
 
 #include <memory>
 
-inline bool IsSameFile(const struct stat& a, const struct stat& b) {
-  return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
-}
-
 // A directory that a walk through a tree has open, and the names in it. A tree may have many small
 // ones: this takes fewer system calls for each than readdir(3).
 class OpenFolder {

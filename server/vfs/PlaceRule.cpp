@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/RenameTurn.h"
 
@@ -26,7 +27,7 @@ int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& i
   struct stat source, target;
   if (fstat(from.GetFolder(), &source) != 0 || fstat(to.GetFolder(), &target) != 0) return -1;
   const bool isOneVolume = source.st_dev == target.st_dev;
-  const bool isOneFolder = isOneVolume && source.st_ino == target.st_ino;
+  const bool isOneFolder = IsSameFile(source, target);
 
   for (int looks = 0; looks < kMostLooks; ++looks) {
     NamePlaces seen, now;

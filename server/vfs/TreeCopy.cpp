@@ -9,6 +9,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"

@@ -102,15 +102,14 @@ static bool EmptyAndClose(int descriptor, const Removal& removal) {
   return isDone;
 }
 
-static bool IsSameFile(int descriptor, const struct stat& other) {
+static bool IsOf(const struct stat& file, int descriptor) {
   struct stat status;
-  return fstat(descriptor, &status) == 0 && status.st_dev == other.st_dev &&
-         status.st_ino == other.st_ino;
+  return fstat(descriptor, &status) == 0 && IsSameFile(status, file);
 }
 
 static bool RemoveTree(int parent, const char* name, const Removal& removal) {
   const int descriptor = OpenDirectory(parent, name);
-  if (descriptor != -1 && removal.spared && IsSameFile(descriptor, *removal.spared)) {
+  if (descriptor != -1 && removal.spared && IsOf(*removal.spared, descriptor)) {
     close(descriptor);
     VSetLastError(EBUSY);
     return false;

@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/MonotonicClock.h"
+#include "Library/VUtils/system/VFileStatus.h"
 
 FolderChain::~FolderChain() {
   const int error = errno;
@@ -43,8 +44,7 @@ void FolderChain::EnterAbove(int folder) {
   while (above.size() < kMost) {
     const int found = openat(folder, "..", O_PATH | O_DIRECTORY | O_CLOEXEC);
     if (found == -1) break;
-    const bool isTop =
-        fstat(found, &next) != 0 || (next.st_dev == status.st_dev && next.st_ino == status.st_ino);
+    const bool isTop = fstat(found, &next) != 0 || IsSameFile(next, status);
     if (isTop) {
       close(found);
       break;

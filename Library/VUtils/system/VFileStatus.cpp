@@ -19,7 +19,7 @@ void VFileStatus::Query(const char* nativePath, bool noFollow) {
 }
 
 bool IsSameVersion(const struct stat& one, const struct stat& other) {
-  return one.st_dev == other.st_dev && one.st_ino == other.st_ino && one.st_size == other.st_size &&
+  return IsSameFile(one, other) && one.st_size == other.st_size &&
          one.st_mtim.tv_sec == other.st_mtim.tv_sec && one.st_mtim.tv_nsec == other.st_mtim.tv_nsec;
 }
 
