@@ -200,6 +200,26 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
   EXPECT_EQ(getUploads(), 1u);
 }
 
+TEST_F(LocalFilesTest, AFailedUploadCutsOnlyWhatItHasLeft) {
+  const std::string old = "from before", whole = "by somebody else";
+  const auto fail = [&](bool isReplaced) {
+    WriteTestFile(path, old);
+    VUnknownPointer<IFileHandle> file;
+    local.CreateFile(path.c_str(),
+                     {.flags = open_flag::kOpenExisting,
+                      .access = file_access::kWriteData,
+                      .keepsContent = true},
+                     [&](const Status&, auto opened) { file = *opened; });
+    EXPECT_EQ(Write(*file, "part"), 0u);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // longer than the system's tick
+    if (isReplaced) WriteTestFile(path, whole);
+    (void)file->Close(ECONNRESET);
+    return ReadTestFile(path);
+  };
+  EXPECT_EQ(fail(false), "part");
+  EXPECT_EQ(fail(true), whole);
+}
+
 // ---- Opening. ----
 
 TEST_F(LocalFilesTest, TranslatesOldOpenFlags) {
