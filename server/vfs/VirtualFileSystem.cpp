@@ -24,7 +24,10 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
   RealPath at;
   const auto checkAndWork = [&] {
     if (attempt && attempt(at)) return;
-    if (const Status found = FollowLinks(at, place); !found) return work(found, {path});
+    const Status found = FollowLinks(at, place);
+    const bool isMissing = at.isNew || found.GetId() == ENOENT;
+    if (isMissing && HasLostRoot(at)) return work(Status(EACCES), {path});
+    if (!found) return work(found, {path});
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
   };

@@ -185,6 +185,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
  private:
   // ---- Roots. ----
   bool AddGrantedRoots();
+  VString FindConfiguredHome() const;
   void AddHomeAsRoot();
   void AttachBackEnd(VirtualDirectory& root);
   void DropRoots();
@@ -205,6 +206,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status MakeVirtualPath(VString& clientPath, const VString& base, Place place = Place::Any) const;
   Status FindParents(VString& clientPath, const VString& base, Place place) const;
   Status GoUp(VString& virtualPath) const;
+  // Whether it was there at the log-in and isn't now. Mirrors would take its files for deleted.
+  bool HasLostRoot(const RealPath& at) const;
   Status FindFolder(RealPath& at, VString& virtualPath) const;
   VString ToClientPath(VString virtualPath) const;
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths

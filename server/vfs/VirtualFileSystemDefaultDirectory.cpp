@@ -49,12 +49,13 @@ void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
+  if (SetDefaultDirectory(real, false)) return;
   const auto away = std::ranges::find_if(roots_, [&real](const VirtualDirectory& root) {
     return root.isAway && IsPathWithin(real, root.directory);
   });
   if (away != roots_.end()) {
     defaultDirectory_ = ToClientPath(MovePath(real, away->directory, away->virtualPath));
-  } else if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
+  } else if (!SetDefaultDirectory("/", true)) {
     defaultDirectory_.Empty();
   }
 }

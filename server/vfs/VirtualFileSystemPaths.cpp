@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
@@ -53,8 +54,12 @@ Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place 
 Status VirtualFileSystem::GoUp(VString& path) const {
   RealPath at;
   Status status = MapToRoot(path + VString("/"), at);
-  if (!status) return status;
-  if (!IsRootItself(at)) status = FindFolder(at, path);
+  // Also out of one that is away, where a session may begin.
+  if (IsRootItself(at)) {
+    path = VGetDirectoryPart(path);
+    return {};
+  }
+  if (status) status = FindFolder(at, path);
   if (status) path = VGetDirectoryPart(path);
   return status;
 }
@@ -155,11 +160,11 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place pl
     return IsPathWithin(absolute, candidate.virtualPath);
   });
   if (root != roots_.end()) {
-    if (root->isAway) return Status(EACCES);  // what is only missing would be taken for deleted
-    if (!root->isLocal && ClimbsByBackslash(absolute)) return Status(EACCES);
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);
-    return {};
+    // What is only missing would be taken for deleted.
+    const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
+    return Status(isClosed ? EACCES : 0);
   }
   out.path = absolute;
   if (isUnrestricted_) return {};
@@ -278,6 +283,12 @@ bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
   return at.root && IsPathWithin(roots_[*at.root].directory, at.path);
 }
 
+bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
+  std::string native;
+  return at.root && IsLocal(at) && ToSystemPath(roots_[*at.root].directory, native) &&
+         !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
+}
+
 // Internal users have one account in common, which owns what they share, and so has everybody on
 // another server: one of them could lock the others out.
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
@@ -328,8 +339,12 @@ Status VirtualFileSystem::RealToVirtualPath(VString& path,
   const auto holdsPath = [&path](const VirtualDirectory& root) {
     return root.isLocal && IsPathWithin(path, root.directory);
   };
+  const auto isOpenThere = [&](const VirtualDirectory& root) {
+    return !root.isAway && holdsPath(root);
+  };
   auto root = roots_.begin() + preferredRoot.value_or(0);
-  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, holdsPath);
+  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, isOpenThere);
+  if (root == roots_.end()) root = std::ranges::find_if(roots_, holdsPath);
   if (root != roots_.end()) {
     path = MovePath(path, root->directory, root->virtualPath);
     return {};

@@ -75,17 +75,8 @@ bool VirtualFileSystem::AddGrantedRoots() {
   isUnrestricted_ = false;
   top_.Empty();
 
-  // The first home in the order of the configuration. One that is the user's own, or everybody's,
-  // goes before his group's.
-  VString home, groupHome;
   for (const VirtualRoot* root : granted) {
-    const size_t before = roots_.size();
     if (!root->IsUnrestricted()) AddVirtualDirectory(*root);
-    if (roots_.size() == before) continue;
-    if (!user->CheckAccess(root->accessList, root_right::kHome)) continue;
-    const bool isGroups = user->LacksDirectGrant(root->accessList, root_right::kHome);
-    VString& first = isGroups ? groupHome : home;
-    if (first.IsEmpty()) first = roots_.back().virtualPath;
   }
   if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) DropRoots();
   // The named roots were checked, logged and created all the same; the whole tree replaces them.
@@ -95,13 +86,26 @@ bool VirtualFileSystem::AddGrantedRoots() {
     ChooseDefaultDirectory({});
     return true;
   }
+  const VString home = FindConfiguredHome();
   if (hasWholeTree && roots_.empty()) {
     AddHomeAsRoot();
-    if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) DropRoots();
     if (!roots_.empty() && user->IsConfined(*config)) top_ = roots_.back().directory;
   }
-  if (!roots_.empty()) ChooseDefaultDirectory(home.IsEmpty() ? groupHome : home);
+  if (!roots_.empty()) ChooseDefaultDirectory(home);
   return !granted.empty();
+}
+
+// The first root, in the order of the configuration, that it calls his home. One that is the user's
+// own, or everybody's, goes before his group's.
+VString VirtualFileSystem::FindConfiguredHome() const {
+  const UserPointer user = session_.GetUser();
+  VString groupHome;
+  for (const VirtualDirectory& root : roots_) {
+    if (!user->CheckAccess(root.accessList, root_right::kHome)) continue;
+    if (!user->LacksDirectGrant(root.accessList, root_right::kHome)) return root.virtualPath;
+    if (groupHome.IsEmpty()) groupHome = root.virtualPath;
+  }
+  return groupHome;
 }
 
 // Who is kept in his home sees it as "/".
@@ -111,7 +115,7 @@ void VirtualFileSystem::AddHomeAsRoot() {
   home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
   VReportMessageParams error;
   home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
-  AddVirtualDirectory(home);
+  if (!AddVirtualDirectory(home)) DropRoots();
 }
 
 void VirtualFileSystem::DropRoots() {

@@ -150,6 +150,20 @@ TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
     EXPECT_EQ(GetDefaultDirectory(), "/mine");
     VirtualFileSystem::RealPath at;
     EXPECT_EQ(files_->VirtualToRealPath("/mine", at).GetId(), static_cast<uint32_t>(EACCES));
+    VString above = "/mine/..";
+    EXPECT_TRUE(files_->MakeAbsoluteClientPath(above));
+    EXPECT_EQ(above, "/");
+  }
+}
+
+TEST_F(RootSetupTest, ARootThatVanishesLooksClosedAndNotEmpty) {
+  SetUpRoots("SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*} } }");
+  VirtualFileSystem::RealPath at;
+  const auto find = [&](const char* path) { return files_->VirtualToRealPath(path, at).GetId(); };
+  EXPECT_EQ(find("/docs/a/b"), static_cast<uint32_t>(ENOENT));
+  rmdir((folder_ / "docs").c_str());
+  for (const char* path : {"/docs", "/docs/a", "/docs/a/b"}) {
+    EXPECT_EQ(find(path), static_cast<uint32_t>(EACCES)) << path;
   }
 }
 
@@ -223,6 +237,12 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
     EXPECT_EQ(SetUpRoots("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
     EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.roots;
   }
+  // A root that holds it, and is closed, leaves it to another one.
+  chmod(folder_.GetPath().c_str(), 0711);
+  SetUpRoots(
+      "SFTPVirtualDirectories { Alias \"all\" { Directory \"DIR\" AllowUsers{*} }"
+      "Alias \"mine\" { Directory \"$home\" AllowUsers{*} } }");
+  EXPECT_EQ(GetDefaultDirectory(), "/mine");
 }
 
 TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
