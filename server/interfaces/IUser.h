@@ -45,8 +45,8 @@ class IUser : public IInsertSessionId {
   // users, or in the files of the system's accounts if he has one. Else he must log in anew.
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
-  // Whether the system's account is there, with the number that he works under. Once it is removed,
-  // the next new account may get that number, and with it files that are none of his.
+  // False once his account of this machine has been removed, or has another number. The next new
+  // one may get the old number, and with it files that are none of his.
   virtual bool KeepsAccount() = 0;
   virtual bool IsInternalUser() const = 0;
   virtual bool IsRoot() const = 0;

@@ -67,8 +67,10 @@ UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDen
   return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
 }
 
+static constexpr char kAccounts[] = "/etc/passwd";
+
 static std::array<struct stat, 3> StatSystemFiles() {
-  return {VFileStatus("/etc/passwd").GetStat(), VFileStatus("/etc/shadow").GetStat(),
+  return {VFileStatus(kAccounts).GetStat(), VFileStatus("/etc/shadow").GetStat(),
           VFileStatus("/etc/group").GetStat()};
 }
 
@@ -78,14 +80,20 @@ bool VUserUnix::IsStillAdmitted() const {
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
 }
 
+// False for an account of a directory.
+static bool IsInFile(const UnixAccount& account) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(kAccounts, "re"), fclose);
+  while (const passwd* const entry = file ? fgetpwent(file.get()) : nullptr) {
+    if (account.name == entry->pw_name) return account.uid == entry->pw_uid;
+  }
+  return false;
+}
+
 bool VUserUnix::KeepsAccount() {
-  if (!Exists()) return false;
-  const struct stat accounts = VFileStatus("/etc/passwd").GetStat();
-  if (IsSameVersion(who_->keptIn, accounts)) return true;
-  VReportMessageParams error;
-  const auto present = UnixAccount::Find(GetAccountName(), error);
-  // A directory that doesn't answer for now takes nothing away.
-  const bool isKept = present ? present->uid == GetUid() : error != ENOENT;
+  if (!who_->keptIn) return Exists();
+  const struct stat accounts = VFileStatus(kAccounts).GetStat();
+  if (IsSameVersion(*who_->keptIn, accounts)) return true;
+  const bool isKept = IsInFile(*who_->account);
   if (isKept) {
     who_->keptIn = accounts;
   } else {
@@ -138,8 +146,10 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
   const VUnicodeString name =
       IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->givenName;
   VReportMessageParams error;
-  who_->keptIn = VFileStatus("/etc/passwd").GetStat();
+  const struct stat accounts = VFileStatus(kAccounts).GetStat();
   who_->account = UnixAccount::Find(name, error);
+  who_->keptIn.reset();
+  if (who_->account && IsInFile(*who_->account)) who_->keptIn = accounts;
   if (!who_->account) {
     const bool lacksGroups = error == msg::GroupsNotFound;
     if (lacksGroups || reportMissing) {

@@ -104,7 +104,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     VUnicodeString name;
     bool isLookedUp = false;
     std::array<struct stat, 3> systemFiles = {};  // of the accounts, as they were then
-    struct stat keptIn = {};  // the file of accounts in which KeepsAccount has last found his
+    // The file of accounts in which his was last found. None where a directory has it.
+    std::optional<struct stat> keptIn;
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;

@@ -4,8 +4,8 @@
 #include <ctime>
 #include <type_traits>
 
-// How long a system call that fails for a passing reason is tried again: eleven times at once, then
-// every 5 seconds, until more than 300 seconds have gone by.
+// How long a system call that fails for a passing reason is tried again: eleven times within a
+// second, then every 5 seconds, until more than 300 seconds have gone by.
 class RetryPolicy {
  public:
   // After each failed try. Sleeps when it is due; false when it is time to give up. Keeps errno.
