@@ -116,6 +116,7 @@ class BrowserTest(PagesTest):
         page.get(self.daemon.url)
         page.log_in(self.user, "wrong")
         page.see("password is incorrect")
+        page.find("[name=username]").send_keys(" ", Keys.TAB)  # a phone's keyboard adds the blank
         page.type(self.user.password, Keys.ENTER)
         self.expect_names(["a #?%41", "shut", "b9", "b10", "link"])
         page.see("2.5 MB")
@@ -231,6 +232,9 @@ class BrowserTest(PagesTest):
         page.drag(str(self.local / "tree"))
         page.see("107 done", seconds=240)
         page.see("and 7 more")
+        page.execute_cdp_cmd("Emulation.setEmulatedMedia", {"media": "print"})
+        self.assertFalse(page.find("#uploads").is_displayed())  # it would cover the list on paper
+        page.execute_cdp_cmd("Emulation.setEmulatedMedia", {"media": ""})
         self.assertEqual(read(self.files), files)
         self.assertTrue((self.files / "tree/hollow/within").is_dir())
 
@@ -294,7 +298,7 @@ class BrowserTest(PagesTest):
         run(f"mount -t tmpfs -o size=1m none {self.files.parent}/box")
         page.choose(*write(self.local, {"b": bytes(LARGE)}))
         page.click("Upload")
-        page.see("No space left on device. A part of the file", "#uploads")
+        page.see("The server has no space left for your files. A part of the file", "#uploads")
 
     def test_lost_connection_and_cancelling(self):
         page, line = self.page, Line(self.daemon)

@@ -26,7 +26,8 @@ export function askForLogin(note = "") {
       form.ariaBusy = "true";
       byId("login-error").textContent = "";
       try {
-        resolve(await logIn(username.value, password.value));
+        // A phone's keyboard ends each word with a blank.
+        resolve(await logIn(username.value.trim(), password.value));
       } catch (error) {
         byId("login-note").textContent = "";
         byId("login-error").textContent = error.message;

@@ -5,12 +5,19 @@ import { dataAddress, encodeName } from "./paths.js";
 export const Status = {
   none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
   conflict: 409, conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452,
+  full: 507,
 };
 
 const LOGIN_ENDINGS = {
   [Status.unauthorized]: "Your log-in has ended.",
   [Status.expired]: "Your log-in has expired.",
   [Status.addressChanged]: "Your log-in has ended because your network address changed.",
+};
+
+// The system's words for these are not for everybody. A "device" would be the phone.
+const PLAIN_WORDS = {
+  [Status.notFound]: "The file or folder is no longer there.",
+  [Status.full]: "The server has no space left for your files.",
 };
 
 // "login-ended", with the error as its detail.
@@ -47,6 +54,7 @@ export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 
 // An ended log-in is answered with this page instead of words.
 export function readRefusal(status, type, body) {
+  if (status in PLAIN_WORDS) return new ServerError(status, PLAIN_WORDS[status]);
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
   if (words) return new ServerError(status, words.replace(/\p{L}$/u, "$&."));
   if (status in LOGIN_ENDINGS) return reportEndedLogin(status);
