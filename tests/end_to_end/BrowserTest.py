@@ -259,6 +259,35 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files), files)
         self.assertNotIn("down", self.notes.read_text())
 
+    def test_files_of_one_name(self):
+        """Phones call each photo "image.jpg"."""
+        page, box = self.page, self.files.parent / "box"
+        photos = [path for number in range(3)
+                  for path in write(self.local / str(number), {"image.jpg": b"%d" % number})]
+        self.enter()
+        page.execute_script("performance.now = () => 0")  # the page's own look comes too early
+        page.choose(*photos[:2])
+        self.expect_names(["image (2).jpg", "image.jpg"])
+        page.choose(photos[2])
+        page.see("Already on the server:")
+        self.assertEqual(page.focused(), "Cancel")
+        self.provide({"image (3).jpg": b"another's"})
+        page.click("Keep both")
+        page.see("image (4).jpg", "#uploads")
+        page.see("3 done")
+        self.assertEqual(read(self.files), {"image.jpg": b"0", "image (2).jpg": b"1",
+                                            "image (3).jpg": b"another's", "image (4).jpg": b"2"})
+
+        page.click("Files")
+        page.click("box, folder")
+        page.see("You may not look")
+        for chosen, answer, done in (photos[:2], "Upload", 5), (photos[2:], "Keep both", 6):
+            page.choose(*chosen)
+            page.click(answer)
+            page.see(f"{done} done")
+        self.assertEqual(read(box), {"image.jpg": b"0", "image (2).jpg": b"1",
+                                     "image (3).jpg": b"2"})
+
     def test_a_gigabyte(self):
         source = self.local / "large"
         run(f"truncate -s 1G {source}; echo first 1<> {source}; echo last >> {source}")

@@ -6,7 +6,9 @@ const dialog = byId("dialog");
 const field = byId("dialog-field");
 let lastQuestion = Promise.resolve();
 
-function fill({ title, text = "", names = [], label, value = "", confirm, other, isDangerous }) {
+function fill({
+  title, text = "", names = [], label, value = "", confirm, others = {}, isDangerous,
+}) {
   byId("dialog-title").textContent = title;
   byId("dialog-text").textContent = text;
   byId("dialog-names").replaceChildren(
@@ -15,8 +17,8 @@ function fill({ title, text = "", names = [], label, value = "", confirm, other,
   field.hidden = field.disabled = !label;
   field.value = value;
   byId("dialog-error").textContent = "";
-  byId("dialog-other").textContent = other ?? "";
-  byId("dialog-other").hidden = !other;
+  byId("dialog-others").replaceChildren(...Object.entries(others).map(([value, textContent]) =>
+    createElement("button", { type: "button", value, textContent })));
   byId("dialog-confirm").textContent = confirm;
   byId("dialog-confirm").className = isDangerous ? "danger" : "primary";
 }
@@ -48,8 +50,8 @@ function show(question, resolve) {
   };
   byId("dialog-cancel").onclick = close;
   question.signal.addEventListener("abort", close);
-  byId("dialog-other").onclick = () => {
-    answer = "other";
+  byId("dialog-others").onclick = ({ target }) => {
+    answer = target.value;
     dialog.close();
   };
   dialog.onclose = async () => {
@@ -66,8 +68,9 @@ function show(question, resolve) {
   field.setSelectionRange(0, extension > 0 ? extension : field.value.length);
 }
 
-// Answers "confirm", "other" or null. With a `label` it asks for a text. `act` is given that text
-// and does the work; if it fails, the dialog says why and stays. `signal` withdraws the question.
+// Answers "confirm", null, or a key of `others`, which has the texts of further buttons. With a
+// `label` it asks for a text. `act` is given that text and does the work; if it fails, the dialog
+// says why and stays. `signal` withdraws the question.
 export function ask(question) {
   lastQuestion = lastQuestion.then(() => new Promise((resolve) => show(question, resolve)));
   return lastQuestion;

@@ -33,6 +33,11 @@ export class ServerError extends Error {
   get endsLogin() {
     return this.status in LOGIN_ENDINGS;
   }
+
+  // Other requests may still succeed.
+  get isRefusal() {
+    return this.status !== Status.none && !this.endsLogin;
+  }
 }
 
 // Aborted when the present log-in ends.

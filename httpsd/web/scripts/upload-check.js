@@ -2,46 +2,57 @@
 
 import { ask } from "./dialog.js";
 import { formatCount } from "./format.js";
-import { Status, loginSignal } from "./server.js";
+import { loginSignal } from "./server.js";
 import { enqueue, fail, findUnfinished, labelOf } from "./upload-queue.js";
 import { findKind, forgetListings } from "./upload-targets.js";
 
 const MOST_NAMES = 100;
 
-async function findReplacing(uploads) {
-  const promised = new Set(findUnfinished().map(({ path }) => path));
+// Files of one name that are chosen together shall all arrive.
+function numberRepeated(uploads) {
+  const paths = new Set();
+  for (const upload of uploads) {
+    upload.ifTaken = paths.has(upload.path) ? "number" : "fail";
+    paths.add(upload.path);
+  }
+}
+
+async function findReplacing(uploads, promised) {
   const replacing = [];
   forgetListings();
-  for (const upload of uploads.filter(({ file }) => file)) {
+  for (const upload of uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail")) {
     const kind = promised.has(upload.path) ? "file" : await findKind(upload);
     if (kind && kind !== "folder") replacing.push(upload);
-    promised.add(upload.path);
   }
   return replacing;
 }
 
-function allowReplacing(uploads) {
-  for (const upload of uploads) upload.mayReplace = true;
+const OTHERS = { number: "Keep both" };
+
+function decide(uploads, answer) {
+  const ifTaken = answer === "confirm" ? "replace" : answer;
+  for (const upload of uploads) if (upload.ifTaken === "fail") upload.ifTaken = ifTaken;
 }
 
 // A folder may take files without showing them.
 async function askBlindly(uploads, error, signal) {
   const answer = await ask({
-    title: "Upload without checking?", confirm: "Upload", signal,
+    title: "Upload without checking?", confirm: "Upload", others: OTHERS, signal,
     text: `The folder can’t be read (${error.message.replace(/\.$/, "")}). ` +
       "Files of the same name would be replaced.",
   });
-  if (answer) allowReplacing(uploads);
+  if (answer) decide(uploads, answer);
   return answer ? uploads : [];
 }
 
 // Those of them that shall go up.
 async function choose(uploads, signal) {
+  const promised = new Set(findUnfinished().map(({ path }) => path));
   let replacing;
   try {
-    replacing = await findReplacing(uploads);
+    replacing = await findReplacing(uploads, promised);
   } catch (error) {
-    if (error.endsLogin || error.status === Status.none) throw error;
+    if (!error.isRefusal) throw error;
     return askBlindly(uploads, error, signal);
   }
   if (replacing.length === 0) return uploads;
@@ -49,13 +60,18 @@ async function choose(uploads, signal) {
   const names = replacing.slice(0, MOST_NAMES).map(labelOf);
   if (replacing.length > MOST_NAMES) names.push(`and ${replacing.length - MOST_NAMES} more`);
   const hint = replacing.some(({ sent }) => sent) ? ", perhaps as a part from the last try" : "";
+  const way = replacing.some(({ path }) => promised.has(path)) ? " or on the way there" : "";
   const answer = await ask({
     title: `Replace ${formatCount(replacing.length, "file")}?`,
-    text: `Already on the server${hint}:`, names, signal,
-    confirm: "Replace", other: replacing.length < uploads.length ? "Skip" : null, isDangerous: true,
+    text: `Already on the server${way}${hint}:`, names, signal, confirm: "Replace",
+    others: replacing.length < uploads.length ? { skip: "Skip", ...OTHERS } : OTHERS,
+    isDangerous: true,
   });
-  if (answer === "confirm") allowReplacing(replacing);
-  if (answer !== "other") return answer ? uploads : [];
+  if (!answer) return [];
+  if (answer !== "skip") {
+    decide(replacing, answer);
+    return uploads;
+  }
   const skipped = new Set(replacing);
   return uploads.filter((upload) => !skipped.has(upload));
 }
@@ -67,10 +83,8 @@ const starting = new Set();
 export async function start(wanted) {
   const uploads = wanted.filter((upload) => !starting.has(upload));  // after a double click
   const signal = loginSignal();
-  for (const upload of uploads) {
-    starting.add(upload);
-    upload.mayReplace = false;
-  }
+  for (const upload of uploads) starting.add(upload);
+  numberRepeated(uploads);
   try {
     const chosen = await choose(uploads, signal);
     signal.throwIfAborted();

@@ -34,7 +34,7 @@ function describe({ state, file, sent, note }) {
 function makeRow(upload) {
   const row = copyTemplate("upload");
   const label = labelOf(upload);
-  row.dataset.state = upload.state;
+  Object.assign(row.dataset, { state: upload.state, path: upload.path });
   row.className = ICONS[upload.state];
   row.querySelector(".upload-name").textContent = row.querySelector("progress").ariaLabel = label;
   for (const button of row.querySelectorAll("button")) {
@@ -53,12 +53,15 @@ function showProgress(upload) {
   row.querySelector("progress").value = upload.sent / (upload.file?.size || 1);
 }
 
+const isCurrent = (row, { state, path }) =>
+  row?.dataset.state === state && row.dataset.path === path;
+
 // A row that stays is not touched, and so keeps the focus.
 function showRows() {
   const shown = Object.keys(ICONS).flatMap((state) => inState(state).slice(0, MOST_ROWS_OF_STATE));
   const old = rows;
   rows = new Map(shown.map((upload) =>
-    [upload, old.get(upload)?.dataset.state === upload.state ? old.get(upload) : makeRow(upload)]));
+    [upload, isCurrent(old.get(upload), upload) ? old.get(upload) : makeRow(upload)]));
   for (const [upload, row] of old) if (rows.get(upload) !== row) row.remove();
   let next = list.firstElementChild;
   for (const [upload, row] of rows) {

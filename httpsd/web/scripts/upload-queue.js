@@ -1,10 +1,11 @@
 // Uploads, one after the other. An upload is
-// {user, base, path, file, mayReplace, state, sent, note}: `user` has chosen it, `base` is the
-// folder that it was dropped on, and an empty folder has no `file`. Its state is "waiting",
-// "running", "done", "failed" or "cancelled".
+// {user, base, path, file, ifTaken, state, sent, note}: `user` has chosen it, `base` is the folder
+// that it was dropped on, and an empty folder has no `file`. If its name is taken, it shall "fail",
+// "replace" that file, or "number" itself. Its state is "waiting", "running", "done", "failed" or
+// "cancelled".
 
-import { join, toLabel } from "./paths.js";
-import { Status, serverEvents } from "./server.js";
+import { addNumber, join, toLabel } from "./paths.js";
+import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
 import { findKind, forgetListings } from "./upload-targets.js";
 
@@ -33,38 +34,55 @@ function setState(upload, state, note = "") {
   tell("change");
 }
 
-const describeRival = (kind) =>
-  kind === "folder" ? "A folder has this name." : "A file of this name has appeared meanwhile.";
-
 // The question was asked when the file was chosen, which may be hours ago. The server looks again, but
 // the browser may send much before it hears the answer.
 async function checkTarget(upload, signal) {
-  if (upload.mayReplace || upload.file.size <= SMALL_SIZE) return;
-  const kind = await findKind(upload, signal);
-  if (kind) throw new Error(describeRival(kind));
+  const { ifTaken, file } = upload;
+  if (ifTaken === "replace" || (ifTaken === "fail" && file.size <= SMALL_SIZE)) return;
+  const kind = await findKind(upload, signal).catch((error) => {
+    if (!error.isRefusal) throw error;  // a folder may take files without showing them
+  });
+  if (kind) throw new ServerError(Status.conditionNotMet);
 }
 
-async function findRival(upload) {
+async function describeRival(upload) {
   forgetListings();
-  return describeRival(await findKind(upload).catch(() => "file"));
+  const kind = await findKind(upload).catch(() => "file");
+  return kind === "folder" ? "A folder has this name."
+    : "A file of this name has appeared meanwhile.";
+}
+
+async function sendChecked(upload, signal) {
+  await checkTarget(upload, signal);
+  await sendFile(upload, signal, (sent) => {
+    upload.sent = sent;
+    tell("progress", upload);
+  });
+}
+
+// Only the server knows which name is free at the moment, so each is tried.
+async function sendNumbered(upload, signal) {
+  const { path } = upload;
+  for (let number = 2; ; ++number) {
+    try {
+      return await sendChecked(upload, signal);
+    } catch (error) {
+      if (error.status !== Status.conditionNotMet) throw error;
+    }
+    Object.assign(upload, { path: addNumber(path, number), sent: 0 });
+    tell("change");
+  }
 }
 
 async function send(upload, signal) {
   setState(upload, "running");
   try {
-    if (upload.file) {
-      await checkTarget(upload, signal);
-      await sendFile(upload, signal, (sent) => {
-        upload.sent = sent;
-        tell("progress", upload);
-      });
-    } else {
-      await sendFolder(upload.path, upload.base);
-    }
+    if (!upload.file) await sendFolder(upload.path, upload.base);
+    else await (upload.ifTaken === "number" ? sendNumbered : sendChecked)(upload, signal);
     setState(upload, "done");
   } catch (error) {
     if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) upload.sent = 0;
-    if (error.status === Status.conditionNotMet) error.message = await findRival(upload);
+    if (error.status === Status.conditionNotMet) error.message = await describeRival(upload);
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
     if (upload.sent && uploads.has(upload)) lookForPart(upload);

@@ -28,7 +28,7 @@ async function explainBreak(file) {
   return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
 
-function postFile({ path, file, mayReplace }, signal, onProgress) {
+function postFile({ path, file, ifTaken }, signal, onProgress) {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const request = new XMLHttpRequest();  // fetch tells no progress
@@ -42,7 +42,7 @@ function postFile({ path, file, mayReplace }, signal, onProgress) {
     request.onabort = () => reject(connectionLost());
     signal.addEventListener("abort", () => request.abort());
     request.open("POST", "/");
-    if (!mayReplace) request.setRequestHeader("If-None-Match", "*");
+    if (ifTaken !== "replace") request.setRequestHeader("If-None-Match", "*");
     request.send(makeBody(path, file));
   });
 }
