@@ -10,6 +10,9 @@ namespace SSH2 {
 
 // What a data message may hold besides its data, generously.
 static constexpr uint32_t kDataOverhead = 50;
+// Whatever the peer announces. A message is built as a whole, and one with little data takes much
+// more memory than that while it waits.
+static constexpr uint32_t kLargestPacket = 256 * 1024, kLeastData = 256;
 
 ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
   const auto service = pump.GetService();
@@ -55,7 +58,8 @@ void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
   packet.GetUInt32(&remote_.channel);
   packet.GetUInt32(&remote_.window);
   packet.GetUInt32(&remote_.maxPacket);
-  remote_.maxPacket = service_->GetPacketPump().ClampMaxPacketSize(remote_.maxPacket);
+  remote_.maxPacket =
+      service_->GetPacketPump().ClampMaxPacketSize(std::min(remote_.maxPacket, kLargestPacket));
 }
 
 uint32_t ChannelProcessor::TakeWindow(uint32_t wanted) {
@@ -91,7 +95,7 @@ void ChannelProcessor::ReadOpen(SSHPacket& open) {
 }
 
 void ChannelProcessor::OfferOpen(SSHPacket& open) {
-  if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
+  if (remote_.GetMaxData() < kLeastData) {
     return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
   }
   const auto sink = sink_;
@@ -210,7 +214,7 @@ void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
   state_ = State::Open;
   Trace(kLevelDetails, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);
   const auto sink = sink_;
-  if (remote_.GetMaxData() == 0) {  // nothing could ever be sent
+  if (remote_.GetMaxData() < kLeastData) {
     Close(/*detach=*/true, /*sendExitStatus=*/false);
     if (!sink) return;
     const VReportMessageParams text(msg::OpenConnectFailed);

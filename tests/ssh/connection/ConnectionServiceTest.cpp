@@ -152,7 +152,7 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
     const char* expected;
   } kCases[] = {
       {"no such type", "other\n", 1000, {}, "refuse 7 3"},
-      {"no room for data", "test", 50, {}, "refuse 7 2"},
+      {"hardly any room for data", "test", 300, {}, "refuse 7 2"},
       {"by its user, twice", "test", 1000,
        [&](IChannel& channel) { reject(channel), reject(channel); }, "refuse 7 4"},
       {"refused, then confirmed", "test", 1000,
@@ -224,6 +224,10 @@ TEST(ConnectionService, KeepsToBothWindows) {
   connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 0xFFFFFFFF);
   connection.Receive(SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 0xFFFFFFFF);
   EXPECT_EQ(channel.GetRemoteWindow(), 0xFFFFFFFF);
+  const UserPointer greedy = session.OpenFromPeer(1'000'000, 512 << 20);
+  connection.TakeSent();
+  EXPECT_EQ(greedy->channel->SendData(std::vector<uint8_t>(300'000, 'x')), 300'000u);
+  EXPECT_EQ(connection.TakeSent(), (Lines{"data 7 [262094]", "data 7 [37906]"}));
 
   opened->heard.clear();
   connection.Receive(SSH_MSG_CHANNEL_DATA, 0, std::string(kWindow - 2, 'a'));
