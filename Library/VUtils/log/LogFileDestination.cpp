@@ -8,6 +8,7 @@
 #include <atomic>
 #include <climits>
 #include <cwchar>
+#include <map>
 #include <utility>
 
 #include "Library/VUtils/log/LogMessages.h"
@@ -213,12 +214,21 @@ static bool ParseFileName(std::wstring_view name, std::wstring_view prefix, VTim
 
 void LogFileDestination::DeleteOldFiles() const {
   if (!daily_ || daysToKeep_ <= 0) return;
-  const VTime oldest = VTime::Now() - VTimeSpan(daysToKeep_, 0, 0, 0);
+  const VTime now = VTime::Now();
   VDirectoryIterator entries;
   if (entries.Open(path_.c_str()) != 0) return;
+  std::multimap<VTime, VUnicodeString> files;  // before today's
   for (VUnicodeString name; entries.Next(name);) {
     VTime day;
-    if (!ParseFileName(name, prefix_, &day) || day >= oldest) continue;
-    VDeleteFile(VCombinePath(path_, name).c_str());
+    if (!ParseFileName(name, prefix_, &day) || day > now - VTimeSpan(1, 0, 0, 0)) continue;
+    files.emplace(day, name);
+  }
+  if (files.empty()) return;
+  // A clock that is far ahead for a moment must not cost the whole log: by what has been logged, it
+  // is at most the day after the latest file.
+  const VTime endOfNextDay = files.rbegin()->first + VTimeSpan(2, 0, 0, 0);
+  const VTime oldest = std::min(now, endOfNextDay) - VTimeSpan(daysToKeep_, 0, 0, 0);
+  for (const auto& [day, name] : files) {
+    if (day < oldest) VDeleteFile(VCombinePath(path_, name).c_str());
   }
 }

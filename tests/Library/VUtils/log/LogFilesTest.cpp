@@ -72,8 +72,8 @@ TEST_F(LogFiles, W3CFileOfEachDay) {
 }
 
 TEST_F(LogFiles, OldFilesAreDeleted) {
-  const char* const kept[] = {"20240129.log", "20240101.log.gz", "ssh-20240101.log",
-                              "notes.log",    "2024x101.log",    "00000000.log"};
+  const char* const kept[] = {"20240129.log", "20240130.log", "20240101.log.gz", "ssh-20240101.log",
+                              "notes.log",    "2024x101.log", "00000000.log"};
   for (const char* name : kept) WriteTestFile(Path(name), "");
   WriteTestFile(Path("20240127.log"), "");
   WriteTestFile(Path("20240128.log"), "");
@@ -91,7 +91,17 @@ TEST_F(LogFiles, OldFilesAreDeleted) {
   clock_.Set(VTime(2024, 2, 1, 0, 0, 1));
   file.LogEvent(Event(topic::kError, L"next day"));
   EXPECT_FALSE(std::filesystem::exists(Path("20240129.log")));
+  EXPECT_TRUE(std::filesystem::exists(Path("20240130.log")));
+
+  // The clock is a year ahead until it is put right.
+  clock_.Set(VTime(2025, 2, 1, 0, 0, 2));
+  file.LogEvent(Event(topic::kError, L"next year"));
+  file.SetDaysToKeep(3);
   EXPECT_TRUE(std::filesystem::exists(Path("20240131.log")));
+  EXPECT_TRUE(std::filesystem::exists(Path("20240201.log")));
+  clock_.Set(VTime(2025, 2, 2, 0, 0, 0));
+  file.LogEvent(Event(topic::kError, L"it is next year"));
+  EXPECT_FALSE(std::filesystem::exists(Path("20240201.log")));
 }
 
 TEST_F(LogFiles, PlainLines) {
