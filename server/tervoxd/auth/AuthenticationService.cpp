@@ -27,10 +27,10 @@ AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
 
 void AuthenticationService::Start() {
   UpdateContinueList();
-  if (session_->GetConfig()->EnableAuthenticationBanner) SendBanner();
+  if (session_->GetConfig()->EnableAuthenticationBanner) SendFileAsBanner();
 }
 
-void AuthenticationService::SendBanner() {
+void AuthenticationService::SendFileAsBanner() {
   constexpr size_t kEnough = 2048;  // characters; the line that reaches it is the last one
   const VUnicodeString path = session_->GetConfig()->AuthenticationBannerPath;
   VTextFile file;
@@ -42,8 +42,10 @@ void AuthenticationService::SendBanner() {
     text += line;
     text += L'\n';
   }
-  if (text.IsEmpty()) return;
+  if (!text.IsEmpty()) SendBanner(text);
+}
 
+void AuthenticationService::SendBanner(const VUnicodeString& text) {
   const auto banner = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_BANNER);
   banner->PutUTF8String(text.c_str());
   banner->PutString("en");

@@ -30,7 +30,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
 
  private:
   // Requests.
-  void SendBanner();
+  void SendFileAsBanner();
   bool Dispatch(SSH2::SSHPacket& packet);
   void OnRequest(SSH2::SSHPacket& request);
   void BeginAnew(IUser& user);
@@ -46,6 +46,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void RefuseAfterAll(const VString& method, IUser& user);
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
+  void SendBanner(const VUnicodeString& text);
   void Refuse(bool countFailure);
   bool AbandonMethod();  // true when the client may try no more
   void DisconnectAfterFailures();

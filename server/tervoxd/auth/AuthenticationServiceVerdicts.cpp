@@ -128,6 +128,8 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   session_->OnAuthenticationSuccess(user);
   LogForSession(*session_, topic::kAuthentication, msg::AuthenticationAccepted, method,
                 user.GetDisplayName(), session_->GetClientAddressText());
+  // That his password is about to expire, say. Whoever only moves files has no other place for it.
+  if (const VUnicodeString about(user.GetPamMessage()); !about.IsEmpty()) SendBanner(about + L"\n");
 
   // The session hears of the log-in, and may end the connection at once.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());

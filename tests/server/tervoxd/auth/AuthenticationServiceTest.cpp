@@ -187,7 +187,10 @@ TEST_F(AuthenticationServiceTest, SendsTheBanner) {
     EXPECT_EQ(LoginClient().Take(), banner);
   }
   config->EnableAuthenticationBanner.SetValue(false);
-  EXPECT_EQ(LoginClient().Take(), "");
+  LoginClient client;
+  EXPECT_EQ(client.Take(), "");
+  client.user.SetPamMessage("Expires soon");  // no choice of the configuration
+  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "banner Expires soon\n, success, compression");
 }
 
 TEST_F(AuthenticationServiceTest, ComparesPasswordsExactly) {
