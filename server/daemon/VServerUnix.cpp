@@ -98,18 +98,18 @@ static bool WriteOrReport(const VUnicodeString& pidFile) {
   return false;
 }
 
-static bool ClaimPidFile(const VUnicodeString& pidFile) {
+static bool WarnIfOfAnother(const VUnicodeString& pidFile) {
   const pid_t owner = ReadPidFile(pidFile);
-  if (!ServesAnotherConfiguration(owner)) return WriteOrReport(pidFile);
+  if (!ServesAnotherConfiguration(owner)) return false;
   Report(topic::kWarning, msg::PidFileOfAnother, pidFile, std::to_string(owner));
-  return false;
+  return true;
 }
 
 void VServerUnix::UpdatePidFile() {
   const VUnicodeString wanted = GetPidFilename();
   if (wanted != pidFile_) {
     DeletePidFile(pidFile_);  // first: both names may lead to one file
-    if (ClaimPidFile(wanted)) {
+    if (!WarnIfOfAnother(wanted) && WriteOrReport(wanted)) {
       pidFile_ = wanted;
     } else if (!pidFile_.IsEmpty()) {
       WritePidFile(pidFile_);
@@ -118,10 +118,11 @@ void VServerUnix::UpdatePidFile() {
   KeepServicePidFile();  // which may have been deleted
 }
 
-// systemd must never find it empty, and waits for it at the start.
+// systemd must never find it empty, and waits for it at the start, even if it is another's.
 bool VServerUnix::KeepServicePidFile() {
-  return servicePidFile_.IsEmpty() || ReadPidFile(servicePidFile_) == getpid() ||
-         WriteOrReport(servicePidFile_);
+  if (servicePidFile_.IsEmpty() || ReadPidFile(servicePidFile_) == getpid()) return true;
+  WarnIfOfAnother(servicePidFile_);
+  return WriteOrReport(servicePidFile_);
 }
 
 void VServerUnix::ReportStarted() {

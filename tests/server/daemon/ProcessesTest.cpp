@@ -63,10 +63,11 @@ TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
 TEST_F(DaemonTest, InstancesMayShareTheNameOfTheirPidFile) {
   Start();
   const std::string pid = ReadTestFile(folder_ / "pid");
+  const std::string warning =
+      "belongs to the daemon of another configuration (pid " + std::to_string(master_) + ")";
   std::filesystem::copy(folder_ / "config", folder_ / "second");
   EXPECT_EQ(Run({"-f", "second"}), "0 ");
-  EXPECT_TRUE(WaitForLog("belongs to the daemon of another configuration (pid " +
-                         std::to_string(master_) + ")"));
+  EXPECT_TRUE(WaitForLog(warning));
   EXPECT_EQ(ReadTestFile(folder_ / "pid"), pid);
   const auto reload = [&](const char* config) {
     const std::string output = Run({"-reload", "-f", config});
@@ -84,6 +85,17 @@ TEST_F(DaemonTest, InstancesMayShareTheNameOfTheirPidFile) {
   // Nor is the first one reloaded in place of a second one that isn't there.
   WriteTestFile(folder_ / "pid", pid);
   EXPECT_NE(Run({"-reload", "-f", "second"}).front(), '0');
+
+  // systemd waits for the number of the one that it has started.
+  const size_t warnings = CountInLog(warning);
+  setenv("PIDFILE", (folder_ / "pid").c_str(), 1);
+  EXPECT_EQ(Run({"-f", "second"}), "0 ");
+  unsetenv("PIDFILE");
+  EXPECT_TRUE(WaitForLog(warning, warnings + 1));
+  const pid_t third = std::stoi(ReadTestFile(folder_ / "pid"));
+  EXPECT_NE(third, master_);
+  kill(third, SIGTERM);
+  EXPECT_EQ(WaitForEnd(third), 0);
 }
 
 // A flood of them must not hold up those who stay.
