@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "config/filters/FilterMessages.h"
 
 // How addresses are kept and compared.
@@ -37,7 +38,7 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
   if (AppendBanLine(key, path, failureCount) || !*path) return;
   // This process's own list ends with its client, so the temporary bans, which all processes share,
   // keep the client out.
-  temporaryBans_.Add(key, VTime::Now().GetTime());
+  temporaryBans_.Add(key, VFileTimeToTime(VGetMonotonicTime()));
 }
 
 void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
@@ -53,7 +54,7 @@ void DenyHostsFilterList::LiftTemporaryBans() {
 
 bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes,
                                         IReportMessageParams& report, bool isTrusted) {
-  LiftBansUntil(VTime::Now().GetTime() - time_t{60} * unbanMinutes);
+  LiftBansUntil(VFileTimeToTime(VGetMonotonicTime()) - time_t{60} * unbanMinutes);
 
   const std::lock_guard lock(lock_);
   const auto isWhite = [&](const auto& address) { return whiteList_.Contains(address.Get()); };

@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/MonotonicClock.h"
+#include "Library/VUtils/system/VTime.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
@@ -70,7 +72,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
 
   if (config->DenyHostsTemporarily) {
     LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
-    server.DenyHostTemporarily(client_, VTime::Now().GetTime());
+    server.DenyHostTemporarily(client_, VFileTimeToTime(VGetMonotonicTime()));
   } else {
     LogAboutAddress(topic::kDebug, msg::HostBannedInFile, *this, *user_,
                     config->DenyHostsFile.GetValue(), count, window);

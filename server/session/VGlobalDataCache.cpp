@@ -127,6 +127,7 @@ size_t VGlobalDataCache::GetStrangerLimit() {
 }
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
+  VGetMonotonicTime();  // which all processes count from here
   void* data;
   int code;
   if (!memory_.Create(sizeof(Data), &data, &code) || !logAccounts_.Create(&code) ||
@@ -142,7 +143,7 @@ bool VGlobalDataCache::Create(IReportMessageParams& error) {
 uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, uint32_t window) {
   const Guard guard(memory_);
   if (!guard) return 0;
-  const time_t now = VTime::Now().GetTime();
+  const time_t now = VFileTimeToTime(VGetMonotonicTime());
   CountedHost* host = Find(data_->failed, address);
   if (!host) host = &FindOldest(data_->failed);
   if (!host->Is(address) || now - host->time > window) host->Set(address, now);
@@ -151,7 +152,7 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, ui
 
 uint64_t VGlobalDataCache::CountFailures(const VString& address, uint32_t window) const {
   const CountedHost* const host = Find(data_->failed, address);
-  return host && VTime::Now().GetTime() - host->time <= window ? host->failures : 0;
+  return host && VFileTimeToTime(VGetMonotonicTime()) - host->time <= window ? host->failures : 0;
 }
 
 bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t limit,

@@ -239,6 +239,7 @@ TEST_F(DenyListsTest, TemporaryBansEndOnTheMinute) {
   hosts_.AddTemporaryBan(Address("10.1.2.3"), kNoon);
   EXPECT_EQ(GetRefusal("10.1.2.4"), 0u);
 
+  clock_.SetTimeOfDayBack(3600 * kFileTimeSecond);
   clock_.Set(VTime(kNoon + 60 * kUnbanMinutes - 1));
   EXPECT_EQ(GetRefusal("10.1.2.3"), msg::HostTemporarilyBanned);
   EXPECT_TRUE(log_->texts.empty());
@@ -247,7 +248,7 @@ TEST_F(DenyListsTest, TemporaryBansEndOnTheMinute) {
   EXPECT_EQ(log_->texts,
             std::vector<std::string>{
                 "3 IP address 10.1.2.3 removed from internal temporary deny hosts list "
-                "on 2026-07-01 16:00:00.\n"});
+                "on 2026-07-01 15:00:00.\n"});
 }
 
 TEST_F(DenyListsTest, WhiteListGoesBeforeEveryBan) {

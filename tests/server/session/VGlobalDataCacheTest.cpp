@@ -59,6 +59,14 @@ TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
   EXPECT_EQ(cache_.CountAuthenticationFailure("2001:db8::a", 3600), count + 1);
 }
 
+TEST_F(VGlobalDataCacheTest, FailuresAreForgottenThoughTheClockIsSetBack) {
+  TestClock clock(VTime(1'000'000));
+  cache_.CountAuthenticationFailure(Address(1), 300);
+  clock.SetTimeOfDayBack(3600 * kFileTimeSecond);
+  clock.Set(VTime(1'000'301));
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
+}
+
 // Somebody who opens many connections pushes out his own, not who is about to log in.
 TEST_F(VGlobalDataCacheTest, TheOldestStrangerOfTheNetworkWithTheMostGivesWay) {
   const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
