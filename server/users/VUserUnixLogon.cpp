@@ -1,4 +1,5 @@
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -150,6 +151,23 @@ void VUserUnix::EstablishCredentials() {
   process_groups::RestoreOwn();
 }
 
+// Read before `main`, which sets the daemon's own.
+static const mode_t umaskAtStart = [] {
+  const mode_t mask = umask(077);
+  umask(mask);
+  return mask;
+}();
+
+// Takes the place of the C library's umask for PAM's modules. One that sets what is in force, as
+// pam_umask may, has chosen it; one that restores it has changed it before.
+static bool isUmaskConfirmed = false;
+extern "C" mode_t SetUmaskForModule(mode_t mask) __asm__("umask");
+mode_t SetUmaskForModule(mode_t mask) {
+  const auto before = static_cast<mode_t>(syscall(SYS_umask, mask));
+  if (before == mask) isUmaskConfirmed = true;
+  return before;
+}
+
 std::optional<mode_t> VUserUnix::OpenPamSession() {
   // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
   // its units, and these may be what one of the users has put into its home.
@@ -160,17 +178,18 @@ std::optional<mode_t> VUserUnix::OpenPamSession() {
   }
   PamSession* const pam = GetPamSession();
   EstablishCredentials();
-  // As private as 077, but nobody's choice: pam_umask is seen to set 077, too.
-  constexpr mode_t kUnset = 067;
-  const mode_t own = umask(kUnset);
+  // Modules that make a home make the missing folders above it with this umask, for everybody.
+  const mode_t own = umask(umaskAtStart);
+  isUmaskConfirmed = false;
   RecordUserLimits([pam] { pam->OpenSession(); });
+  const bool isConfirmed = isUmaskConfirmed;
   const mode_t given = umask(own);
   if (!pam->IsOpen()) {
     LogAccount(topic::kAuthentication,
                MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
                                   pam->GetLastError().GetSingleLineTextTrimmed()));
   }
-  return given == kUnset ? std::nullopt : std::optional(given);
+  return given == umaskAtStart && !isConfirmed ? std::nullopt : std::optional(given);
 }
 
 // ---- What has to hold for a logon. ----
@@ -288,13 +307,6 @@ void VUserUnix::LogMissingAudit() {
 void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
   who_->environment[name] = value;
 }
-
-// Read before `main`, which sets the daemon's own.
-static const mode_t umaskAtStart = [] {
-  const mode_t mask = umask(077);
-  umask(mask);
-  return mask;
-}();
 
 // Where neither the user nor PAM sets one: that of the configuration if it names one.
 static mode_t GetUmaskOfPrograms() {

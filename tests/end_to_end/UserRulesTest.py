@@ -172,8 +172,18 @@ class UserRulesTest(tervox.DaemonTest):
         check("DefaultUmask 077", "0077")
         self.add_pam_rule("session optional pam_umask.so umask=037")
         check("DefaultUmask 077", "0037")
-        run("sed -i s/umask=037/umask=077/ /etc/pam.d/tervoxd")
+        run("sed -i s/umask=037/umask=026/ /etc/pam.d/tervoxd")
+        check("DefaultUmask 077", "0026")
+        run("sed -i s/umask=026/umask=077/ /etc/pam.d/tervoxd")
         check("", "0077")
+
+    def test_pam_makes_homes_that_can_be_reached(self):
+        """The folder above them, of the user's domain, is missing at the first log-in."""
+        user = Account()
+        run(f"usermod -d {FOLDER}/office/{user.name} {user.name}")
+        self.add_pam_rule("session optional pam_mkhomedir.so")
+        with self.connect(self.start(), user) as client:
+            client.open_sftp_client().open("new", "w").close()
 
     def test_groups_that_pam_adds(self):
         """They hold for files as for programs."""
