@@ -79,6 +79,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   bool IsUserAllowedByDenyUsers(const wchar_t* name) const {
     return denyUsers_->IsUserAllowed(name);
   }
+  VStringArray GetDeniedDirectoryNames() const { return denyUsers_->GetDirectoryNames(); }
 
   // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;

@@ -16,6 +16,15 @@ bool DenyUsersFilterList::IsUserAllowed(const wchar_t* name) const {
   return names_.FindNoCase(name) == VStringArray::npos;
 }
 
+VStringArray DenyUsersFilterList::GetDirectoryNames() const {
+  const std::lock_guard lock(lock_);
+  VStringArray found;
+  for (const VUnicodeString& name : names_) {
+    if (name.find_first_of(L"@\\") != VUnicodeString::npos) found.Add(name);
+  }
+  return found;
+}
+
 void DenyUsersFilterList::Clear() {
   names_.RemoveAll();
 }

@@ -11,6 +11,8 @@ class DenyUsersFilterList final : public DenyFilterListBase {
 
   // Names are compared without regard to case.
   bool IsUserAllowed(const wchar_t* name) const;
+  // Those of a directory's form, such as «CORP\ann». They may mean an account of another name.
+  VStringArray GetDirectoryNames() const;
 
  private:
   void Clear() override;

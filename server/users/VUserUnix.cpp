@@ -110,13 +110,19 @@ bool VUserUnix::IsAdmitted() const {
 
 bool VUserUnix::IsDenied() const {
   const auto config = GetServerConfig();
-  if (config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) &&
-      config->IsUserAllowedByDenyUsers(GetUserName().c_str())) {
-    return false;
+  Listing denied = {.isListed = !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
+                                !config->IsUserAllowedByDenyUsers(GetUserName().c_str())};
+  if (!denied.isListed && !IsInternalUser()) {
+    denied = FindInLists(config->GetDeniedDirectoryNames(), /*groups=*/{});
   }
-  Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
-                                                 config->DenyUsersFile->c_str(), clientHost_));
-  return true;
+  if (denied.isListed) {
+    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
+                                                   config->DenyUsersFile->c_str(), clientHost_));
+  } else if (denied.error != 0) {
+    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::ListedNameNotKnown, GetDisplayName(),
+                                                   L"DenyUsersFile", ErrorText{denied.error}));
+  }
+  return denied.isListed || denied.error != 0;
 }
 
 bool VUserUnix::IsEntryCurrent() const {

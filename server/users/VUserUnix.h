@@ -118,7 +118,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's variables that the user's have replaced; no value where there was none.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
-    // Those of "Chroot Users" and "Chroot Groups", as this log-in has found them.
+    // Those of "Chroot Users", "Chroot Groups" and the deny-users file, as this log-in found them.
     std::map<VUnicodeString, AccessControlPrincipal> listedUsers, listedGroups;
   };
 

@@ -250,7 +250,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   }
   if (const Listing confined = FindInConfined(*session.GetConfig()); confined.error != 0) {
     Log(topic::kAuthentication,
-        MakeSessionMessage(*this, msg::ConfinementNotKnown, name,
+        MakeSessionMessage(*this, msg::ListedNameNotKnown, name,
                            confined.isGroup ? L"ChrootGroups" : L"ChrootUsers",
                            ErrorText{confined.error}));
     return failUnknown();

@@ -43,7 +43,14 @@ extern "C" group* getgrnam(const char* name) {
 
 namespace {
 
-struct Logon : UserTest {};
+struct Logon : UserTest {
+  void Deny(const std::string& name) {
+    const std::string path = folder / "denied";
+    WriteTestFile(path, name + "\n");
+    chmod(path.c_str(), 0600);
+    config->ReloadDenyUsersList(Wide(path).c_str());
+  }
+};
 
 TEST_F(Logon, PasswordsAreCheckedByPam) {
   const TestAccount account("secret");
@@ -102,13 +109,15 @@ TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
   log->AddTopic(topic::kAuthentication, L"auth");
   GetReportRouter().AddDestination(log.Get());
   for (const std::string& denied : {name, name + "@corp.example"}) {
-    WriteTestFile(folder / "denied", denied + "\n");
-    chmod((folder / "denied").c_str(), 0600);
-    config->ReloadDenyUsersList(Wide(folder / "denied").c_str());
-    EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::Refused) << denied;
-    EXPECT_FALSE(user->Exists());
-    EXPECT_EQ(log->texts.back(), "101 00007: Connection for " + name +
-                                     " rejected by Deny Users file '/denied' (client 192.0.2.7)\n");
+    Deny(denied);
+    for (const VUnicodeString& typed : {alias, Wide(name)}) {
+      EXPECT_EQ(user->SetUserName(typed, true), UserNameOutcome::Refused)
+          << denied << ", " << typed;
+      EXPECT_FALSE(user->Exists());
+      EXPECT_EQ(log->texts.back(),
+                "101 00007: Connection for " + name +
+                    " rejected by Deny Users file '/denied' (client 192.0.2.7)\n");
+    }
   }
   GetReportRouter().RemoveDestination(log.Get());
 }
@@ -117,8 +126,6 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   const TestAccount both("unix"), other("other");
   AddInternalUser(both.GetName(), L"internal");
   config->UserDatabaseLocalUserName.SetValue(Wide(other.GetName()));
-  WriteTestFile(folder / "denied", both.GetName() + "\n");
-  chmod((folder / "denied").c_str(), 0600);
 
   // The internal user comes before the account of the same name.
   const UserPointer user = MakeUser(both.GetName());
@@ -143,7 +150,7 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   EXPECT_FALSE(user->Authenticate("internal", GetService()));
   EXPECT_TRUE(user->Authenticate("other", GetService()));
 
-  config->ReloadDenyUsersList(Wide(folder / "denied").c_str());
+  Deny(both.GetName());
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(user->SetUserName(Wide(both.GetName()), true), UserNameOutcome::Refused);
     EXPECT_FALSE(user->Exists());
@@ -373,6 +380,13 @@ TEST_F(Logon, ADeadDirectoryLocksOutWhomItsNamesMayMean) {
                                      ", because a name in ChrootUsers could not be looked up: "
                                      "Connection refused\n");
   }
+  Deny("absent@corp.example");
+  for (const auto& [user, outcome] : {std::pair(name, UserNameOutcome::New),
+                                      {"root", UserNameOutcome::New},
+                                      {"tvx-far", UserNameOutcome::Refused}}) {
+    EXPECT_EQ(CreateUser(7)->SetUserName(Wide(user), true), outcome) << user;
+  }
+  config->ReloadDenyUsersList(L"");
   for (const int error : {0, ECONNREFUSED}) {  // what was found once holds
     directoryError = error;
     EXPECT_TRUE(LogInAs(name)->IsConfined(*config));
