@@ -94,10 +94,11 @@ VUnicodeString SftpNameFromId(uint32_t id, bool isGroup) {
   return entry->second;
 }
 
+// The name of a directory's account may hold an «@» itself.
 bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup) {
   *id = kNoId;
   if (name.IsEmpty()) return true;
-  const size_t at = name.find(L'@');
+  const size_t at = name.rfind(L'@');
   if (at == VUnicodeString::npos) return Fail(msg::SftpNameNotTranslatable);
   for (const SpecialPrincipal& special : kSpecialPrincipals) {
     if (special.account && name == special.name) return FindAccount(special.account, id, isGroup);
@@ -119,7 +120,7 @@ bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup) {
 }
 
 VUnicodeString SftpLocalName(const VUnicodeString& name) {
-  const size_t at = name.find(L'@');
+  const size_t at = name.rfind(L'@');
   if (at == VUnicodeString::npos) return name;
   const VUnicodeString account = name.Left(at);
   if (name.Mid(at + 1).CompareNoCase(L"localhost") == 0) return account;

@@ -10,6 +10,16 @@
 
 using namespace SSH2;
 
+// Stands in for the C library's, as with a directory that calls each account «ann@corp.example».
+extern "C" passwd* getpwnam(const char* name) {
+  static passwd entry;
+  static char texts[4096];
+  passwd* found = nullptr;
+  const std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
+  errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
+  return found;
+}
+
 TEST(SftpAttribFileTest, TimesKeepTheirFractionBefore1970) {
   constexpr VFileTime kBefore = 116'444'735'997'000'000;
   const SftpAttribTime time = SftpAttribTime::FromFileTime(kBefore);
@@ -36,6 +46,8 @@ TEST(SftpAttribFileTest, AccountsHaveNamesAndComeBack) {
     EXPECT_EQ(id, account.id);
   }
 
+  EXPECT_EQ(SftpLocalName(L"ann@corp.example@localhost"), L"ann@corp.example");
+
   char host[256];
   ASSERT_EQ(gethostname(host, sizeof host), 0);
   VUnicodeString here(host);
@@ -47,6 +59,7 @@ TEST(SftpAttribFileTest, AccountsHaveNamesAndComeBack) {
       {L"", 0, UINT32_MAX},
       {L"root@LOCALHOST", 0, 0},
       {L"root@" + here, 0, 0},
+      {L"root@corp.example@localhost", 0, 0},
       {L"7@{GID}", 0, 7},
       {L"root", msg::SftpNameNotTranslatable, UINT32_MAX},
       {L"root@elsewhere", msg::SftpUserUnknown, UINT32_MAX},
