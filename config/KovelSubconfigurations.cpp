@@ -36,12 +36,16 @@ void KovelConfig::ExpectAccessLists() {
 uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
   uint32_t failure = 0;
   std::set<VUnicodeString> tested;
+  KovelConfig base(*this);
+  base.ExpectAccessLists();
+  // With thousands of files it has as many entries, and copying it for each would take a minute.
+  base.SubconfigurationUserMap.SetValue({});
+  base.SubconfigurationUserMap.Commit();
   const auto test = [&](const auto& map, const auto& check) {
     for (const auto& entry : map) {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
-      KovelConfig config(*this);
-      config.ExpectAccessLists();
+      KovelConfig config(base);
       if (config.ApplySubconfiguration(subconfigurations_->at(entry.path), error)) {
         if (IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();

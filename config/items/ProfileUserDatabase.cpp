@@ -4,15 +4,10 @@
 #include "config/accounts/UserDatabaseFile.h"
 
 ProfileUserDatabase::ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path)
-    : ProfileFilename(name, path), database_(std::make_unique<UserDatabaseFile>()) {
+    : ProfileFilename(name, path), database_(std::make_shared<UserDatabaseFile>()) {
   database_->SetEnabled(false);
   database_->SetPath(path);
 }
-
-ProfileUserDatabase::ProfileUserDatabase(const ProfileUserDatabase& other)
-    : ProfileFilename(other), database_(std::make_unique<UserDatabaseFile>(*other.database_)) {}
-
-ProfileUserDatabase::~ProfileUserDatabase() = default;
 
 void ProfileUserDatabase::EnableDatabase(bool enabled) {
   database_->SetEnabled(enabled);

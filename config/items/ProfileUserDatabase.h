@@ -6,13 +6,11 @@
 
 class UserDatabaseFile;
 
-// The path of the internal user database, with the database itself. A copy has a database of its
-// own. The database is off until the configuration was read and says otherwise.
+// The path of the internal user database, with the database itself, which all copies share. It is
+// off until the configuration was read and says otherwise.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
-  ProfileUserDatabase(const ProfileUserDatabase& other);
-  ~ProfileUserDatabase() override;
 
   UserDatabaseFile& GetUserDatabase() { return *database_; }
   const UserDatabaseFile& GetUserDatabase() const { return *database_; }
@@ -26,5 +24,5 @@ class ProfileUserDatabase : public ProfileFilename {
   bool IsModified() const override;  // the path, or what is in the database
 
  private:
-  const std::unique_ptr<UserDatabaseFile> database_;
+  const std::shared_ptr<UserDatabaseFile> database_;
 };
