@@ -8,7 +8,6 @@
 #include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
-#include "Library/VUtils/system/VTime.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -168,10 +167,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
     }
   };
   RunWithOpenersUid(std::ref(write));
-  if (end_) {
-    end_ = std::max(*end_, offset);
-    written_ = VGetSystemTimeAsFileTime();
-  }
+  if (end_) end_ = std::max(*end_, offset);
   if (try_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
@@ -262,10 +258,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  // An upload of which nothing has come leaves the file as it was, and one that fails leaves what
-  // others have written since.
-  const bool leavesRest = reason != 0 && (end_ == 0 || HasChangedSince());
-  const Status cut = leavesRest ? Status() : CutOffRest();
+  // What lies behind an upload that fails may be somebody else's, who has stored the file since.
+  const Status cut = reason == 0 ? CutOffRest() : Status();
   if (turn_ && transfer_.IsUpload()) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
@@ -284,11 +278,6 @@ Status LocalFileHandle::Close(uint32_t reason) {
 bool LocalFileHandle::HasName() const {
   struct stat found;
   return file_.GetStatus(&found) && found.st_nlink > 0;
-}
-
-bool LocalFileHandle::HasChangedSince() const {
-  struct stat found;
-  return !file_.GetStatus(&found) || VTimeToFileTime(found.st_mtim) > written_;
 }
 
 // A job that picks up an empty mark at once has all of it.

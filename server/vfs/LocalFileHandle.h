@@ -37,7 +37,6 @@ class LocalFileHandle : public IFileHandle {
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
   bool HasLostData() const;
-  bool HasChangedSince() const;  // the last write here
   void TakePresentName();
   void NoteWritten();
   void DeleteTry();
@@ -45,7 +44,6 @@ class LocalFileHandle : public IFileHandle {
   VFile file_;
   bool appends_ = false;         // wherever the client writes
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
-  VFileTime written_ = 0;        // when the last of it was
   std::optional<UploadTurn> turn_;
   VString place_;              // of an upload's file, when it was opened
   bool mustKeepName_ = false;  // or the upload has failed

@@ -14,7 +14,8 @@ namespace SSH2 {
 static size_t GetCountedSize(const ISSHPacket& packet) {
   constexpr size_t kOverhead = 256;
   const uint8_t number = packet.GetMessageNumber();
-  if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) return 0;
+  // The peer's windows limit the data, but not in how many pieces he has it sent.
+  if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) return kOverhead;
   const auto* const message = dynamic_cast<const SSHPacket*>(&packet);
   return kOverhead + (message ? message->GetLength() : 0);
 }

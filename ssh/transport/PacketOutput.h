@@ -46,7 +46,7 @@ class PacketOutput {
 
   // No write is pending, and no queued packet could be sent now.
   bool IsIdle() const;
-  // The memory that waiting answers take. Channel data isn't counted: the peer's windows limit it.
+  // The memory that waiting answers take, but for the data in them that is a channel's.
   size_t GetWaitingSize() const { return waitingSize_; }
 
   PacketWriter& GetWriter() { return writer_; }

@@ -84,12 +84,12 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
       line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
-  if (isNewDay) DeleteOldFiles();
   const bool isNewSecond = std::exchange(lastLook_, time) != time;
   if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount() ||
       (isNewSecond && HasLostItsName())) {
     Open();
   }
+  if (isNewDay) DeleteOldFiles();
   if (file_.IsOpen() && Append(line)) {
     failing_ = false;
   } else {
@@ -212,23 +212,22 @@ static bool ParseFileName(std::wstring_view name, std::wstring_view prefix, VTim
   return year != 0 && month != 0 && dayOfMonth != 0;
 }
 
+// By the clock alone, one that is far ahead for a moment would cost the whole log. So as many files
+// stay as there are days to keep.
 void LogFileDestination::DeleteOldFiles() const {
   if (!daily_ || daysToKeep_ <= 0) return;
-  const VTime now = VTime::Now();
   VDirectoryIterator entries;
   if (entries.Open(path_.c_str()) != 0) return;
-  std::multimap<VTime, VUnicodeString> files;  // before today's
+  std::multimap<VTime, VUnicodeString> files;
   for (VUnicodeString name; entries.Next(name);) {
     VTime day;
-    if (!ParseFileName(name, prefix_, &day) || day > now - VTimeSpan(1, 0, 0, 0)) continue;
-    files.emplace(day, name);
+    if (ParseFileName(name, prefix_, &day)) files.emplace(day, name);
   }
-  if (files.empty()) return;
-  // A clock that is far ahead for a moment must not cost the whole log: by what has been logged, it
-  // is at most the day after the latest file.
-  const VTime endOfNextDay = files.rbegin()->first + VTimeSpan(2, 0, 0, 0);
-  const VTime oldest = std::min(now, endOfNextDay) - VTimeSpan(daysToKeep_, 0, 0, 0);
+  const VTime oldest = VTime::Now() - VTimeSpan(daysToKeep_, 0, 0, 0);
+  size_t left = files.size();
   for (const auto& [day, name] : files) {
-    if (day < oldest) VDeleteFile(VCombinePath(path_, name).c_str());
+    if (day >= oldest || left <= static_cast<size_t>(daysToKeep_)) return;
+    VDeleteFile(VCombinePath(path_, name).c_str());
+    --left;
   }
 }

@@ -8,7 +8,7 @@
 static VFileTime SystemClock() {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
-  return VTimeToFileTime(now);
+  return VTimeToFileTime(now.tv_sec) + static_cast<VFileTime>(now.tv_nsec / 100);
 }
 
 static std::atomic<VFileTime (*)()> clockInForce = SystemClock;
@@ -68,10 +68,6 @@ time_t VFileTimeToTime(VFileTime time) {
 
 VFileTime VTimeToFileTime(time_t time) {
   return static_cast<VFileTime>(time) * kFileTimeSecond + kFileTimeEpoch;
-}
-
-VFileTime VTimeToFileTime(const timespec& time) {
-  return VTimeToFileTime(time.tv_sec) + static_cast<VFileTime>(time.tv_nsec / 100);
 }
 
 bool VFileTimeToSystemTime(VFileTime time, VSystemTime* out) {

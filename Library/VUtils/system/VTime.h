@@ -33,7 +33,6 @@ void SetClockForTests(VFileTime (*clock)());
 // ---- Conversions. ----
 time_t VFileTimeToTime(VFileTime time);
 VFileTime VTimeToFileTime(time_t time);
-VFileTime VTimeToFileTime(const timespec& time);
 // No program calls this yet.
 bool VFileTimeToSystemTime(VFileTime time, VSystemTime* out);  // UTC, milliseconds 0
 bool VSystemTimeToFileTime(const VSystemTime& time, VFileTime* out);

@@ -200,24 +200,19 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
   EXPECT_EQ(getUploads(), 1u);
 }
 
-TEST_F(LocalFilesTest, AFailedUploadCutsOnlyWhatItHasLeft) {
-  const std::string old = "from before", whole = "by somebody else";
-  const auto fail = [&](bool isReplaced) {
-    WriteTestFile(path, old);
-    VUnknownPointer<IFileHandle> file;
-    local.CreateFile(path.c_str(),
-                     {.flags = open_flag::kOpenExisting,
-                      .access = file_access::kWriteData,
-                      .keepsContent = true},
-                     [&](const Status&, auto opened) { file = *opened; });
-    EXPECT_EQ(Write(*file, "part"), 0u);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // longer than the system's tick
-    if (isReplaced) WriteTestFile(path, whole);
-    (void)file->Close(ECONNRESET);
-    return ReadTestFile(path);
-  };
-  EXPECT_EQ(fail(false), "part");
-  EXPECT_EQ(fail(true), whole);
+TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
+  WriteTestFile(path, "from before");
+  VUnknownPointer<IFileHandle> file;
+  local.CreateFile(path.c_str(),
+                   {.flags = open_flag::kOpenExisting,
+                    .access = file_access::kWriteData,
+                    .keepsContent = true},
+                   [&](const Status&, auto opened) { file = *opened; });
+  EXPECT_EQ(Write(*file, "01"), 0u);
+  WriteTestFile(path, "0123456789");  // by another server, with his next try
+  EXPECT_EQ(Write(*file, "23", 2), 0u);
+  (void)file->Close(ECONNRESET);
+  EXPECT_EQ(ReadTestFile(path), "0123456789");
 }
 
 // ---- Opening. ----

@@ -44,7 +44,7 @@ class StreamService final : public VUnknown<Service> {
       case kQuestion:
         ++questions;
         if (packet.GetRemaining() == 0) {
-          pump_.SendPacket(SSHPacket::Message(kAnswer));
+          pump_.SendPacket(SSHPacket::Message(shortAnswer));
         } else {
           GetDeferredProcedureDispatcher()->QueueCall([this] { SendLongAnswer(); });
         }
@@ -64,14 +64,15 @@ class StreamService final : public VUnknown<Service> {
   bool IsIdle() override { return ++idleQuestions, isIdle; }
   void OnTransportClosed(const IReportMessageParams&) override { sender_.Release(); }
 
-  static constexpr uint8_t kQuestion = 80, kAnswer = 81;
+  static constexpr uint8_t kQuestion = 80, kAnswer = 81, kData = 94;
+  uint8_t shortAnswer = kAnswer;
   uint32_t received = 0, sent = 0, questions = 0, answers = 0;
   bool intact = true;
   bool isIdle = true;
   int idleQuestions = 0;
 
  private:
-  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52, kData = 94;
+  static constexpr uint8_t kLogIn = 50, kLogInSuccess = 52;
 
   struct Sender : VUnknown<IPacketSender> {
     explicit Sender(StreamService& service) : service(service) {}
@@ -247,6 +248,22 @@ TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
 
   SlowMethod::answer();
   EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
+}
+
+// As one does who opens a channel's window byte by byte.
+TEST_F(TransportTest, NorForDataInSmallPieces) {
+  constexpr uint32_t kQuestions = 500'000;
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  serverService->shortAnswer = StreamService::kData;
+  KeepClientFromReading();
+  for (uint32_t i = 0; i < kQuestions; ++i) clientService->Ask();
+  uint32_t questions = 0;
+  int idleTurns = 0;
+  EXPECT_TRUE(RunUntil([&] {
+    idleTurns = std::exchange(questions, serverService->questions) == questions ? idleTurns + 1 : 0;
+    return idleTurns == 5;
+  }));
+  EXPECT_LT(questions, kQuestions / 2);
 }
 
 TEST_F(TransportTest, LongAnswersThatComeLaterCountByTheirSize) {

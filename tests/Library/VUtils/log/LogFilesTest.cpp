@@ -93,15 +93,16 @@ TEST_F(LogFiles, OldFilesAreDeleted) {
   EXPECT_FALSE(std::filesystem::exists(Path("20240129.log")));
   EXPECT_TRUE(std::filesystem::exists(Path("20240130.log")));
 
-  // The clock is a year ahead until it is put right.
+  // The clock is a year ahead each time that the machine starts, until it is put right.
   clock_.Set(VTime(2025, 2, 1, 0, 0, 2));
   file.LogEvent(Event(topic::kError, L"next year"));
   file.SetDaysToKeep(3);
   EXPECT_TRUE(std::filesystem::exists(Path("20240131.log")));
   EXPECT_TRUE(std::filesystem::exists(Path("20240201.log")));
   clock_.Set(VTime(2025, 2, 2, 0, 0, 0));
-  file.LogEvent(Event(topic::kError, L"it is next year"));
-  EXPECT_FALSE(std::filesystem::exists(Path("20240201.log")));
+  file.LogEvent(Event(topic::kError, L"again"));
+  EXPECT_FALSE(std::filesystem::exists(Path("20240131.log")));
+  EXPECT_TRUE(std::filesystem::exists(Path("20240201.log")));
 }
 
 TEST_F(LogFiles, PlainLines) {
