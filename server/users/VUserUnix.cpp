@@ -80,10 +80,11 @@ bool VUserUnix::IsStillAdmitted() const {
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
 }
 
-// False for an account of a directory.
-static bool IsInFile(const UnixAccount& account) {
+// False for an account of a directory. Nothing where the file can't be read for now.
+static std::optional<bool> IsInFile(const UnixAccount& account) {
   const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(kAccounts, "re"), fclose);
-  while (const passwd* const entry = file ? fgetpwent(file.get()) : nullptr) {
+  if (!file) return {};
+  while (const passwd* const entry = fgetpwent(file.get())) {
     if (account.name == entry->pw_name) return account.uid == entry->pw_uid;
   }
   return false;
@@ -93,14 +94,12 @@ bool VUserUnix::KeepsAccount() {
   if (!who_->keptIn) return Exists();
   const struct stat accounts = VFileStatus(kAccounts).GetStat();
   if (IsSameVersion(*who_->keptIn, accounts)) return true;
-  const bool isKept = IsInFile(*who_->account);
-  if (isKept) {
-    who_->keptIn = accounts;
-  } else {
-    LogAccount(topic::kAuthentication,
-               MakeSessionMessage(*this, msg::AccountReplaced, GetDisplayName()));
-  }
-  return isKept;
+  const std::optional<bool> isListed = IsInFile(*who_->account);
+  if (isListed == true) who_->keptIn = accounts;
+  if (isListed != false) return true;
+  LogAccount(topic::kAuthentication,
+             MakeSessionMessage(*this, msg::AccountReplaced, GetDisplayName()));
+  return false;
 }
 
 bool VUserUnix::IsAdmitted() const {
@@ -155,7 +154,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
   const struct stat accounts = VFileStatus(kAccounts).GetStat();
   who_->account = UnixAccount::Find(name, error);
   who_->keptIn.reset();
-  if (who_->account && IsInFile(*who_->account)) who_->keptIn = accounts;
+  if (who_->account && IsInFile(*who_->account) == true) who_->keptIn = accounts;
   if (!who_->account) {
     const bool lacksGroups = error == msg::GroupsNotFound;
     if (lacksGroups || reportMissing) {

@@ -287,6 +287,10 @@ class BrowserTest(PagesTest):
             page.see(f"{done} done")
         self.assertEqual(read(box), {"image.jpg": b"0", "image (2).jpg": b"1",
                                      "image (3).jpg": b"2"})
+        uploads = page.execute_script(
+            "return performance.getEntriesByType('resource')"
+            ".filter(({ initiatorType }) => initiatorType === 'xmlhttprequest').length")
+        self.assertEqual(uploads, 6)  # none for a name that is taken
 
     def test_a_gigabyte(self):
         source = self.local / "large"

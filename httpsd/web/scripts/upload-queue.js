@@ -7,7 +7,7 @@
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
-import { findKind, forgetListings } from "./upload-targets.js";
+import { exists, findKind, forgetListings } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
 // What a small file costs at most that is sent in vain, where a listing of its folder may cost more.
@@ -37,12 +37,10 @@ function setState(upload, state, note = "") {
 // The question was asked when the file was chosen, which may be hours ago. The server looks again, but
 // the browser may send much before it hears the answer.
 async function checkTarget(upload, signal) {
-  const { ifTaken, file } = upload;
+  const { path, file, ifTaken } = upload;
   if (ifTaken === "replace" || (ifTaken === "fail" && file.size <= SMALL_SIZE)) return;
-  const kind = await findKind(upload, signal).catch((error) => {
-    if (!error.isRefusal) throw error;  // a folder may take files without showing them
-  });
-  if (kind) throw new ServerError(Status.conditionNotMet);
+  const found = ifTaken === "number" ? exists(path, signal) : findKind(upload, signal);
+  if (await found) throw new ServerError(Status.conditionNotMet);
 }
 
 async function describeRival(upload) {

@@ -2,7 +2,7 @@
 
 import { listFolder } from "./listing.js";
 import { parentOf } from "./paths.js";
-import { Status } from "./server.js";
+import { Status, request } from "./server.js";
 
 // So that a thousand small files don't cost a thousand listings.
 const TRUSTED_MILLISECONDS = 1000;
@@ -30,4 +30,16 @@ export async function findKind({ path, base }, signal) {
   const kindOfFolder = folder === base ? "folder" : await findKind({ path: folder, base }, signal);
   if (!kindOfFolder || kindOfFolder === "file") return undefined;
   return (await readKinds(folder, signal)).get(path);
+}
+
+// Whether something has this name at the moment, also in a folder that takes files without showing
+// them.
+export async function exists(path, signal) {
+  try {
+    await request(path, { method: "PROPFIND", headers: { Depth: "0" }, signal });
+  } catch (error) {
+    if (error.isRefusal) return false;
+    throw error;
+  }
+  return true;
 }
