@@ -129,13 +129,16 @@ static bool WantsSilence(IUser& user) {
 }
 
 void SessionChannelUnix::GreetUser() {
+  IUser& user = *session_->GetUser();
+  const auto sendLine = [this](const VString& line) { relay_->SendText(AsBytes(line + "\r\n")); };
   const VUnicodeString path = session_->GetConfig()->MOTDPath;
   VFile file;
-  if (!path.IsEmpty() && !WantsSilence(*session_->GetUser()) &&
+  if (!path.IsEmpty() && !WantsSilence(user) &&
       file.Open(path.c_str(), kReadData, FileDisposition::OpenExisting)) {
     VString line;
-    while (file.ReadLine(line)) relay_->SendText(AsBytes(line + "\r\n"));
+    while (file.ReadLine(line)) sendLine(line);
   }
+  if (!user.GetPamMessage().IsEmpty()) sendLine(user.GetPamMessage());
 }
 
 // ---- The end. ----
