@@ -62,17 +62,18 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope s
       continue;
     }
 
-    AccessControlPrincipal principal = entry.principal.value_or(AccessControlPrincipal());
+    AccessControlPrincipal added;
+    AccessControlPrincipal& principal = entry.principal ? *entry.principal : added;
     const PrincipalLookup lookup =
         principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
     const int error = VGetLastError();
     if (lookup == PrincipalLookup::Found) {
-      entry.principal = principal;
+      if (!entry.principal) entry.principal = added;
       continue;
     }
     const bool isNoAccount =
         lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
-    if (isNoAccount) entry.principal.reset();
+    if (isNoAccount && entry.principal) entry.principal.reset();
 
     const VReportMessageParams message =
         entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));

@@ -20,18 +20,29 @@ static PrincipalLookup Judge(int error) {
 static std::map<VString, VString> knownUsers;
 static std::map<VString, UnixGroup> knownGroups;
 
-static PrincipalLookup FindUser(const VString& name, VString& account) {
+// A session shares the master's memory until it writes there. Each new reference to a string is
+// written beside the text, so with long lists copies would cost every session megabytes.
+template <class T>
+static void Update(T& kept, const T& present) {
+  if (!(kept == present)) kept = present;
+}
+
+static PrincipalLookup FindUser(const VString& name, const VString*& found) {
   const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-  return entry ? (account = knownUsers[name] = entry->pw_name, PrincipalLookup::Found)
-               : Judge(errno);
+  if (!entry) return Judge(errno);
+  VString& known = knownUsers[name];
+  Update(known, VString(entry->pw_name));
+  found = &known;
+  return PrincipalLookup::Found;
 }
 
 static PrincipalLookup FindGroup(const VString& name, const UnixGroup*& found) {
   const group* entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
   if (!entry) return Judge(errno);
+  UnixGroup present = {.id = entry->gr_gid, .members = {}};
+  for (char** member = entry->gr_mem; *member; ++member) present.members.emplace_back(*member);
   UnixGroup& known = knownGroups[name];
-  known = {.id = entry->gr_gid, .members = {}};
-  for (char** member = entry->gr_mem; *member; ++member) known.members.emplace_back(*member);
+  Update(known, present);
   found = &known;
   return PrincipalLookup::Found;
 }
@@ -42,15 +53,15 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
   return found && found->IsUser() != isGroup ? found : nullptr;
 }
 
-PrincipalLookup AccessControlPrincipal::FindAccount(const VString& name, bool isGroup,
-                                                    bool isAsKnown) {
-  const PrincipalLookup lookup = isGroup ? FindGroup(name, group_) : FindUser(name, account_);
+static PrincipalLookup FindAccount(const VString& name, bool isGroup, bool isAsKnown,
+                                   const VString*& user, const UnixGroup*& group) {
+  const PrincipalLookup lookup = isGroup ? FindGroup(name, group) : FindUser(name, user);
   const bool isAnswered = lookup == PrincipalLookup::Found || lookup == PrincipalLookup::NotFound;
   if (isAnswered || !isAsKnown) return lookup;
-  if (const auto user = knownUsers.find(name); !isGroup && user != knownUsers.end()) {
-    account_ = user->second;
-  } else if (const auto group = knownGroups.find(name); isGroup && group != knownGroups.end()) {
-    group_ = &group->second;
+  if (const auto known = knownUsers.find(name); !isGroup && known != knownUsers.end()) {
+    user = &known->second;
+  } else if (const auto known = knownGroups.find(name); isGroup && known != knownGroups.end()) {
+    group = &known->second;
   } else {
     return lookup;
   }
@@ -60,19 +71,21 @@ PrincipalLookup AccessControlPrincipal::FindAccount(const VString& name, bool is
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
                                                 const UserDatabaseFile* database,
                                                 bool isRestriction) {
-  AccessControlPrincipal found;
+  static const AccessControlPrincipal kNobody;
   if (name == "*" && isGroup) return PrincipalLookup::Refused;
   const auto* const internal = FindInternalAccount(name, isGroup, database);
-  if (internal) found.identifier_ = internal->GetSecurityIdentifier();
-  if (name == "*") {
-    found.isAllUsers_ = true;
-  } else if (!internal || isRestriction) {
-    const PrincipalLookup lookup = found.FindAccount(name, isGroup, isRestriction);
+  const VString* account = &kNobody.account_;
+  const UnixGroup* group = nullptr;
+  if (name != "*" && (!internal || isRestriction)) {
+    const PrincipalLookup lookup = FindAccount(name, isGroup, isRestriction, account, group);
     const bool isMissing =
         lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
     if (lookup != PrincipalLookup::Found && !(internal && isMissing)) return lookup;
   }
-  *this = found;
+  Update(isAllUsers_, name == "*");
+  Update(identifier_, internal ? internal->GetSecurityIdentifier() : kNobody.identifier_);
+  Update(account_, *account);
+  Update(group_, group);
   return PrincipalLookup::Found;
 }
 

@@ -23,6 +23,7 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
 struct UnixGroup {
   gid_t id;
   std::vector<VString> members;  // without those whose primary group it is
+  bool operator==(const UnixGroup& other) const = default;
 };
 
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
@@ -43,8 +44,6 @@ class AccessControlPrincipal {
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
  private:
-  PrincipalLookup FindAccount(const VString& name, bool isGroup, bool isAsKnown);
-
   bool isAllUsers_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
   VString account_;                 // several may share a number

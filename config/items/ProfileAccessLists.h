@@ -16,12 +16,10 @@ class ProfileAccessLists : public VProfile2<T, Form> {
   bool ResolveEntries(const UserDatabaseFile* database, AccessControlList::Scope scope,
                       IReportMessageParams& report) {
     report.Reset(0);
-    T value = this->GetValue();
-    for (AccessControlList* list : GetAccessLists(value)) {
+    for (AccessControlList* list : GetAccessLists(this->GetOwnValue())) {
       VReportMessageParams outcome;
       if (!list->ResolveEntries(database, scope, outcome)) report.CopyFrom(&outcome);
     }
-    this->SetValue(std::move(value));
     return report.GetMessageId() == 0;
   }
 };

@@ -59,6 +59,7 @@ class VProfile2 : public VProfileData {
 
  protected:
   Form& GetForm() { return form_; }
+  T& GetOwnValue() { return value_; }
 
  private:
   bool Take(T value) {

@@ -2,19 +2,24 @@
 
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/resource.h>
 
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
+#include "tests/support/ChildProcess.h"
 
-// Stands in for the C library's, so that the account database can fail.
+// Stands in for the C library's: it also knows all names of a directory, «far-…», and can fail.
 static int accountsError = 0;
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];
   passwd* found = nullptr;
-  errno = accountsError ? accountsError : getpwnam_r(name, &entry, texts, sizeof texts, &found);
+  const bool isFar = std::string_view(name).starts_with("far-");
+  errno = accountsError ? accountsError
+                        : getpwnam_r(isFar ? "nobody" : name, &entry, texts, sizeof texts, &found);
+  if (found && isFar) found->pw_name = const_cast<char*>(name);
   return found;
 }
 
@@ -199,6 +204,24 @@ TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
   list_.AddDenyEntry("*", true, 0x1);
   EXPECT_FALSE(Resolve());
   EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
+}
+
+TEST_F(AccessControlListTest, SessionsShareLongListsWithTheMaster) {
+  constexpr int kNames = 4000;
+  for (int i = 0; i < kNames; ++i) {
+    const std::wstring name = (i % 2 ? L"ann-" : L"far-") + std::to_wstring(i);
+    if (i % 2) AddInternalUser(name.c_str());
+    list_.AddAllowEntry(VString(name.c_str()), false, 0x1);
+  }
+  ASSERT_TRUE(Resolve());
+  const std::string copiedPages = AnswerOfChild([this] {
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
+    Resolve();
+    getrusage(RUSAGE_SELF, &after);
+    return std::to_string(after.ru_minflt - before.ru_minflt);
+  });
+  EXPECT_LT(std::stoi(copiedPages), 100);
 }
 
 }  // namespace
