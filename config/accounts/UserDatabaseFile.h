@@ -30,6 +30,8 @@ struct UserDatabaseSink {
 //   name::identifier:g:description::
 //
 // Other lines, such as comments and those with a field too many, are nobody's, and stay.
+//
+// A copy is a database of its own, for a copy of the configuration.
 class UserDatabaseFile : public UserDatabase {
  public:
   static constexpr std::chrono::seconds kLongestWait{10};  // for another editor

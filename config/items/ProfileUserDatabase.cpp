@@ -9,10 +9,16 @@ ProfileUserDatabase::ProfileUserDatabase(const wchar_t* name, const VUnicodeStri
   database_->SetPath(path);
 }
 
+UserDatabaseFile& ProfileUserDatabase::GetUserDatabase() {
+  if (database_.use_count() > 1) database_ = std::make_shared<UserDatabaseFile>(*database_);
+  return *database_;
+}
+
 void ProfileUserDatabase::EnableDatabase(bool enabled) {
-  database_->SetEnabled(enabled);
+  UserDatabaseFile& database = GetUserDatabase();
+  database.SetEnabled(enabled);
   VReportMessageParams error;
-  if (enabled && !database_->Load(error) && error.GetMessageId() != 0) {
+  if (enabled && !database.Load(error) && error.GetMessageId() != 0) {
     ReportMessage(topic::kError, error);
   }
 }
@@ -20,13 +26,13 @@ void ProfileUserDatabase::EnableDatabase(bool enabled) {
 bool ProfileUserDatabase::ParseConfigValue(const VString& text, IParser& parser,
                                            IReportMessageParams& report) {
   if (!ProfileFilename::ParseConfigValue(text, parser, report)) return false;
-  database_->SetPath(GetValue());
+  GetUserDatabase().SetPath(GetValue());
   return true;
 }
 
 bool ProfileUserDatabase::LoadFromKey(VProfileKey& key) {
   if (!ProfileFilename::LoadFromKey(key)) return false;
-  database_->SetPath(GetValue());
+  GetUserDatabase().SetPath(GetValue());
   return true;
 }
 

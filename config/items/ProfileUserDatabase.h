@@ -6,13 +6,14 @@
 
 class UserDatabaseFile;
 
-// The path of the internal user database, with the database itself, which all copies share. It is
-// off until the configuration was read and says otherwise.
+// The path of the internal user database, with the database itself. It is off until the
+// configuration was read and says otherwise. A copy has a database of its own, made only when one
+// of the two is changed: there are thousands of users, and copies for many sub-configurations.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
 
-  UserDatabaseFile& GetUserDatabase() { return *database_; }
+  UserDatabaseFile& GetUserDatabase();
   const UserDatabaseFile& GetUserDatabase() const { return *database_; }
 
   // Reads the file; a failure is logged and leaves the database empty.
@@ -24,5 +25,5 @@ class ProfileUserDatabase : public ProfileFilename {
   bool IsModified() const override;  // the path, or what is in the database
 
  private:
-  const std::shared_ptr<UserDatabaseFile> database_;
+  std::shared_ptr<UserDatabaseFile> database_;
 };
