@@ -182,6 +182,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
        "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name no-such-user: "
        "User not found\n"},
+      {"ChrootUsers {such-no,\nno-such}", [](Config c) { return c.ChrootUsers->GetCount() == 2; },
+       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name such-no: User "
+       "not found\n"
+       "1 Error on line 2 in file 'FILE': Parse Chroot: Could not resolve user name no-such: User "
+       "not found\n"},
       {"ChrootGroups {*}", [](Config c) { return c.ChrootGroups->GetCount() == 1; },
        "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve group name *: Group not "
        "found\n"},
