@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <pwd.h>
-#include <sys/resource.h>
+
+#include <fstream>
 
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
@@ -206,6 +207,16 @@ TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
   EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
 }
 
+// In kB: what this process has written to, or its parent, and both still have in common.
+int CountSharedMemory() {
+  std::ifstream sizes("/proc/self/smaps_rollup");
+  std::string word;
+  while (sizes >> word && word != "Shared_Dirty:") continue;
+  int size = -1;
+  sizes >> size;
+  return size;
+}
+
 TEST_F(AccessControlListTest, SessionsShareLongListsWithTheMaster) {
   constexpr int kNames = 4000;
   for (int i = 0; i < kNames; ++i) {
@@ -214,14 +225,13 @@ TEST_F(AccessControlListTest, SessionsShareLongListsWithTheMaster) {
     list_.AddAllowEntry(VString(name.c_str()), false, 0x1);
   }
   ASSERT_TRUE(Resolve());
-  const std::string copiedPages = AnswerOfChild([this] {
-    rusage before, after;
-    getrusage(RUSAGE_SELF, &before);
+  ASSERT_GE(CountSharedMemory(), 0);
+  const std::string copied = AnswerOfChild([this] {
+    const int before = CountSharedMemory();
     Resolve();
-    getrusage(RUSAGE_SELF, &after);
-    return std::to_string(after.ru_minflt - before.ru_minflt);
+    return std::to_string(before - CountSharedMemory());
   });
-  EXPECT_LT(std::stoi(copiedPages), 100);
+  EXPECT_LT(std::stoi(copied), 400);
 }
 
 }  // namespace
