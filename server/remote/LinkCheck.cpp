@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
+#include "server/remote/RemoteAnswers.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -31,7 +32,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   void KeepFailure(const SftpReport& report) {
-    if (outcome.Succeeded()) outcome = Status(report);
+    if (outcome.Succeeded()) outcome = ToStatus(report);
   }
 
   void Start() {
@@ -53,10 +54,11 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (!outcome) return done(outcome, {});
     if (realRoot == *knownRoot) return OnRootKnown();
     if (std::string_view(root).starts_with('/')) return JudgeRoot(root);
-    channel->ResolveLinks(".", [self = shared_from_this()](const SftpReport& report,
-                                                           const auto& home) {
-      home ? self->JudgeRoot(VCombinePath(home->name, self->root)) : self->done(Status(report), {});
-    });
+    channel->ResolveLinks(".",
+                          [self = shared_from_this()](const SftpReport& report, const auto& home) {
+                            home ? self->JudgeRoot(VCombinePath(home->name, self->root))
+                                 : self->done(ToStatus(report), {});
+                          });
   }
 
   // Whoever can write on the server, in another root or by a shell, could put a link in the place

@@ -27,12 +27,12 @@ void LinkRequest::OnReady() {
   }
   channel_->CreateLink(link_, target_, symbolic_,
                        [self = VUnknownPointer<LinkRequest>::Retain(this)](
-                           const SSH2::SftpReport& report) { self->Finish(Status(report)); });
+                           const SSH2::SftpReport& report) { self->Finish(ToStatus(report)); });
 }
 
 void LinkRequest::OnChannelClosed(const VReportMessageParams& error) {
   channel_.Release();
-  Finish(error == 0 ? Status(msg::SftpChannelClosed) : Status(error));
+  Finish(error == 0 ? Status(msg::SftpChannelClosed) : ToStatus(error));
 }
 
 void LinkRequest::Finish(const Status& status) {

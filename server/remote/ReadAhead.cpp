@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/remote/Later.h"
+#include "server/remote/RemoteAnswers.h"
 
 // One request, and its answer, which may be shorter.
 struct ReadAhead::Block {
@@ -144,7 +145,7 @@ void ReadAhead::Ask() {
 
 void ReadAhead::OnAnswer(Block& block, const SSH2::SftpReport& report,
                          SSH2::SSHPacket::Bytes data) {
-  block.answer.emplace(report);
+  block.answer = ToStatus(report);
   block.data.assign(data.begin(), data.end());
   block.arrived = VGetMonotonicTime();
   if (report == msg::EndOfFile) size_ = std::min(size_, block.offset);

@@ -7,14 +7,21 @@
 
 using namespace SSH2;
 
+Status ToStatus(const SftpReport& report) {
+  constexpr size_t kLongestText = 500;
+  SftpReport cut(report.GetMessageId(), report.GetModule());
+  for (const VUnicodeString& text : report.GetInserts()) cut.AddInsert(text.Left(kLongestText));
+  return Status(cut);
+}
+
 SftpChannel::StatusSink ToStatusSink(StatusCompletion done) {
-  return [done = std::move(done)](const SftpReport& report) { done(Status(report)); };
+  return [done = std::move(done)](const SftpReport& report) { done(ToStatus(report)); };
 }
 
 SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
   return [done = std::move(done), version](const SftpReport& report, auto attributes) {
     if (attributes) attributes = ConvertFromServer(std::move(*attributes), version);
-    done(Status(report), std::move(attributes));
+    done(ToStatus(report), std::move(attributes));
   };
 }
 

@@ -7,6 +7,9 @@
 
 // Between the terms of an SFTP channel and those of the virtual file system.
 
+// Also for how a connection ended. The server's texts are cut, as some clients end their connection
+// at a long reply.
+Status ToStatus(const SSH2::SftpReport& report);
 SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
 // The completion gets attributes of that version.
 SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);

@@ -26,7 +26,7 @@ void RemoteSftpDirectoryHandle::Open(StatusCompletion done) {
   channel_->OpenDir(path, [self = Self::Retain(this), done = Later(std::move(done))](
                               const SftpReport& report, SftpHandlePointer directory) {
     self->directory_ = std::move(directory);
-    done(Status(report));
+    done(ToStatus(report));
   });
 }
 
@@ -81,6 +81,14 @@ static bool IsName(std::string_view name) {
          (name == ".." || !ClimbsByBackslash(name));
 }
 
+// No file system has longer names. Clients of SFTP end their connection at a reply that is much
+// longer than a batch of those, with accounts beside them.
+static bool HasRealLength(const SftpName& found) {
+  constexpr size_t kLongest = 1024;
+  const SftpAttrib& attributes = found.attributes;
+  return found.name.length() + attributes.owner.length() + attributes.group.length() <= kLongest;
+}
+
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
   // Some callers keep all names, or don't return before the end: a listing must have one.
   constexpr size_t kLongestListing = 256 << 20, kSizeOfBarrenBatch = 1 << 20;
@@ -88,7 +96,7 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   if (!directory_) return;
   const size_t before = entries_.size();
   for (SftpName& found : names) {
-    if (!IsName(found.name)) continue;
+    if (!IsName(found.name) || !HasRealLength(found)) continue;
     entries_.push_back(
         {FromServerPath(*channel_, found.name),
          ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
@@ -97,7 +105,7 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
     listed_ += size;
   }
   if (entries_.size() == before) listed_ += kSizeOfBarrenBatch;
-  end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : Status(report);
+  end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : ToStatus(report);
   if (end_.Succeeded() && listed_ > kLongestListing) end_ = Status(EIO);
   if (end_.Succeeded() && owner_->GetSession().IsEnding()) end_ = Status(ECANCELED);
   Proceed();

@@ -8,6 +8,7 @@
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/remote/RemoteAnswers.h"
 #include "server/remote/RemoteMessages.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -77,7 +78,7 @@ static bool IsRefusal(const VReportMessageParams& reason) {
 
 static Status ToFailure(const VReportMessageParams& reason) {
   if (IsRefusal(reason)) return Status(msg::RemoteServerAway);
-  return reason == 0 ? Status(msg::SftpChannelClosed) : Status(reason);
+  return reason == 0 ? Status(msg::SftpChannelClosed) : ToStatus(reason);
 }
 
 // ---- Connecting. ----

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
@@ -62,9 +63,9 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
                                             StatusCompletion done) {
   if (channel->GetVersion() > 3) return ToStatusSink(std::move(done));
   return [=](const SftpReport& report) {
-    if (report.GetExtraValue() != SSH_FX_FAILURE) return done(Status(report));
+    if (report.GetExtraValue() != SSH_FX_FAILURE) return done(ToStatus(report));
     channel->LStat(path, 0, [=](const SftpReport& found, const auto&) {
-      done(found == 0 ? Status(EEXIST) : Status(report));
+      done(found == 0 ? Status(EEXIST) : ToStatus(report));
     });
   };
 }
@@ -117,7 +118,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
                        return finish(file, ReadAhead::kUnknownSize);
                      }
                      file->GetChannel().FStat(*file, 0, [=](const SftpReport& known, auto found) {
-                       if (!found) return fail(Status(known));
+                       if (!found) return fail(ToStatus(known));
                        finish(file,
                               found->Has(sftp_attr::kSize) ? found->size : ReadAhead::kUnknownSize);
                      });
@@ -174,7 +175,9 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
 void SftpVirtualRootConnection::ReadLink(const VString& path, PathCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
-      target ? answer({}, FromServerPath(*channel, target->name)) : answer(Status(report), {});
+      if (!target) return answer(ToStatus(report), {});
+      if (target->name.length() > PATH_MAX) return answer(Status(ENAMETOOLONG), {});
+      answer({}, FromServerPath(*channel, target->name));
     });
   });
 }
@@ -184,7 +187,7 @@ void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonic
     channel_->RealPath(".", {there}, SftpChannel::Check::StatAlways,
                        [answer, channel = channel_, version = files_->GetAttributeVersion()](
                            const SftpReport& report, auto real) {
-                         if (!real) return answer(Status(report), {});
+                         if (!real) return answer(ToStatus(report), {});
                          answer({}, Canonical{FromServerPath(*channel, real->name),
                                               ConvertFromServer(real->attributes, version)});
                        });
@@ -194,7 +197,7 @@ void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonic
 void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completion<vfstat> done) {
   Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
     channel_->StatVfs(there, [answer](const SftpReport& report, const auto& space) {
-      answer(Status(report), space);
+      answer(ToStatus(report), space);
     });
   });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/remote/Later.h"
+#include "server/remote/RemoteAnswers.h"
 
 using Bytes = SSH2::SSHPacket::Bytes;
 
@@ -67,7 +68,7 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, siz
     confirmed_ += size;
   } else if (failure_.Succeeded()) {
     // Callers take the end of a file for the end of a transfer.
-    failure_ = report.GetExtraValue() == SSH2::SSH_FX_EOF ? Status(EIO) : Status(report);
+    failure_ = report.GetExtraValue() == SSH2::SSH_FX_EOF ? Status(EIO) : ToStatus(report);
   }
   if (HasRoom()) {
     for (const StatusCompletion& done : std::exchange(waitingForRoom_, {})) done(failure_);

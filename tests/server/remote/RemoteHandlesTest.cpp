@@ -206,12 +206,17 @@ TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
   directory->Open([](const Status&) {});
   server.Next();
   server.Reply(SSH_FXP_HANDLE, Fields("h"));
-  const std::string owner(100'000, 'x');
-  const std::string entry = Fields(1, "name", sftp_attr::kOwnerGroup, uint8_t{1}, owner, "group");
+  const std::string account(100'000, 'x');
+  const std::string entry =
+      Fields(2, "owned", sftp_attr::kOwnerGroup, uint8_t{1}, account, "group") +
+      Fields("name", sftp_attr::kAcl, uint8_t{1}, Fields(1, 0, 0, 0, account));
   int batches = 0;
   for (int taken = 1; taken <= 3; ++taken) {
-    directory->GetNextEntries(1, [](const Status&, const auto&) {});
+    directory->GetNextEntries(1, [](const Status&, const auto& entries) {
+      EXPECT_STREQ(entries.at(0).name.c_str(), "name");  // nobody's account is that long
+    });
     for (; !server.Next().empty() && batches < 1000; ++batches) server.Reply(SSH_FXP_NAME, entry);
+    Turn();
     EXPECT_EQ(batches, taken + 2);
   }
 }
