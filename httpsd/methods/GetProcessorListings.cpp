@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/GetProcessor.h"
 #include "httpsd/methods/ListedAttributes.h"
@@ -26,7 +28,9 @@ void GetProcessor::BeginListing() {
 }
 
 void GetProcessor::SendEntries() {
-  const size_t threshold = GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold;
+  // An empty chunk, for an entry that isn't shown, would end the body.
+  const size_t threshold =
+      std::max<size_t>(1, GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold);
   while (directory_ && sink_.CanSend()) {
     if (const DirectoryEntry* entry = directory_->Next()) {
       AddEntry(*entry);

@@ -272,7 +272,7 @@ class TreesTest(webdav.WebDavTest):
         self.assertLess(time.monotonic() - start, 6)
 
     def test_listings_show_what_can_be_fetched(self):
-        self.serve()
+        self.serve("RestrictSFTPToHome yes\nHTTPChunkSizeThreshold 0")
         self.shell("""mkdir -p top/real; cd top; echo text > real/file; ln -s real folder; ln -s .. up
             ln -s real/file "Ann's plan"; ln -s nowhere dead; ln -s self self; ln -s /etc out
             mkfifo pipe""")
