@@ -150,7 +150,7 @@ void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.
   const auto open = [this, download, control = control_] {
-    if (control->IsClosing() || !isWaiting_) return Status(ECANCELED);
+    if (control->IsClosing() || !isWaiting_ || data_.GetRefusal()) return Status(ECANCELED);
     activity_.Note();
     return download->TryToOpen();
   };
@@ -158,7 +158,9 @@ void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
     if (control->IsClosing()) return;
     isWaiting_ = false;
     nextLook_.Cancel();
-    RunTransfer(download, false);
+    // The data connection may have failed meanwhile.
+    const uint32_t refusal = data_.GetRefusal();
+    refusal ? Reply(refusal) : RunTransfer(download, false);
     control->Resume();
   });
 }
