@@ -104,6 +104,7 @@ class ForwardingTest(tervox.DaemonTest):
             channel.close()
             client.global_request("has-all-arrived")
         wait_for(lambda: "Connection closed" in self.daemon.log()[seen:], "the connection's end")
+        return channel
 
     def test_local_ports(self):
         self.connect()
@@ -169,7 +170,7 @@ class ForwardingTest(tervox.DaemonTest):
 
     def test_slow_host_gets_all_that_was_accepted(self):
         """Also when the client leaves without waiting for the channel's end."""
-        self.log_in("PortForwardReceiveWindow 33554432")
+        self.log_in("PortForwardReceiveWindow 33554432\nPortForwardMaxPacket 65792")
         data = os.urandom(24_000_000)  # more than the sockets' buffers hold
         has_left = threading.Event()
         heard = queue.Queue()
@@ -180,7 +181,8 @@ class ForwardingTest(tervox.DaemonTest):
             heard.put(read_all(connection))
 
         with Host(listen_late) as host:
-            self.send_and_leave(host, data)
+            channel = self.send_and_leave(host, data)
+            self.assertEqual(channel.out_max_packet_size, 35000)  # the most there is
             has_left.set()
             self.assertEqual(len(heard.get(timeout=60)), len(data))
 

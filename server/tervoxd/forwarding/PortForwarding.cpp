@@ -1,5 +1,7 @@
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/LogTopics.h"
@@ -30,7 +32,8 @@ void RegisterPortForwarding() {
 void ApplyForwardingSettings(SSH2::TcpChannel& channel) {
   const auto config = GetServerConfig();
   channel.SetWindowSize(config->PortForwardReceiveWindow);
-  channel.SetMaxPacketSize(static_cast<uint16_t>(config->PortForwardMaxPacket));
+  channel.SetMaxPacketSize(
+      static_cast<uint16_t>(std::min<uint32_t>(config->PortForwardMaxPacket, UINT16_MAX)));
   channel.SetReadBufferCount(config->PortForwardBufferCount);
   channel.SetReadBufferSize(config->PortForwardBufferSize);
 }
