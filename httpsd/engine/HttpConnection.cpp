@@ -5,8 +5,10 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "OpenSSL/CreateSslSocket.h"
 #include "OpenSSL/ISocketCredentials.h"
 
@@ -59,11 +61,19 @@ void HttpConnection::Read(IBuffer* buffer) {
 
 void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
+  lastRead_ = VGetMonotonicTime();
   if (status != 0) return Close(status == msg::OperationAborted ? status : 0);
   hasInputEnded_ = buffer->GetDataLength() == 0;
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;
   hasInputEnded_ ? CloseAfterWrites() : owner_->OnReceived(*buffer);
+}
+
+// Whoever has sent a long body and ended his side gives no sign while it is still being read, which
+// a bandwidth limit makes slow.
+bool HttpConnection::HasClientLeft() const {
+  constexpr uint64_t kLongestPause = 3 * kFileTimeSecond;
+  return VGetElapsedSince(lastRead_) > kLongestPause && HasPeerLeft(*plain_);
 }
 
 bool HttpConnection::HoldsInputBack() const {

@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/IWrapperSocket.h"
-#include "Library/VUtils/net/TcpState.h"
+#include "Library/VUtils/system/VTime.h"
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/VCertificate.h"
 
@@ -35,7 +35,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Start();
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
   bool IsOpen() const { return state_ == State::Open; }
-  bool HasClientLeft() const { return HasPeerLeft(*plain_); }
+  bool HasClientLeft() const;
 
   // These do nothing unless it is open. There is one read at a time.
   bool IsReading() const { return isReading_; }
@@ -74,6 +74,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   VReportMessageParams closeReason_;
   uint32_t lingerSeconds_ = 5;
   bool isReading_ = false, hasInputEnded_ = false;
+  VFileTime lastRead_ = 0;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;
   VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers

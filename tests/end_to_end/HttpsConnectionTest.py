@@ -165,12 +165,14 @@ class HttpsConnectionTest(https.HttpsTest):
 
     def test_client_who_has_ended_his_side_gets_his_answers(self):
         run(f"mkdir -p d/e; touch d/f; chown -R {self.user.name} d", cwd=self.user.home)
-        daemon = self.start(OPTIONS)
+        daemon = self.start(OPTIONS + "BandwidthLimit 500")
+        body = bytes(2_500_000)  # which is read for five seconds
         for method, path, status, text in (
                 ("GET", "/d/", 200, b"f"), ("PROPFIND", "/d/", 207, b"/d/f"),
-                ("COPY", "/d", 201, b""), ("DELETE", "/d", 200, b"")):
+                ("COPY", "/d", 201, b""), ("DELETE", "/d", 200, b""), ("PUT", "/put", 204, b"")):
             with self.subTest(method), Client(daemon, basic(self.user), tls=False) as client:
-                client.send(client.format(method, path, headers={"Destination": "/copy"}))
+                client.send(client.format(method, path, body if method == "PUT" else None,
+                                          {"Destination": "/copy"}))
                 client.socket.shutdown(socket.SHUT_WR)
                 answer = client.receive()
                 self.assertEqual(answer.status, status)
