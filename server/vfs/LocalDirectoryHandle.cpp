@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SystemPath.h"
@@ -22,6 +23,7 @@ void LocalDirectoryHandle::Open(StatusCompletion done) {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
   };
   const int descriptor = ToSystemPath(GetRealPath(), native) ? Retry(open) : -1;
+  if (descriptor != -1) (void)fstat(descriptor, &status_);
   const Status status(static_cast<uint32_t>(iterator_.Adopt(descriptor)));
   RunAsSelf([&] { done(status); });
 }
@@ -38,7 +40,8 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
-    const struct stat status = iterator_.GetLinkStat();
+    const bool leadsOut = name == ".." && IsAtTop();
+    const struct stat status = leadsOut ? status_ : iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
@@ -46,6 +49,13 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
     entries.push_back({FromSystemPath(name), std::move(attributes)});
   }
   return {};
+}
+
+// What holds a root is no business of its users: the number of customers, say, or the time when the
+// last one came.
+bool LocalDirectoryHandle::IsAtTop() const {
+  VString above = VGetDirectoryPart(GetRealPath());
+  return !owner_->RealToClientPath(above);
 }
 
 void LocalDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {

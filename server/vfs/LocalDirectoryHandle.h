@@ -18,7 +18,9 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
  private:
   Status ReadEntries(size_t count, std::vector<DirectoryEntry>& entries);
+  bool IsAtTop() const;
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
+  struct stat status_ = {};
 };

@@ -124,7 +124,7 @@ TEST_F(UserloomTest, TellsOfHomesThatStay) {
   std::filesystem::create_directories(folder_ / "homes/ann");
   const std::string home = folder_ / "homes/ann";
   EXPECT_EQ(Run("password -u ann -p two").output, "");
-  for (const auto& [arguments, start] : {std::pair("rm -u ann", "' stays. Delete it before"),
+  for (const auto& [arguments, start] : {std::pair("rm -u ann", "' stays, and so do"),
                                          std::pair("add -u ann -p one", "' exists already.")}) {
     const Outcome outcome = Run(arguments);
     EXPECT_EQ(outcome.output.find("The folder '" + home + start), 0u) << outcome.output;

@@ -453,6 +453,27 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
 }
 
+// Its folder's links are as many as there are customers beside this one.
+TEST_F(RootRightsTest, TheWayUpFromARootTellsNothing) {
+  MakeTrees(kAll);
+  const auto getLinksAbove = [&](const char* path) {
+    uint64_t links = 0;
+    files->OpenDirectory(path, [&](const Status&, auto directory) {
+      (*directory)->GetNextEntries(1000, [&](const Status&, const auto& entries) {
+        for (const auto& entry : entries) {
+          if (entry.name == "..") links = entry.attributes.linkCount;
+        }
+      });
+    });
+    return links;
+  };
+  const auto getLinks = [&](const char* name) {
+    return std::filesystem::hard_link_count(folder / name);
+  };
+  EXPECT_EQ(getLinksAbove("/open"), getLinks("open"));
+  EXPECT_EQ(getLinksAbove("/open/empty"), getLinks("open"));
+}
+
 // Users place links, and move them to where they lead elsewhere.
 TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   const mode_t mask = umask(022);
