@@ -13,6 +13,8 @@
 #include "server/tervoxd/channels/InputWindow.h"
 
 static constexpr size_t kMostUnsent = 256 * 1024;
+// Of a message, beside its data: many programs write a few bytes at a time.
+static constexpr size_t kMessageSize = 256;
 static constexpr size_t kReadSize = 64 * 1024;  // more than a terminal holds
 static constexpr int kPipeSize = 1 << 20;  // so that program and session seldom wait for each other
 
@@ -137,14 +139,14 @@ void ProgramRelay::Send(uint32_t type, Bytes data) {
     if (!packet) return;  // the channel is closing
     packet->PutString(data.first(size));
     packet->SetSender(this, size);
-    unsent_ += size;
+    unsent_ += kMessageSize + size;
     channel_->SendPacket(packet);
     data = data.subspan(size);
   }
 }
 
 void ProgramRelay::OnPacketSent(SSH2::SSHPacket*, uint64_t size) {
-  unsent_ -= size;
+  unsent_ -= kMessageSize + size;
   ResumeOutput();
 }
 

@@ -71,7 +71,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   bool hasEof_ = false;
 
   // Output.
-  size_t unsent_ = 0;          // bytes in the transport's queue
+  size_t unsent_ = 0;          // memory of what the transport has in its queue
   std::vector<uint8_t> kept_;  // waits for the window; sent before other output
   std::function<void()> onFinished_;
 };

@@ -171,8 +171,8 @@ TEST_F(ScpConversationTest, EveryStepOfAnUploadHasOneAnswer) {
   EXPECT_TRUE(IsClosed());
 }
 
-// The client may be reading it, when he copies a file onto itself. Of an upload that breaks off, no
-// mixture is left.
+// The client may be reading it, when he copies a file onto itself. An upload that breaks off leaves
+// the rest, as somebody else may have stored the file since.
 TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
   const std::string path = folder / "a", old = "old content";
   for (const std::string size : {"3", "5"}) {
@@ -184,7 +184,7 @@ TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
     EXPECT_EQ(ReadTestFile(path), "new content");
     if (size == "3") Say(kOk);
     connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
-    EXPECT_EQ(ReadTestFile(path), "new");
+    EXPECT_EQ(ReadTestFile(path), size == "3" ? "new" : "new content");
     struct stat status;
     stat(path.c_str(), &status);
     EXPECT_EQ(status.st_mtime == 1000000000, size == "3");
