@@ -130,7 +130,10 @@ static bool WantsSilence(IUser& user) {
 
 void SessionChannelUnix::GreetUser() {
   IUser& user = *session_->GetUser();
-  const auto sendLine = [this](const VString& line) { relay_->SendText(AsBytes(line + "\r\n")); };
+  const auto sendLine = [this](VString line) {
+    line.Replace("\n", "\r\n");
+    relay_->SendText(AsBytes(line + "\r\n"));
+  };
   const VUnicodeString path = session_->GetConfig()->MOTDPath;
   VFile file;
   if (!path.IsEmpty() && !WantsSilence(user) &&

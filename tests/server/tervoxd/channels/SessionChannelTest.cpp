@@ -119,7 +119,7 @@ TEST_F(SessionChannel, WhoMayRunNothingGetsNothingForPrograms) {
 TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
   WriteTestFile(folder / "motd", "Hello\nthere");
   session->config->MOTDPath.SetValue(Wide(folder / "motd"));
-  session->user->SetPamMessage("Expires soon");
+  session->user->SetPamMessage("Expires\nsoon");
   AllowOnly(L"X-Command", L"echo program");
   Open(/*window=*/5);
   Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
@@ -127,7 +127,7 @@ TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
   RunUntil("request 7 exit-status");
   connection.Receive(SSH2::SSH_MSG_CHANNEL_WINDOW_ADJUST, 0, 100);
   RunUntil("close");
-  EXPECT_EQ(connection.data, "Hello\r\nthere\r\nExpires soon\r\nprogram\r\n");
+  EXPECT_EQ(connection.data, "Hello\r\nthere\r\nExpires\r\nsoon\r\nprogram\r\n");
 }
 
 TEST_F(SessionChannel, SendsNoMoreThanTheClientTakes) {
