@@ -12,10 +12,13 @@
 namespace SSH2 {
 
 static size_t GetCountedSize(const ISSHPacket& packet) {
-  constexpr size_t kOverhead = 256;
+  constexpr size_t kOverhead = 256, kOverheadOfData = 16;
   const uint8_t number = packet.GetMessageNumber();
-  // The peer's windows limit the data, but not in how many pieces he has it sent.
-  if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) return kOverhead;
+  // The peer's windows limit the data, but not in how many pieces he has it sent. Only a great many
+  // count: he may be about to stop the program that sends them.
+  if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) {
+    return kOverheadOfData;
+  }
   const auto* const message = dynamic_cast<const SSHPacket*>(&packet);
   return kOverhead + (message ? message->GetLength() : 0);
 }

@@ -19,7 +19,7 @@ using enum TransportState;
 // Answers wait until the peer reads them. When they take more memory than this, we stop reading
 // what it asks.
 static constexpr size_t kMostWaiting = 1 << 20;
-static constexpr size_t kMostWaitingInKeyExchange = 16 * kMostWaiting;
+static constexpr size_t kMostWaitingInKeyExchange = 4 * kMostWaiting;
 
 Transport::Transport(bool loopCheck)
     : TransportBase(kReadBuffers),
