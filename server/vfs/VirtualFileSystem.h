@@ -194,6 +194,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
   void ChooseDefaultDirectory(const VString& home);
   void LogDefaultDirectory() const;
+  Status TryToEnter(const RealPath& at) const;
   Status TryToList(const RealPath& at) const;
 
   // What an operation works on. Any may be missing, and New may be made; of the Target of a

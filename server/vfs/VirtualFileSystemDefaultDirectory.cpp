@@ -1,13 +1,17 @@
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
+#include "server/vfs/VirtualFileSystemUnix.h"
 
 // Where relative paths begin.
 
@@ -36,7 +40,7 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
     directory = at.path;
     if (status) status = RealToVirtualPath(directory);
   }
-  if (status) status = TryToList(at);
+  if (status) status = TryToEnter(at);
   if (status) defaultDirectory_ = directory;
   return status;
 }
@@ -49,13 +53,12 @@ void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  if (SetDefaultDirectory(real, false)) return;
   const auto away = std::ranges::find_if(roots_, [&real](const VirtualDirectory& root) {
     return root.isAway && IsPathWithin(real, root.directory);
   });
   if (away != roots_.end()) {
     defaultDirectory_ = ToClientPath(MovePath(real, away->directory, away->virtualPath));
-  } else if (!SetDefaultDirectory("/", true)) {
+  } else if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
     defaultDirectory_.Empty();
   }
 }
@@ -82,6 +85,19 @@ Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
   if (status) status = waiter.Wait();
   if (status) at.path = canonical->path;
   return status;
+}
+
+// Folders may take files without showing them.
+Status VirtualFileSystem::TryToEnter(const RealPath& at) const {
+  if (!IsLocal(at)) return TryToList(at);
+  Status status;
+  const Status reached = RunAsAccountOf(at, [&] {
+    struct stat found;
+    const HeldFile folder(at.GetTarget(), GetLinkRule(*this), O_DIRECTORY);
+    status =
+        Status::FromSystemResult(folder && fstatat(folder.GetDescriptor(), ".", &found, 0) == 0);
+  });
+  return reached ? status : reached;
 }
 
 Status VirtualFileSystem::TryToList(const RealPath& at) const {

@@ -339,12 +339,8 @@ Status VirtualFileSystem::RealToVirtualPath(VString& path,
   const auto holdsPath = [&path](const VirtualDirectory& root) {
     return root.isLocal && IsPathWithin(path, root.directory);
   };
-  const auto isOpenThere = [&](const VirtualDirectory& root) {
-    return !root.isAway && holdsPath(root);
-  };
   auto root = roots_.begin() + preferredRoot.value_or(0);
-  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, isOpenThere);
-  if (root == roots_.end()) root = std::ranges::find_if(roots_, holdsPath);
+  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, holdsPath);
   if (root != roots_.end()) {
     path = MovePath(path, root->directory, root->virtualPath);
     return {};

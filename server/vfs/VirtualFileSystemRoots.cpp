@@ -174,7 +174,7 @@ uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
   return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
 }
 
-// A local root is open once its user has been able to list it.
+// A local root is open once its user has been able to enter it.
 Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
@@ -182,7 +182,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   if (status) CreatePersonalDirectory(root, at);
-  if (status) status = TryToList(at);
+  if (status) status = TryToEnter(at);
   if (status) roots_.back().directory = directory.directory = at.path;
   roots_.back().isAway = !status;
   return status;

@@ -25,6 +25,7 @@ await() {{ timeout 120 sh -c "until $1; do sleep 0.02; done"; }}
 for unit in ${{@/--now}}; do
   [ -e {UNITS}/$unit.service ] || continue
   pid=$(get PIDFile)
+  [ "$pid" ] || continue
   [[ $verb != try-* || -e $pid ]] || continue
   case $verb in *reload*) $(get ExecReload); continue;; esac
   case $verb in stop | disable | *restart)

@@ -122,8 +122,7 @@ void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
 // tells of a failure has been answered by TakeAnswer.
 void ScpUpload::FinishFile(Answer answer) {
   File file = *std::exchange(file_, {});
-  const Status cut = file.handle->CutOffRest();
-  if (file.status) file.status = cut;
+  if (file.status && answer == Answer::Success) file.status = file.handle->CutOffRest();
   Status preserved;
   if (command_.preserves) {  // else a file that was there keeps its mode
     SftpAttrib attributes(6);

@@ -237,16 +237,15 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
     EXPECT_EQ(SetUpRoots("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
     EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.roots;
   }
-  // A root that holds it, and is closed, leaves it to another one.
+  // A root needn't show its names.
   chmod(folder_.GetPath().c_str(), 0711);
-  SetUpRoots(
-      "SFTPVirtualDirectories { Alias \"all\" { Directory \"DIR\" AllowUsers{*} }"
-      "Alias \"mine\" { Directory \"$home\" AllowUsers{*} } }");
-  EXPECT_EQ(GetDefaultDirectory(), "/mine");
+  SetUpRoots("SFTPVirtualDirectories { Alias \"all\" { Directory \"DIR\" AllowUsers{*} } }");
+  EXPECT_EQ(GetDefaultDirectory(), "/all/home");
 }
 
-TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
+TEST_F(RootSetupTest, ADefaultDirectoryCanBeEntered) {
   mkdir((folder_ / "docs/locked").c_str(), 0700);
+  mkdir((folder_ / "docs/box").c_str(), 0711);
   WriteTestFile(folder_ / "docs/file", "");
   SetUpRoots(
       "SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
@@ -261,6 +260,7 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeListed) {
       {"/docs/none", true, ENOENT, "/docs"},
       {"docs", true, msg::PathSyntaxIncorrect, "/docs"},
       {folder_ / "other", false, ENOENT, "/docs"},
+      {"/docs/box", true, 0, "/docs/box"},
       {"//", true, 0, "/"},
       {folder_ / "other/../docs", false, 0, "/docs"},
   };

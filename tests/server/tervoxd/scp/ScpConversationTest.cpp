@@ -11,6 +11,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "tests/ssh/connection/FakeConnection.h"
 #include "tests/support/FakeSession.h"
+#include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
 // A client whose every byte, and the moment when it comes, is the test's. Relative paths begin in
@@ -189,6 +190,13 @@ TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
     stat(path.c_str(), &status);
     EXPECT_EQ(status.st_mtime == 1000000000, size == "3");
   }
+
+  WriteTestFile(path, old);
+  const FileSizeLimit disk(3);
+  Run("scp -t a");
+  Say("C0644 5 a\nfresh");
+  connection.Receive(SSH2::SSH_MSG_CHANNEL_CLOSE, 0);
+  EXPECT_EQ(ReadTestFile(path), "fre content");
 }
 
 // Whoever asks and asks without reading the answers doesn't fill the memory.
