@@ -109,6 +109,12 @@ bool AccessControlList::IsGrantedByUserEntry(const IUserInfo& user, uint32_t wan
   });
 }
 
+bool AccessControlList::AllowsSomeOnly(uint32_t rights) const {
+  return std::ranges::any_of(entries_, [rights](const Entry& entry) {
+    return entry.isAllow && (entry.rights & rights) != rights;
+  });
+}
+
 uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
   for (const Entry& entry : entries_) {
     if (entry.isAllow || entry.name == "*") rights &= ~entry.rights;

@@ -43,6 +43,9 @@ class AccessControlList {
   // One entry for a named user or for everybody grants all the bits.
   bool IsGrantedByUserEntry(const IUserInfo& user, uint32_t wanted) const;
 
+  // Whether an entry allows only some of them.
+  bool AllowsSomeOnly(uint32_t rights) const;
+
   // Those of the rights that nobody is allowed, though no entry denies them to everybody. Whoever
   // wrote the list may take them for granted.
   uint32_t FindForgotten(uint32_t rights) const;

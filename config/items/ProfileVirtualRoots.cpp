@@ -68,6 +68,10 @@ class RootReader {
       parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
       LogConfigWarning(report_);
     }
+    if (root.IsUnrestricted() && root.accessList.AllowsSomeOnly(root_right::kAll)) {
+      parser_.Fail(report_, msg::PermissionsWithoutRoot, head_);
+      LogConfigWarning(report_);
+    }
     return true;
   }
 

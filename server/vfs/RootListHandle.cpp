@@ -47,7 +47,8 @@ RootListHandle::RootListHandle(VirtualFileSystem& owner) : IDirectoryHandle(owne
 }
 
 void RootListHandle::Open(StatusCompletion done) {
-  done({});
+  held_.emplace("/", Links::Refuse);
+  done(Status::FromSystemResult(static_cast<bool>(*held_)));
 }
 
 void RootListHandle::GetNextEntries(

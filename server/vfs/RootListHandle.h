@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "server/vfs/FileSystemHandle.h"
+#include "server/vfs/LocalAccess.h"
 
 // The virtual top directory "/": read-only, and its entries are the session's roots.
 class RootListHandle final : public IDirectoryHandle {
@@ -20,4 +23,5 @@ class RootListHandle final : public IDirectoryHandle {
   SSH2::SftpAttrib MakeDirectoryAttributes() const;
 
   size_t next_ = 0;
+  std::optional<HeldFile> held_;  // so that clients open no more of them than of other folders
 };

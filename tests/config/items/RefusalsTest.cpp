@@ -171,7 +171,9 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "variables are $USER and $HOME, and each is replaced once\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
        {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
-        "of '*' are added to them\n"}},
+        "of '*' are added to them\n",
+        "1 The permissions in 'Unrestricted' on line 1 : 'FILE' have no effect. Those of the "
+        "system's files hold there\n"}},
       {"ConnectionFilterTableV2 { {netmask 10.0.0.0/8, access allow}\n {ip 10.1.2.3}\n {ip "
        "1.2.3.4}\n"
        " {netmask 0.0.0.0/0, access allow} {host a.test} }",

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <regex>
@@ -21,6 +22,25 @@ class NamespaceTest : public RootsTest {
     return Run([&](auto done) { files->CreateDirectory(path, SSH2::SftpAttrib(3), done); });
   }
 };
+
+TEST_F(NamespaceTest, NobodyOpensTheTopWithoutEnd) {
+  AddRoot("a");
+  Begin();
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few = {64, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<VUnknownPointer<IDirectoryHandle>> open;
+  uint32_t failure = 0;
+  while (failure == 0 && open.size() < 100) {
+    files->OpenDirectory("/", [&](const Status& status, auto handle) {
+      failure = status.GetId();
+      if (handle) open.push_back(*handle);
+    });
+  }
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(failure, static_cast<uint32_t>(EMFILE));
+}
 
 TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
   for (const char* alias : {"a", "b", "gone"}) AddRoot(alias);
