@@ -1,6 +1,7 @@
 #include "httpsd/logins/MasterWatch.h"
 
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
@@ -9,17 +10,19 @@ namespace {
 
 class End final : public VUnknown<ISelectable> {
  public:
-  explicit End(std::function<void()> onEnd) : onEnd_(std::move(onEnd)) {}
+  explicit End(std::function<void(bool isReload)> onEnd) : onEnd_(std::move(onEnd)) {}
 
  private:
   void OnCanRead(int fd) override {
     GetSelector()->Unregister(fd);
+    int unread = 0;
+    ioctl(fd, FIONREAD, &unread);
     close(fd);
-    onEnd_();
+    onEnd_(/*isReload=*/unread != 0);
   }
   void OnCanWrite(int) override {}
 
-  const std::function<void()> onEnd_;
+  const std::function<void(bool)> onEnd_;
 };
 
 }  // namespace
@@ -28,6 +31,8 @@ bool MasterWatch::Begin() {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return false;
   if (held_ != -1) {
+    // Tells that this is no end. No process reads the byte, so all of them see it.
+    [[maybe_unused]] const ssize_t written = write(held_, "", 1);
     close(signal_);
     close(held_);
   }
@@ -38,12 +43,16 @@ bool MasterWatch::Begin() {
 }
 
 bool MasterWatch::HasEnded() const {
-  return getpid() != master_ && getppid() != master_;
+  return hasEnded_ || (getpid() != master_ && getppid() != master_);
 }
 
 void MasterWatch::Await(std::function<void()> onEnd) {
   if (getpid() == master_) return;  // it serves one connection itself, to be debugged
   close(held_);
-  if (!GetSelector()->Register(signal_, MakeObject<End>(std::move(onEnd)).Get())) return;
+  const auto end = MakeObject<End>([this, onEnd = std::move(onEnd)](bool isReload) {
+    hasEnded_ = !isReload;
+    onEnd();
+  });
+  if (!GetSelector()->Register(signal_, end.Get())) return;
   GetSelector()->SetWriteInterest(signal_, false);
 }

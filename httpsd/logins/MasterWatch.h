@@ -20,5 +20,6 @@ class MasterWatch {
 
  private:
   pid_t master_ = 0;
+  bool hasEnded_ = false;        // known before the kernel names another parent
   int signal_ = -1, held_ = -1;  // a pipe; its writing end is the master's, and goes with it
 };

@@ -1,0 +1,43 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "Library/VUtils/loop/ProcessLoop.h"
+#include "httpsd/logins/MasterWatch.h"
+
+namespace {
+
+int Await(pid_t process) {
+  int status = -1;
+  waitpid(process, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+// What the process of a connection says once it has heard from its master, who is there all along:
+// 1 for its end, and 0 for a reload.
+int HearOf(void (*event)(MasterWatch& master)) {
+  const pid_t master = fork();
+  if (master != 0) return Await(master);
+  MasterWatch watch;
+  watch.Begin();
+  const pid_t connection = fork();
+  if (connection != 0) {
+    event(watch);
+    _exit(Await(connection));
+  }
+  alarm(30);
+  const auto loop = MakeObject<VSelector>();
+  SetProcessLoop(loop.Get(), nullptr);
+  bool hasHeard = false;
+  watch.Await([&hasHeard] { hasHeard = true; });
+  while (!hasHeard) loop->RunOnce();
+  _exit(watch.HasEnded());
+}
+
+// A process that ends loses its files first, and its children later.
+TEST(MasterWatchTest, AMasterWithoutFilesHasEnded) {
+  EXPECT_EQ(HearOf([](MasterWatch&) { close_range(3, ~0U, 0); }), 1);
+  EXPECT_EQ(HearOf([](MasterWatch& master) { master.Begin(); }), 0);
+}
+
+}  // namespace
