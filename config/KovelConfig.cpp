@@ -322,7 +322,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   resolve(SFTPVirtualDirectories);
   resolve(AccessControl);
   resolve(SFTPCommandControl);
-  resolve(SubconfigurationUserMap);
+  if (applied_.empty()) resolve(SubconfigurationUserMap);  // the daemon's own is asked
   // Also at each log-in: the account may have joined a group since.
   const bool isNew = !resolvesOnlyGiven_ || std::ranges::any_of(GetAccessLists(), [](auto* item) {
     return IsGiven(*item);

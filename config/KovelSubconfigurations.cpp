@@ -13,7 +13,7 @@ void KovelConfig::ReadSubconfigurations() {
     for (const auto& entry : map) files->emplace(entry.path, ConfigText::Read(entry.path));
   };
   read(SubconfigurationNetworkMap.GetValue());
-  read(SubconfigurationUserMap.GetValue());
+  read(*SubconfigurationUserMap.GetValue());
   subconfigurations_ = files;
 }
 
@@ -38,9 +38,6 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
   std::set<VUnicodeString> tested;
   KovelConfig base(*this);
   base.ExpectAccessLists();
-  // With thousands of files it has as many entries, and copying it for each would take a minute.
-  base.SubconfigurationUserMap.SetValue({});
-  base.SubconfigurationUserMap.Commit();
   const auto test = [&](const auto& map, const auto& check) {
     for (const auto& entry : map) {
       if (!tested.insert(entry.path).second) continue;
@@ -63,7 +60,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       offered.Add(method);
     }
   });
-  test(SubconfigurationUserMap.GetValue(), [&](const KovelConfig& config, const auto& path) {
+  test(*SubconfigurationUserMap.GetValue(), [&](const KovelConfig& config, const auto& path) {
     VArray<VUnicodeString> late;
     for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {
       if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);

@@ -2,9 +2,10 @@
 
 #include "ftpsd/control/FtpCommandProcessor.h"
 #include "server/session/CommonClientSession.h"
+#include "server/users/PamSession.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-inline constexpr LoginService kFtpsLogin = {L"tervox-ftpsd", access_type::kFtps};
+inline constexpr LoginService kFtpsLogin = {pam_service::kFtps, access_type::kFtps};
 
 // One control connection, in the process that serves it. Users may follow one another on it: each
 // has a file system of his own from his log-in to his log-out, and nothing of the one before.

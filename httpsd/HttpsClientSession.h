@@ -6,8 +6,9 @@
 #include "httpsd/engine/HttpProcessor.h"
 #include "httpsd/logins/TokenManager.h"
 #include "server/session/CommonClientSession.h"
+#include "server/users/PamSession.h"
 
-inline constexpr LoginService kHttpsLogin = {L"tervox-httpsd", access_type::kHttps};
+inline constexpr LoginService kHttpsLogin = {pam_service::kHttps, access_type::kHttps};
 
 // One HTTP connection: it owns the processor for its listen address, and logs users in for it. Its
 // number is 0 until then, and afterwards that of the web log-in, which connections may share.

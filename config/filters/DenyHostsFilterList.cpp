@@ -38,7 +38,7 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
   if (AppendBanLine(key, path, failureCount) || !*path) return;
   // This process's own list ends with its client, so the temporary bans, which all processes share,
   // keep the client out.
-  temporaryBans_.Add(key, VFileTimeToTime(VGetMonotonicTime()));
+  temporaryBans_.Add(key, VGetMonotonicSeconds());
 }
 
 void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
@@ -54,7 +54,7 @@ void DenyHostsFilterList::LiftTemporaryBans() {
 
 bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes,
                                         IReportMessageParams& report, bool isTrusted) {
-  LiftBansUntil(VFileTimeToTime(VGetMonotonicTime()) - time_t{60} * unbanMinutes);
+  LiftBansUntil(VGetMonotonicSeconds() - time_t{60} * unbanMinutes);
 
   const std::lock_guard lock(lock_);
   const auto isWhite = [&](const auto& address) { return whiteList_.Contains(address.Get()); };

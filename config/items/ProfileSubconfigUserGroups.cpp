@@ -11,12 +11,12 @@ static constexpr uint32_t kMember = 1;  // the only right that the lists know
 
 std::vector<AccessControlList*> GetAccessLists(SubconfigUserGroupArray& map) {
   std::vector<AccessControlList*> lists;
-  for (SubconfigUserGroupInfo& entry : map) lists.push_back(&entry.members);
+  for (SubconfigUserGroupInfo& entry : map.Change()) lists.push_back(&entry.members);
   return lists;
 }
 
 VUnicodeString FindUserSubconfig(const SubconfigUserGroupArray& map, const IUserInfo& user) {
-  for (const SubconfigUserGroupInfo& entry : map) {
+  for (const SubconfigUserGroupInfo& entry : *map) {
     if (entry.members.IsAccessAllowed(user, kMember)) return entry.path;
   }
   return {};
@@ -98,14 +98,15 @@ bool SubconfigUserGroupsForm::ParseValue(SubconfigUserGroupArray& out, const VSt
                                          IParser& parser, IReportMessageParams& report) const {
   VStringArray entries;
   if (!parser.ReadList(entries, text, report)) return false;
-  out.clear();
+  std::vector<SubconfigUserGroupInfo> map;
   EntryReader reader(parser, report);
   for (const VUnicodeString& entry : entries) {
-    if (reader.Read(out.emplace_back(), entry)) continue;
+    if (reader.Read(map.emplace_back(), entry)) continue;
     VReportMessageParams reason(msg::SubconfigNotValid);
     reason.AddInsert(entry);
     reason.AddMessageInsert(msg::SubconfigUserWord);
     return parser.Fail(report, reason);
   }
+  out = SubconfigUserGroupArray(std::move(map));
   return true;
 }

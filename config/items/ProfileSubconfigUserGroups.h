@@ -1,6 +1,7 @@
 #pragma once
 
 #include "config/items/ProfileAccessLists.h"
+#include "config/profile/SharedValue.h"
 
 // Configuration files that are laid over the daemon's for certain users and members of groups:
 //
@@ -12,7 +13,7 @@ struct SubconfigUserGroupInfo {
 
   bool operator==(const SubconfigUserGroupInfo&) const = default;
 };
-using SubconfigUserGroupArray = std::vector<SubconfigUserGroupInfo>;
+using SubconfigUserGroupArray = SharedValue<std::vector<SubconfigUserGroupInfo>>;
 
 std::vector<AccessControlList*> GetAccessLists(SubconfigUserGroupArray& map);
 

@@ -1,17 +1,11 @@
 #include "config/items/ProfileUserDatabase.h"
 
 #include "Library/VUtils/log/Report.h"
-#include "config/accounts/UserDatabaseFile.h"
 
 ProfileUserDatabase::ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path)
-    : ProfileFilename(name, path), database_(std::make_shared<UserDatabaseFile>()) {
-  database_->SetEnabled(false);
-  database_->SetPath(path);
-}
-
-UserDatabaseFile& ProfileUserDatabase::GetUserDatabase() {
-  if (database_.use_count() > 1) database_ = std::make_shared<UserDatabaseFile>(*database_);
-  return *database_;
+    : ProfileFilename(name, path) {
+  GetUserDatabase().SetEnabled(false);
+  GetUserDatabase().SetPath(path);
 }
 
 void ProfileUserDatabase::EnableDatabase(bool enabled) {

@@ -1,19 +1,16 @@
 #pragma once
 
-#include <memory>
-
+#include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileFilename.h"
-
-class UserDatabaseFile;
+#include "config/profile/SharedValue.h"
 
 // The path of the internal user database, with the database itself. It is off until the
-// configuration was read and says otherwise. A copy has a database of its own, made only when one
-// of the two is changed: there are thousands of users, and copies for many sub-configurations.
+// configuration was read and says otherwise. A copy has a database of its own.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
 
-  UserDatabaseFile& GetUserDatabase();
+  UserDatabaseFile& GetUserDatabase() { return database_.Change(); }
   const UserDatabaseFile& GetUserDatabase() const { return *database_; }
 
   // Reads the file; a failure is logged and leaves the database empty.
@@ -25,5 +22,5 @@ class ProfileUserDatabase : public ProfileFilename {
   bool IsModified() const override;  // the path, or what is in the database
 
  private:
-  std::shared_ptr<UserDatabaseFile> database_;
+  SharedValue<UserDatabaseFile> database_;
 };

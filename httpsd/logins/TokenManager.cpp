@@ -64,7 +64,7 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
   std::ranges::transform(config->GetAppliedSubconfigurations(), login.subconfigurations.begin(),
                          HashPath);
   login.idleSeconds = static_cast<uint32_t>(config->HTTPSIdleTimeout);
-  login.lastActivity = VFileTimeToTime(VGetMonotonicTime());
+  login.lastActivity = VGetMonotonicSeconds();
   login.hardExpiry = login.lastActivity + GetServerConfig()->HTTPSHardExpireTimeout * kMinute;
   return login;
 }

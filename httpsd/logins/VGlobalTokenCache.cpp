@@ -188,7 +188,7 @@ class VGlobalTokenCache::Access {
 
   VSharedMemoryCache& memory_;
   Data* const data_;
-  const time_t now_ = VFileTimeToTime(VGetMonotonicTime());
+  const time_t now_ = VGetMonotonicSeconds();
 };
 
 bool VGlobalTokenCache::Create(IReportMessageParams& error) {

@@ -72,7 +72,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
 
   if (config->DenyHostsTemporarily) {
     LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
-    server.DenyHostTemporarily(client_, VFileTimeToTime(VGetMonotonicTime()));
+    server.DenyHostTemporarily(client_, VGetMonotonicSeconds());
   } else {
     LogAboutAddress(topic::kDebug, msg::HostBannedInFile, *this, *user_,
                     config->DenyHostsFile.GetValue(), count, window);

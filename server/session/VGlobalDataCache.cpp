@@ -143,7 +143,7 @@ bool VGlobalDataCache::Create(IReportMessageParams& error) {
 uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, uint32_t window) {
   const Guard guard(memory_);
   if (!guard) return 0;
-  const time_t now = VFileTimeToTime(VGetMonotonicTime());
+  const time_t now = VGetMonotonicSeconds();
   CountedHost* host = Find(data_->failed, address);
   if (!host) host = &FindOldest(data_->failed);
   if (!host->Is(address) || now - host->time > window) host->Set(address, now);
@@ -152,7 +152,7 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, ui
 
 uint64_t VGlobalDataCache::CountFailures(const VString& address, uint32_t window) const {
   const CountedHost* const host = Find(data_->failed, address);
-  return host && VFileTimeToTime(VGetMonotonicTime()) - host->time <= window ? host->failures : 0;
+  return host && VGetMonotonicSeconds() - host->time <= window ? host->failures : 0;
 }
 
 bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t limit,
@@ -160,7 +160,7 @@ bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t li
   constexpr time_t kVeryLong = 30;  // seconds
   const Guard guard(memory_);
   if (!guard) return true;
-  const time_t now = VFileTimeToTime(VGetMonotonicTime());
+  const time_t now = VGetMonotonicSeconds();
   const size_t network = std::hash<std::string_view>()(address.c_str());
   Guess* free = nullptr;
   uint64_t others = 0;

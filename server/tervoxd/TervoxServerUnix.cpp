@@ -55,7 +55,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
 }
 
 uint32_t TervoxServerUnix::PrepareDaemon() {
-  LoadAccountModules(VString(kPamService));
+  LoadAccountModules(VString(pam_service::kSsh));
   KovelConfig& config = GetOwnConfig();
   const bool isKeyWanted = SSH2::GetHostKeys().empty() && config.AutoGenerateHostKey;
   if (!isKeyWanted || config.HostKeyFilenames->IsEmpty()) return 0;

@@ -7,6 +7,13 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/EnvironmentBlock.h"
 
+// The daemons' rules for log-ins.
+namespace pam_service {
+inline constexpr wchar_t kSsh[] = L"tervoxd";
+inline constexpr wchar_t kFtps[] = L"tervox-ftpsd";
+inline constexpr wchar_t kHttps[] = L"tervox-httpsd";
+}  // namespace pam_service
+
 // One dealing with PAM for one account and one service, from pam_start to pam_end. Operations
 // answer PAM's result, 0 for success; GetLastError says more of a failure. What PAM allows another
 // user fails with PAM_USER_UNKNOWN.

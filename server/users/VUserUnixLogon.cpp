@@ -172,8 +172,8 @@ std::optional<mode_t> VUserUnix::OpenPamSession() {
   // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
   // its units, and these may be what one of the users has put into its home.
   VReportMessageParams failure;
-  if (IsInternalUser() && GetPamSession()->GetService() == "tervoxd" &&
-      !StartPam(L"tervox-ftpsd", failure)) {
+  if (IsInternalUser() && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
+      !StartPam(pam_service::kFtps, failure)) {
     return {};
   }
   PamSession* const pam = GetPamSession();

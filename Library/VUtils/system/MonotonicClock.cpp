@@ -17,6 +17,10 @@ VFileTime VGetMonotonicTime() {
   return monotonicClock.load(std::memory_order_relaxed)();
 }
 
+time_t VGetMonotonicSeconds() {
+  return VFileTimeToTime(VGetMonotonicTime());
+}
+
 uint64_t VGetElapsedSince(VFileTime start) {
   return VFileTimeDifference(start, VGetMonotonicTime());
 }

@@ -54,7 +54,7 @@ static bool IsGuessable(const VString& method) {
 
 void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
   VReportMessageParams report;
-  switch (user.CheckLogon(*session_, IsMoreRequired(user), method.c_str(), kPamService,
+  switch (user.CheckLogon(*session_, IsMoreRequired(user), method.c_str(), pam_service::kSsh,
                           accountChecked, report)) {
     case LogonOutcome::Allowed:
       return CompleteLogin(method, user);
@@ -96,7 +96,7 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
-  if (IsGuessable(method)) user.DelayRefusal(kPamService);
+  if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
   UpdateContinueList();
   Refuse(/*countFailure=*/true);
 }

@@ -3,9 +3,6 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/IAuthenticator.h"
 
-// The name under which the daemon deals with PAM.
-inline constexpr wchar_t kPamService[] = L"tervoxd";
-
 // What all methods have in common.
 class AuthenticatorBase : public IAuthenticator {
  public:

@@ -43,7 +43,7 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
   if (result == PAM_SUCCESS) {
     pam.EstablishCredentials();  // fails where an account has none
   } else {
-    user.DelayRefusal(kPamService);  // the answers were right
+    user.DelayRefusal(pam_service::kSsh);  // the answers were right
   }
   return result;
 }
@@ -131,10 +131,10 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   VReportMessageParams error;
   PamSession* pam;
   if (user.IsInternalUser()) {
-    pam = user.StartPamForNobody(pamForNobody_, kPamService) ? &pamForNobody_ : nullptr;
+    pam = user.StartPamForNobody(pamForNobody_, pam_service::kSsh) ? &pamForNobody_ : nullptr;
     if (!pam) error = pamForNobody_.GetLastError();
   } else {
-    pam = user.StartPam(kPamService, error);
+    pam = user.StartPam(pam_service::kSsh, error);
   }
   if (!pam) {
     Log(msg::SessionError, error.GetSingleLineTextTrimmed());

@@ -12,7 +12,7 @@ static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
 void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
   VString password;
   if (ReadPassword(request, password) && GetSession().BeginGuess() &&
-      user.Authenticate(password, kPamService)) {
+      user.Authenticate(password, pam_service::kSsh)) {
     service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
   } else {
     service_.AuthenticationFailed(*this, /*countFailure=*/true);
