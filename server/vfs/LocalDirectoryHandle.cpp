@@ -23,7 +23,6 @@ void LocalDirectoryHandle::Open(StatusCompletion done) {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
   };
   const int descriptor = ToSystemPath(GetRealPath(), native) ? Retry(open) : -1;
-  if (descriptor != -1) (void)fstat(descriptor, &status_);
   const Status status(static_cast<uint32_t>(iterator_.Adopt(descriptor)));
   RunAsSelf([&] { done(status); });
 }
@@ -41,7 +40,7 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     const bool leadsOut = name == ".." && IsAtTop();
-    const struct stat status = leadsOut ? status_ : iterator_.GetLinkStat();
+    const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());

@@ -22,5 +22,4 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
-  struct stat status_ = {};
 };

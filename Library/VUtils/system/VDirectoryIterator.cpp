@@ -73,6 +73,12 @@ struct stat VDirectoryIterator::GetLinkStat() const {
   return status;
 }
 
+struct stat VDirectoryIterator::GetOwnStat() const {
+  struct stat status = {};
+  fstat(dirfd(stream_.get()), &status);
+  return status;
+}
+
 bool VDirectoryIterator::Query(int flags, struct stat* status) const {
   return !entry_.empty() &&
          Retry([&] { return fstatat(dirfd(stream_.get()), entry_.c_str(), status, flags); }) == 0;

@@ -27,6 +27,7 @@ class VDirectoryIterator {
   bool IsDirectory() const { return S_ISDIR(GetStat().st_mode); }
   struct stat GetStat() const;
   struct stat GetLinkStat() const;
+  struct stat GetOwnStat() const;  // of the directory itself
 
  private:
   struct Closer {
