@@ -10,7 +10,6 @@
 #include "server/tervoxd/ClientSessionUnix.h"
 #include "server/tervoxd/HostKeyFiles.h"
 #include "server/tervoxd/auth/Authentication.h"
-#include "server/tervoxd/auth/AuthenticatorBase.h"
 #include "server/tervoxd/auth/gssapi/GssapiAuthenticator.h"
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"

@@ -6,6 +6,7 @@
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
+#include "server/users/PamSession.h"
 #include "server/users/RefusalTime.h"
 #include "server/users/StrangerText.h"
 #include "ssh/connection/ConnectionService.h"

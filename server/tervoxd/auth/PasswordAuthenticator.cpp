@@ -1,6 +1,7 @@
 #include "server/tervoxd/auth/PasswordAuthenticator.h"
 
 #include "server/tervoxd/auth/SecretText.h"
+#include "server/users/PamSession.h"
 
 static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
   bool isChange = true;
