@@ -331,6 +331,13 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   return error.GetMessageId() == 0;
 }
 
+bool KovelConfig::ResolveAccessLists() {
+  VReportMessageParams error;
+  const bool isResolved = ResolveAccessLists(AccessControlList::Scope::All, error);
+  if (!isResolved) ReportMessage(topic::kError, error);
+  return isResolved;
+}
+
 uint16_t KovelConfig::NextPassivePort() const {
   ++lastPassivePort_;
   if (lastPassivePort_ < FTPSPassivePortRangeMinimum ||

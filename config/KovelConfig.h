@@ -68,6 +68,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny
   // entry can't be resolved.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
+  bool ResolveAccessLists();  // for a log-in: with the system's accounts. A failure is logged
 
   // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }

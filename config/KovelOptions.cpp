@@ -496,10 +496,10 @@ bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
   const bool isPersonal = path.Find(L"$HOME") != -1 || path.Find(L"$USER") != -1;
   if (!parser || path.IsEmpty()) return true;
   WarnOfVariables(PublicKeyFolder, *parser, report);
-  if (path.Right(16) == L"/AUTHORIZED_KEYS") {
-    parser->Fail(report, msg::KeyFolderIsFile, option.GetOptionName());
-  } else if (!isPersonal) {
+  if (!isPersonal) {
     parser->Fail(report, msg::KeyFolderOfAll, option.GetOptionName());
+  } else if (path.Right(16) == L"/AUTHORIZED_KEYS") {
+    parser->Fail(report, msg::KeyFolderIsFile, option.GetOptionName());
   }
   return true;
 }

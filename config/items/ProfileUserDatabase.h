@@ -13,6 +13,7 @@ class ProfileUserDatabase : public ProfileFilename {
   UserDatabaseFile& GetUserDatabase() { return database_.Change(); }
   const UserDatabaseFile& GetUserDatabase() const { return *database_; }
 
+  void TakeDatabase(const ProfileUserDatabase& other) { database_ = other.database_; }
   // Reads the file; a failure is logged and leaves the database empty.
   void EnableDatabase(bool enabled);
 

@@ -62,12 +62,8 @@ void VServer::RefreshUserDatabase() {
   config_->ResolveAccessLists(AccessControlList::Scope::Internal, ignored);
 }
 
-// In the session's process.
-bool VServer::ResolveAccessLists() {
-  VReportMessageParams error;
-  const bool isResolved = config_->ResolveAccessLists(AccessControlList::Scope::All, error);
-  if (!isResolved) ReportMessage(topic::kError, error);
-  return isResolved;
+bool VServer::ResolveAccessLists() {  // in the session's process
+  return config_->ResolveAccessLists();
 }
 
 bool VServer::IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal) {

@@ -132,6 +132,7 @@ void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
 bool CommonClientSession::ApplyUserSubconfiguration() {
   if (userSettings_) return true;
   return GetServer()->ResolveAccessLists() &&
+         (!networkSettings_ || networkSettings_->ResolveAccessLists()) &&
          LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
                               user_->FindSubconfiguration(*GetServerConfig()));
 }

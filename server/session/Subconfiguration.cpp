@@ -24,7 +24,7 @@ std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& p
   return result;
 }
 
-Subconfiguration::Subconfiguration(std::shared_ptr<const KovelConfig> config)
+Subconfiguration::Subconfiguration(std::shared_ptr<KovelConfig> config)
     : config_(std::move(config)),
       connectionFilters_(
           config_->ConnectionFilterTableV2.CreateFilterList(msg::ConnectionFilterNotValid)),
@@ -34,6 +34,11 @@ Subconfiguration::Subconfiguration(std::shared_ptr<const KovelConfig> config)
 Subconfiguration::~Subconfiguration() {
   if (log_) GetReportRouter().RemoveDestination(log_.Get());
   if (replacedLog_) GetReportRouter().AddDestination(replacedLog_.Get());
+}
+
+bool Subconfiguration::ResolveAccessLists() {
+  config_->UserDatabaseFile.TakeDatabase(GetServerConfig()->UserDatabaseFile);
+  return config_->ResolveAccessLists();
 }
 
 // Where the session's log file reports its own failures, such as a full disk.

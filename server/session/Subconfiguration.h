@@ -18,15 +18,18 @@ class Subconfiguration {
   Subconfiguration(const Subconfiguration&) = delete;
   Subconfiguration& operator=(const Subconfiguration&) = delete;
 
-  const std::shared_ptr<const KovelConfig>& GetConfig() const { return config_; }
+  // Has the access lists name the accounts of the moment, as the server's do. A failure is logged.
+  bool ResolveAccessLists();
+
+  std::shared_ptr<const KovelConfig> GetConfig() const { return config_; }
   const ConnectionFilterList& GetConnectionFilters() const { return connectionFilters_; }
   const ConnectionFilterList& GetPortForwardFilters() const { return portForwardFilters_; }
 
  private:
-  explicit Subconfiguration(std::shared_ptr<const KovelConfig> config);
+  explicit Subconfiguration(std::shared_ptr<KovelConfig> config);
   void OpenLog(const uint32_t& sessionId, const Subconfiguration* below);
 
-  const std::shared_ptr<const KovelConfig> config_;
+  const std::shared_ptr<KovelConfig> config_;
   const ConnectionFilterList connectionFilters_;
   const ConnectionFilterList portForwardFilters_;
   VUnknownPointer<LogFileDestination> log_;  // null: the session's records go where they went

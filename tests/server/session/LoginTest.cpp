@@ -89,6 +89,19 @@ TEST_F(LoginTest, ARefusalLeavesNobodyLoggedOn) {
   }
 }
 
+TEST_F(LoginTest, TheNetworksRulesHoldForAccountsMadeSinceTheClientCame) {
+  const std::string late = ann_.GetName() + "b";
+  WriteTestFile(folder_ / "network",
+                "AccessControl {login{AllowUsers{*}} sftp{AllowUsers{*} "
+                "DenyUsers{" +
+                    late + "}}}");
+  Connect("SubconfigurationNetworkMap {{IP 192.0.2.7, " + folder_ / "network" + "}}");
+  ASSERT_TRUE(RunCommand("useradd -M -U " + late));
+  EXPECT_EQ(session_->AdoptLogin(VUnicodeString(late.c_str()), 022, service_).outcome,
+            LoginOutcome::ServiceDenied);
+  EXPECT_TRUE(RunCommand("userdel -f " + late));
+}
+
 TEST_F(LoginTest, AnAdoptedLoginBringsItsUmaskAndNumber) {
   Connect("");
   ASSERT_EQ(session_->AdoptLogin(Name(bob_), 007, service_).outcome, LoginOutcome::Allowed);
