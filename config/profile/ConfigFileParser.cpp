@@ -9,6 +9,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 static bool IsPartOfWord(char ch) {
   return isalnum(static_cast<unsigned char>(ch)) != 0;
@@ -109,8 +110,13 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
   return CheckEncoding(value, report);
 }
 
-static int CountBraces(std::string_view line) {
-  return static_cast<int>(std::ranges::count(line, '{') - std::ranges::count(line, '}'));
+// Where the block ends in this line, or npos. `depth` counts the braces that are open.
+static size_t FindEnd(std::string_view line, int& depth) {
+  for (size_t at = 0; at < line.size(); ++at) {
+    if (line[at] == '{') ++depth;
+    if (line[at] == '}' && --depth == 0) return at;
+  }
+  return line.npos;
 }
 
 bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMessageParams& report) {
@@ -120,10 +126,8 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
   VString block;
   VString line = value.Mid(open + 1);  // its comment is gone already
   line.TrimLeft();
-  for (int depth = 1;;) {
-    depth += CountBraces(line);
-    if (depth < 0) return Fail(report, msg::UnmatchedCloseBrace);
-    if (depth == 0) break;
+  size_t end;
+  for (int depth = 1; (end = FindEnd(line, depth)) == VString::npos;) {
     block += line;
     block += '\n';
     if (!ReadLine(line)) {
@@ -135,7 +139,16 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
     StripComment(line);
     if (!CheckEncoding(line, report)) return false;
   }
-  block += line.Left(line.rfind('}'));
+  block += line.Left(end);
+
+  VString outside = value.Left(open) + line.Mid(end + 1);
+  outside.Trim();
+  const auto count = [&](char ch) { return std::ranges::count(std::string_view(outside), ch); };
+  if (count('}') > count('{')) return Fail(report, msg::UnmatchedCloseBrace);
+  if (!outside.IsEmpty() && outside != ",") {
+    Fail(report, msg::TextOutsideBraces, VUnicodeString(outside));
+    LogConfigWarning(report);
+  }
   out = std::move(block);
   return true;
 }

@@ -48,6 +48,9 @@ static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, 
 }
 
 static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
+  sigset_t blocked;  // by whoever starts the daemon, for himself
+  sigemptyset(&blocked);
+  sigprocmask(SIG_SETMASK, &blocked, nullptr);
   Detachment detachment;
   if (mode == RunMode::Debug) {
     log.AddDebugConsole();

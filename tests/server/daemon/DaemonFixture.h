@@ -108,6 +108,9 @@ class DaemonTest : public testing::Test {
     if (pipe2(ends, O_CLOEXEC) != 0) abort();
     const pid_t pid = fork();
     if (pid == 0) {
+      sigset_t all;  // as programs with threads start others
+      sigfillset(&all);
+      sigprocmask(SIG_SETMASK, &all, nullptr);
       dup2(ends[1], STDERR_FILENO);
       if (chdir(folder_.GetPath().c_str()) == 0) execv(GREETER, pointers.data());
       _exit(127);
