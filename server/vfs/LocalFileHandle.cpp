@@ -153,8 +153,8 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
-  const uint64_t begin = turn_ && appends_ ? file_.GetSize() : offset;
-  Status status = turn_ ? turn_->BeginWrite(begin, data.size()) : Status();
+  if (appends_) offset = file_.GetSize();  // whatever the client says
+  Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!status) return done(status);
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.

@@ -102,6 +102,21 @@ class SftpTest(tervox.DaemonTest):
         run(f"{curl}new -T tree/big; {curl}new -o new", cwd=self.here)
         run("cmp tree/big new", cwd=self.here)
 
+    @unittest.skipUnless(os.path.exists("/dev/fuse"), "FUSE is missing")
+    def test_a_name_changes_its_case(self):
+        """On a disk from Windows, where a file's short name counts as a link to it."""
+        self.serve()
+        disk, file = f"{self.home}/disk", f"{self.home}/disk/holiday photo"
+        mount = f"lowntfs-3g -o ignore_case,allow_other {self.here}/image {disk}"
+        run(f"truncate -s 5M image; mkntfs -FQq image; mkdir {disk}; {mount}; echo x > '{file}'",
+            cwd=self.here, stderr=subprocess.DEVNULL)
+        os.setxattr(file, "system.ntfs_dos_name", b"HOLIDA~1")
+        run(f"umount {disk}; {mount}")
+        self.addCleanup(run, f"umount {disk}")
+        self.assertEqual(os.stat(file).st_nlink, 2)
+        self.sftp('rename "disk/holiday photo" "disk/Holiday Photo"')
+        self.assertEqual([name.lower() for name in os.listdir(disk)], ["holiday photo"])
+
     @unittest.skipUnless(os.path.exists("/dev/fuse") and shutil.which("sshfs"), "FUSE is missing")
     def test_mounted(self):
         self.serve()

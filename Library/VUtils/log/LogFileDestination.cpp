@@ -1,5 +1,6 @@
 #include "Library/VUtils/log/LogFileDestination.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -46,7 +47,13 @@ LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, cons
   }
 }
 
+// The folder may be one where users can put links and pipes.
+static int OpenOwnFile(const char* path, int flags, mode_t mode) {
+  return open(path, flags | O_NOFOLLOW | O_NONBLOCK, mode);
+}
+
 bool LogFileDestination::SetLogFolder(const wchar_t* folder) {
+  file_.SetOpener(OpenOwnFile);
   return StartWriting(folder, true);
 }
 

@@ -268,7 +268,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
 // ---- Directories and text. ----
 
 void SftpSubsystem::AnswerReadDirectory(uint32_t id, SSHPacket& request) {
-  constexpr size_t kMostEntries = 50;
+  constexpr size_t kMostEntries = 100;  // most clients wait for each answer before they ask on
   const auto directory = ReadHandle<IDirectoryHandle>(id, request);
   if (!directory) return;
   directory->GetNextEntries(

@@ -189,6 +189,16 @@ TEST_F(LogFiles, MissingFolder) {
   EXPECT_STREQ(fallback_->GetTopicName(topic::kInformation), L"Informational");
 }
 
+TEST_F(LogFiles, LinksInTheFolderLeadNowhere) {
+  WriteTestFile(Path("other"), "");
+  std::filesystem::create_symlink("other", Path("20240131.log"));
+  VFileDestination file(fallback_.Get(), nullptr);
+  AddTopics(file);
+  EXPECT_FALSE(file.SetLogFolder(Wide(Path("")).c_str()));
+  file.LogEvent(Event(topic::kError, L"line"));
+  EXPECT_EQ(ReadTestFile(Path("other")), "");
+}
+
 TEST_F(LogFiles, FullDisk) {
   VW3CFileDestination file(fallback_.Get(), L"Tervox", nullptr);
   AddTopics(file);
