@@ -8,10 +8,12 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/actions/ActionPlaces.h"
 #include "server/interfaces/RunAs.h"
+#include "server/interfaces/ServerMessages.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
+#include "server/users/UserMessages.h"
 
 // A new object, so that files which the previous user still has open stay in his identity.
 bool CommonClientSession::NameUser(const VUnicodeString& name) {
@@ -51,8 +53,14 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const VString& password,
                                                    const LoginService& service) {
-  if (!NameUser(name) || !BeginGuess()) return {LoginOutcome::NameDenied};
+  if (!NameUser(name)) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
+  if (!user_->StartPam(service.pamService, report)) {  // else any password would be a wrong one
+    Log(topic::kAuthentication, msg::SessionError, report.GetSingleLineTextTrimmed());
+    LogOff();
+    return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};
+  }
+  if (!BeginGuess()) return {LoginOutcome::NameDenied};
   if (!user_->CheckRootLogon(*this, report)) {
     user_->DelayRefusal(service.pamService);
   } else if (user_->Authenticate(password, service.pamService)) {

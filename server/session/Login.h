@@ -13,7 +13,8 @@ enum class LoginOutcome {
   NameDenied,  // by "Deny Users File"
   WrongPassword,
   NotConfigured,   // the user's sub-configuration can't be read: the session must end
-  Unavailable,     // for now: by /etc/nologin, or as too many of his commands wait
+  Unavailable,     // for now: by /etc/nologin, as PAM doesn't start or opens no session, or as too
+                   // many of his commands wait
   AccountRefused,  // by PAM or "Deny Root"
   LoginDenied,     // "Access Control" doesn't grant the log-in right. Clients aren't told: it would
                    // confirm the password

@@ -221,6 +221,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     report.Reset(msg::UnknownUserError);
     return LogonOutcome::UnknownError;
   };
+  // Whoever has the right password or key isn't to be banned for what the server can't do.
+  const auto failForNow = [&] {
+    report.Reset(msg::LoginsDisabled);
+    return LogonOutcome::LoginsDisabled;
+  };
   const LoginWatch watch(*this);
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
@@ -232,12 +237,13 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return LogonOutcome::AccessDenied;
   }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
-  if (!CheckPamAccount(service, accountChecked, report)) return LogonOutcome::PamFailure;
+  if (!CheckPamAccount(service, accountChecked, report)) {
+    return GetPamSession() ? LogonOutcome::PamFailure : failForNow();
+  }
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {
-    report.Reset(msg::LoginsDisabled);
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
     LogMissingAudit();
-    return LogonOutcome::LoginsDisabled;
+    return failForNow();
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
   if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) ||
@@ -255,7 +261,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
                            ErrorText{confined.error}));
     return failUnknown();
   }
-  return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failUnknown();
+  return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failForNow();
 }
 
 void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {

@@ -118,6 +118,25 @@ class BanTest(ftps.FtpsTest):
         run("rm /run/nologin")
         check(self.user, self.user.password, "230 Login successful.")
 
+    def test_slips_in_the_rules_of_pam_ban_nobody(self):
+        files = "/etc/pam.d/tervoxd /etc/pam.d/tervox-ftpsd /etc/pam.d/tervox-httpsd"
+        no_session, no_start = "session required pam_limts.so", "@include common-missing"
+        self.addCleanup(run, f"sed -i '/limts/d; /missing/d' {files}")
+        for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
+            def try_with(slip, *words):
+                run(f"sed -i '$a {slip}' {files}")
+                for word in words:
+                    self.assertFalse(guess(connect("127.0.0.2"), word))
+                run(f"sed -i '$d' {files}")
+
+            right = self.user.password
+            try_with(no_session, "wrong", *[right] * 4, "wrong")
+            try_with(no_start, *[right] * 4)
+            self.assertTrue(guess(connect("127.0.0.2"), right))
+            client = connect("127.0.0.2")
+            try_with(no_session, *["wrong"] * 3)
+            self.assertFalse(guess(client, right))
+
     def test_expired_passwords_are_no_wrong_ones(self):
         """Whoever is to choose a new one, and leaves or chooses a bad one, knew the old one."""
         user = Account()

@@ -138,7 +138,7 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   }
   if (!pam) {
     Log(msg::SessionError, error.GetSingleLineTextTrimmed());
-    return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+    return service_.AuthenticationFailed(*this, /*countFailure=*/false);
   }
   thread_ = std::thread([this, pam, &user] { Run(*pam, user); });
 }

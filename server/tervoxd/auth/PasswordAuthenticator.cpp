@@ -1,5 +1,6 @@
 #include "server/tervoxd/auth/PasswordAuthenticator.h"
 
+#include "server/interfaces/ServerMessages.h"
 #include "server/tervoxd/auth/SecretText.h"
 #include "server/users/PamSession.h"
 
@@ -11,6 +12,11 @@ static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
 }
 
 void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
+  VReportMessageParams error;
+  if (!user.StartPam(pam_service::kSsh, error)) {  // else any password would be a wrong one
+    Log(msg::SessionError, error.GetSingleLineTextTrimmed());
+    return service_.AuthenticationFailed(*this, /*countFailure=*/false);
+  }
   VString password;
   if (ReadPassword(request, password) && GetSession().BeginGuess() &&
       user.Authenticate(password, pam_service::kSsh)) {

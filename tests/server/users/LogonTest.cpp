@@ -223,6 +223,9 @@ TEST_F(Logon, RefusalsSayWhy) {
   expect(account.GetName(), LogonOutcome::LoginsDisabled, msg::LoginsDisabled);
   expect("root", LogonOutcome::Allowed, 0);
   SetNologinFileForTests("/etc/nologin");
+  SetPamService("session required tvx_missing.so");
+  expect(account.GetName(), LogonOutcome::LoginsDisabled, msg::LoginsDisabled);
+  SetPamService("");
 
   config->DenyRoot.SetValue(true);
   expect("root", LogonOutcome::RootDenied, msg::RootAccessDenied);

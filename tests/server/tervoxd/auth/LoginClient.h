@@ -56,12 +56,13 @@ class LoginUser : public FakeUser {
     return partial ? LogonOutcome::FurtherAuthenticationNeeded : outcome;
   }
   PamSession* StartPam(const wchar_t*, IReportMessageParams&) override {
-    return startPam ? startPam() : nullptr;
+    return startPam ? startPam() : &pam_;
   }
   void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) override { key_ = std::move(key); }
   const SSH2::PublicKey* GetAuthenticatedKey() const override { return key_.get(); }
 
  private:
+  PamSession pam_;
   std::unique_ptr<SSH2::PublicKey> key_;
 };
 
