@@ -86,8 +86,8 @@ void KovelConfig::FillInFromOlderOptions() {
   if (!IsGiven(HostKeyFilenames) && !HostKeyFilename->IsEmpty()) {
     HostKeyFilenames.SetValue({HostKeyFilename->c_str()});
   }
-  // Where neither table is given the default stays: an empty one would refuse every client.
-  if (!IsGiven(ConnectionFilterTableV2) && IsGiven(ConnectionFilterTable)) {
+  // An empty one would refuse every client.
+  if (!IsGiven(ConnectionFilterTableV2) && !ConnectionFilterTable->IsEmpty()) {
     ConnectionFilterTableV2.SetValue(ConnectionFilterTable);
   }
   if (!IsGiven(PortForwardFilterTableV2) && IsGiven(PortForwardFilterTable)) {

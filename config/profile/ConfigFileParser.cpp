@@ -143,8 +143,7 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
 
   VString outside = value.Left(open) + line.Mid(end + 1);
   outside.Trim();
-  const auto count = [&](char ch) { return std::ranges::count(std::string_view(outside), ch); };
-  if (count('}') > count('{')) return Fail(report, msg::UnmatchedCloseBrace);
+  if (outside.find_first_of("{}") != VString::npos) return Fail(report, msg::UnmatchedCloseBrace);
   if (!outside.IsEmpty() && outside != ",") {
     Fail(report, msg::TextOutsideBraces, VUnicodeString(outside));
     LogConfigWarning(report);

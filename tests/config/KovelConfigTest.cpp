@@ -66,8 +66,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"FTPSPassivePortRangeMinimum 50000\nFTPSPassivePortRangeMaximum 5010\n"
        "FTPSEnablePassivePortRange yes",
        [](Config c) { return c.NextPassivePort() == 50000; },
-       "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: all passive "
-       "transfers use port 50000\n"},
+       "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: passive "
+       "transfers use any port\n"},
       {"SFTPVirtualDirectories {Alias \"far\" {Protocol SFTP RemoteHost h RemotePort 22 "
        "RemoteUsername u RemotePassword \"p\" RemoteDirectory \"/\" AllowUsers{*}}}",
        [](Config c) { return c.SFTPVirtualDirectories->front().remote.password == L"\"p\""; },
@@ -178,6 +178,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option ConnectionFilterTable has no effect beside ConnectionFilterTableV2\n"
        "1 The option PortForwardFilterTable has no effect beside PortForwardFilterTableV2\n"
        "1 The option FileExtensionsAllowed has no effect beside FileExtensionsDenied\n"},
+      {"ConnectionFilterTable {}", [](Config c) { return !c.ConnectionFilterTableV2->IsEmpty(); },
+       ""},
       {"ChrootUsers {*, root, no-such-user}",
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
        "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name no-such-user: "

@@ -123,8 +123,8 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
        {"1 Error on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n",
         "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n",
         "1 The entry '10.0.0.1' on line 1 : 'FILE' must stand in braces of its own\n"}},
-      {"DenyHostsWhiteList a {{ip 10.0.0.1}\n} {ip 10.0.0.2}",
-       {"1 'a  {ip 10.0.0.2}' on line 2 : 'FILE' stands outside of the braces and has no effect\n"}},
+      {"DenyHostsWhiteList a {{ip 10.0.0.1}\n}, ip 10.0.0.2",
+       {"1 'a , ip 10.0.0.2' on line 2 : 'FILE' stands outside of the braces and has no effect\n"}},
       {"HTTPSListenAddresses { {address 1.2.3.4, certificate /c.p12} {address 1.2.3.5, cert /c} }",
        {"1 The word 'certificate' on line 1 : 'FILE' has no effect: its entry holds as if it "
         "weren't "
