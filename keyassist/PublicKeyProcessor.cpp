@@ -141,6 +141,11 @@ std::unique_ptr<PublicKey> PublicKeyProcessor::TakeKey(KeyFiles& files) {
 }
 
 bool PublicKeyProcessor::Add(const PublicKey& key, const VUnicodeString& file) {
+  if (VUnicodeString value;
+      key.GetAttribute(L"X-Command", value) || key.GetAttribute(L"X-Subsystem", value)) {
+    Fail(VReportMessageParams(msg::KeyToAddIsLimited).With(file));
+    return false;
+  }
   if (key.HasPublicExponentThree() &&
       !AskToContinue(application_,
                      VReportMessageParams(msg::KeyToAddHasExponentThree).With(file))) {

@@ -103,8 +103,10 @@ class KeysTest(keyassist.KeyassistTest):
         self.assertEqual(run(f"cat {file.name}"), "There are no keys of yours on the server.\n")
 
     def test_a_failed_operation_leaves_the_others_and_sets_the_status(self):
-        stranger = make_key()
+        stranger, limited = make_key(), f"{FOLDER}/limited"
+        run(f"echo 'command=\"date\" '$(cat {make_key()}.pub) > {limited}")
         for count, (options, message) in enumerate([
+                (f"-a {limited}", "may run only one command"),
                 ("-a /nonexistent", "The public key '/nonexistent' could not be loaded"),
                 (f"-d {stranger}.pub", "was not found on the server"),
                 (f"-f {fingerprint(stranger)}", "was not found on the server")], 1):
