@@ -1,4 +1,5 @@
 #include "tests/server/userkeys/KeyFolderFixture.h"
+#include "tests/support/TestAccount.h"
 
 namespace {
 
@@ -70,6 +71,14 @@ TEST_F(AuthorizedKeysTest, TakesKeysForTheirUsages) {
     WriteKeyFile("k.pub", InStandardForm(kBobsKey, L"x-key-usage", usages));
     EXPECT_EQ(Search(expected == msg::PublicKeyFound), expected);
   }
+}
+
+TEST_F(AuthorizedKeysTest, TakesNoCertificateForItsKey) {
+  WriteTestFile(root_ / "k.pub", kBobsKey);
+  ASSERT_TRUE(RunCommand("cd " + root_.GetPath() + " && ssh-keygen -qN '' -f ca && " +
+                         "ssh-keygen -qs ca -I bob -O force-command=date k.pub"));
+  WriteKeyFile("k.pub", ReadTestFile(root_ / "k-cert.pub"));
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
 }
 
 TEST_F(AuthorizedKeysTest, ReadsTheFileNamedAfterTheKeyFirst) {
