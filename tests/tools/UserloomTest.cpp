@@ -187,7 +187,7 @@ TEST_F(UserloomTest, ExplainsItsCommandLine) {
       {"add -U ann -p one", invalid + "'-U'."},
       {"add -u ann one", invalid + "'one'."},
       {"add -u ann -p one -n", missing + "'add'."},
-      {"add -u ann -p one Ann", invalid + "'Ann'."},
+      {"add -u ann -p one two", tooMany + "'add'."},  // never «two»
       {"add -u ann -p one -n Ann Lee", tooMany + "'add'."},
       {"add -g team -d", missing + "'add'."},
       {"mod -g team ann", invalid + "'-g'."},

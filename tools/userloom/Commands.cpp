@@ -59,10 +59,9 @@ Command ParseAdd(Arguments& arguments) {
   VUnicodeString name, text, password(L"", StringMode::Secure);
   if (!arguments.Take(name)) return {};
   if (isUser && !(arguments.Expect(L"-p") && arguments.Take(password))) return {};
-  if (!arguments.IsAtEnd() &&
-      !(arguments.Expect(isUser ? L"-n" : L"-d") && arguments.Take(text) && arguments.Finish())) {
-    return {};
-  }
+  // Any other word may be a part of the password, and isn't shown.
+  const bool hasText = arguments.Skip(isUser ? L"-n" : L"-d");
+  if ((hasText && !arguments.Take(text)) || !arguments.Finish()) return {};
   if (isUser) {
     return [=](UserDatabaseFile& database, IReportMessageParams& error) {
       UserDatabaseUser user;

@@ -114,7 +114,7 @@ static wint_t ReadChar(FILE* input) {
 }
 
 static bool ReadLine(FILE* input, VUnicodeString& line) {
-  constexpr size_t kLongest = 255;
+  constexpr size_t kLongest = 4095;  // a terminal gives no more at a time
   wchar_t* text = line.GetBuffer(kLongest);
   size_t length = 0;
   wint_t ch = 0;
