@@ -269,16 +269,17 @@ class ForwardingTest(tervox.DaemonTest):
                 self.assertIn(b"failed", failure.stderr)
 
     def test_display(self):
-        self.log_in("X11AllowForwarding yes\nXAuthLocation xauth")
         reader, writer = os.pipe()
         screen = subprocess.Popen(["Xvfb", "-displayfd", str(writer), "-nolisten", "tcp"],
                                   pass_fds=[writer], stderr=subprocess.DEVNULL)
         self.addCleanup(screen.wait, 20)
         self.addCleanup(screen.terminate)
         os.environ["DISPLAY"] = f":{os.read(reader, 10).decode().strip()}"
-        for option in ("-X", "-Y"):
+        for option, address in ("-X", "127.0.0.1"), ("-Y", "127.0.0.5"):
+            self.log_in("X11AllowForwarding yes\nXAuthLocation xauth\n"
+                        f"X11ListenAddresses {{ {address} }}")
             output = run(" ".join([*self.ssh, option, "127.0.0.1", "'echo $DISPLAY; xdpyinfo'"]))
-            self.assertRegex(output, r"^127.0.0.1:\d+.0\n(?s:.*)dimensions: ")
+            self.assertRegex(output, rf"^{address}:\d+.0\n(?s:.*)dimensions: ")
 
         # No port is free at both.
         self.log_in("X11AllowForwarding yes\nX11ListenAddresses { 0.0.0.0, 127.0.0.1 }")

@@ -115,8 +115,10 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
     return LogForSession(session_, topic::kConnection, msg::XAuthNotRun, path + " -q -",
                          ErrorText());
   }
-  const std::string command = VFormatText(0, "add :%1!u!.%2!u! %3 %4\n", number_, request_.screen,
-                                          request_.protocol, request_.cookie);
+  // Programs look a display of this machine up by its number, and others by their names.
+  const std::string command =
+      VFormatText(0, "add :%1!u!.%2!u! %3 %4\nadd %5 %3 %4\n", number_, request_.screen,
+                  request_.protocol, request_.cookie, display_);
   const bool isTold =
       write(xauth.input, command.c_str(), command.size()) == ssize_t(command.size());
   close(std::exchange(xauth.input, -1));
