@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
+#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/EntityTag.h"
 #include "server/vfs/FileCalls.h"
 
@@ -16,7 +17,9 @@ void PutProcessor::ProcessData(HttpData& data) {
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
-  HttpPacket packet = CreateResponsePacket(http_status::kNoContent);
+  HttpPacket packet =
+      CreateResponsePacket(isNew_ ? http_status::kCreated : http_status::kNoContent);
+  if (isNew_) packet.SetContentLength(0);
   packet.SetEntityTag(tag);
   SendResponse(std::move(packet));
 }
@@ -43,6 +46,9 @@ bool PutProcessor::Open() {
     return false;
   }
 
+  // A client who wants a new file may find there what his own earlier try has left.
+  SSH2::SftpAttrib found(6);
+  isNew_ = IsForNewFile(headers) || !file_calls::Stat(GetFiles(), path_, found);
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true);
   if (status) return true;
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

@@ -15,4 +15,5 @@ class PutProcessor final : public RequestProcessor {
   void Fail(uint32_t messageForLog, const Status& status);
 
   uint64_t offset_ = 0;
+  bool isNew_ = false;  // there was no such file
 };

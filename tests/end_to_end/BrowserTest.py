@@ -398,7 +398,7 @@ class BrowserTest(PagesTest):
             self.page.click("a")
             self.page.see("is being uploaded")
             sender.send(b"2")
-            self.assertEqual(sender.receive().status, 204)
+            self.assertEqual(sender.receive().status, 201)
             self.assertEqual(self.download("a").read_bytes(), b"12")
 
     def test_second_tab(self):

@@ -79,7 +79,7 @@ class HttpsLoginTest(https.HttpsTest):
         kept = self.use(cookie)
         os.remove(f"{self.user.home}/.tervoxrc")
         with self.use(cookie) as client:
-            self.assertEqual(client.request("PUT", "/new", b"x").status, 204)
+            self.assertEqual(client.request("PUT", "/new", b"x").status, 201)
         status = os.stat(f"{self.user.home}/new")
         self.assertEqual((status.st_mode & 0o777, status.st_uid),
                          (0o640, os.stat(self.user.home).st_uid))
@@ -126,7 +126,7 @@ class HttpsLoginTest(https.HttpsTest):
         for client in idle, unused:
             self.assertTrue(client.is_closed())
         busy.send(upload[-1:])
-        self.assertEqual(busy.receive().status, 204)
+        self.assertEqual(busy.receive().status, 201)
         self.assertTrue(busy.is_closed())
 
     def test_proxy_shares_a_connection_among_users(self):
@@ -221,7 +221,7 @@ class HttpsLoginTest(https.HttpsTest):
         ends = f"sport = :{self.daemon.plain_port} and dport = :{client.socket.getsockname()[1]}"
         wait_for(lambda: run(f"ss -Htn '{ends}'").split()[1] == "0", "the daemon to read it")
         self.daemon.reload(HOME_ONLY + options)
-        self.assertEqual(client.receive().status, 204)
+        self.assertEqual(client.receive().status, 201)
 
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()
@@ -413,7 +413,7 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertEqual(cookies, {"home-directory": "/", "idle-timeout": "600"})
             second = self.use(cookie)
         wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first connection")
-        self.assertEqual(second.request("PUT", "/new", b"x").status, 204)
+        self.assertEqual(second.request("PUT", "/new", b"x").status, 201)
         second.close()
         self.assertEqual(self.read_notes(), ["1"])
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
@@ -457,7 +457,7 @@ class HttpsLoginTest(https.HttpsTest):
 
         client.headers = basic(other)
         self.assertEqual(client.request("GET", "/both", headers=tag).status, 200)
-        self.assertEqual(client.request("PUT", "/new", b"x").status, 204)
+        self.assertEqual(client.request("PUT", "/new", b"x").status, 201)
         self.assertIn(b"<idle-timeout>600<", client.post("auth-info").body)
         self.assertEqual(os.stat(f"{other.home}/new").st_uid, os.stat(other.home).st_uid)
         self.assertEqual(client.request("GET", "/secret").status, 404)

@@ -135,7 +135,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(self.get_far("large"), b"onetwo")
         for name in "é", "\udce9":
             address = "/far/new/" + urllib.parse.quote(os.fsencode(name))
-            self.assertEqual(client.request("PUT", address, os.fsencode(name)).status, 204)
+            self.assertEqual(client.request("PUT", address, os.fsencode(name)).status, 201)
             self.assertEqual(self.get_far(f"new/{name}"), client.request("GET", address).body)
         self.put_far("new/c", b"")
         # Without the right to delete the folder it isn't emptied either.
@@ -154,7 +154,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(reader.request("HEAD", "/far/a").status, 200)
         reader.send(reader.format("GET", "/far/a"))
         self.assertEqual(select.select([reader.socket], [], [], 0.5)[0], [])
-        self.assertEqual(late.request("PUT", "/far/a", b"b" * 20_000_000, new).status, 204)
+        self.assertEqual(late.request("PUT", "/far/a", b"b" * 20_000_000, new).status, 201)
         # If he has begun between the two uploads, or waited too long, he hears that it has failed.
         with contextlib.suppress(http.client.IncompleteRead):
             answer = reader.receive()

@@ -100,7 +100,7 @@ class Put(Upload):
 
     def finish(self):
         self.client.send(b"a" * HALF)
-        return self.client.receive().status == 204
+        return self.client.receive().status in (201, 204)
 
 
 class PutNew(Put):
@@ -238,7 +238,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_copy_is_an_upload_too(self):
         client = self.open_https()
-        self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 204)
+        self.assertEqual(client.request("PUT", "/source", b"a" * 2 * HALF).status, 201)
         (session,) = self.https_daemon.sessions()
         run(f"install -o {self.user.name} /dev/null {self.home}/copy")
         pausing = "read", "error=EINTR:signal=SIGSTOP:when=2", f"{self.home}/source"

@@ -40,7 +40,7 @@ class RulesTest(webdav.WebDavTest):
     def test_records_and_triggers(self):
         self.serve_with_triggers()
         self.expect(201, "MKCOL", "/d/")
-        self.expect(204, "PUT", "/d/a", b"12345")
+        self.expect(201, "PUT", "/d/a", b"12345")
         self.expect(201, "MOVE", "/d/a", Destination="/d/b")
         self.expect(200, "GET", "/d/b")
         self.expect(404, "GET", "/d/a")
@@ -100,11 +100,11 @@ class RulesTest(webdav.WebDavTest):
         for name, first, second in [("a", {}, {}), ("b", new, new), ("c", new, {})]:
             with self.begin_upload(f"/{name}", **first) as early:
                 body = name.encode() * 300_000
-                self.expect(204, "PUT", f"/{name}", body, **second)
+                self.expect(201 if second else 204, "PUT", f"/{name}", body, **second)
                 early.send(b"a" * 200_000)
                 self.assertEqual(early.receive().status, 409)
                 self.assertTrue(self.read(name) == body)
-                self.assertEqual(early.request("PUT", "/d", b"next").status, 204)
+                self.assertEqual(early.request("PUT", f"/{name}2", b"next").status, 201)
 
         # Whoever may not write the file, or wants a new one, breaks off nobody's upload.
         other = tervox.Account()
@@ -116,7 +116,7 @@ class RulesTest(webdav.WebDavTest):
             run(f"chmod 666 {self.home}/e")
             self.assertEqual(late.request("PUT", "/e", b"x", new).status, 412)
             early.send(b"a" * 200_000)
-            self.assertEqual(early.receive().status, 204)
+            self.assertEqual(early.receive().status, 201)
         self.assertEqual(len(self.read("e")), 400_000)
 
     def test_one_of_two_who_save_the_same_version_has_to_look_again(self):
@@ -141,7 +141,7 @@ class RulesTest(webdav.WebDavTest):
         self.serve()
         with self.begin_upload("/f"):
             self.shell("rm f")
-            self.expect(204, "PUT", "/f", b"new", If_None_Match="*")
+            self.expect(201, "PUT", "/f", b"new", If_None_Match="*")
         self.assertEqual(self.read("f"), b"new")
 
         self.shell("mkdir one two")
@@ -262,7 +262,7 @@ class RulesTest(webdav.WebDavTest):
         self.serve()
         self.shell("echo lang latin > .tervoxrc")
         self.expect(201, "MKCOL", "/%C3%A4")
-        self.expect(204, "PUT", "/%C3%A4/a", b"text")
+        self.expect(201, "PUT", "/%C3%A4/a", b"text")
         self.expect(201, "COPY", "/%C3%A4/a", Destination="/%C3%A4/%C3%B6")
         self.assertEqual(self.client.post("rename", path="/ä/a", new_name="ü").status, 200)
         form = ('--x\r\nContent-Disposition: form-data; name="targetdirectory"\r\n\r\n/ä\r\n--x\r\n'
@@ -348,7 +348,7 @@ class RulesTest(webdav.WebDavTest):
     def test_bandwidth_limit(self):
         self.serve("RestrictSFTPToHome yes\nBandwidthLimit 200")
         data = os.urandom(900_000)
-        for status, method, body in [(204, "PUT", data), (200, "GET", None)]:
+        for status, method, body in [(201, "PUT", data), (200, "GET", None)]:
             start = time.monotonic()
             answer = self.expect(status, method, "/a", body)
             self.assertGreater(time.monotonic() - start, 2)

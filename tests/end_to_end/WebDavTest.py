@@ -29,7 +29,7 @@ def statuses(response):
 class FilesTest(webdav.WebDavTest):
     def test_ranges(self):
         self.serve()
-        self.expect(204, "PUT", "/a%20b.txt", b"0123456789")
+        self.expect(201, "PUT", "/a%20b.txt", b"0123456789")
         for ranges, status, expected in [
                 ("0-", 206, "0123456789"), ("2-18446744073709551615", 206, "23456789"),
                 ("-3", 206, "789"), ("-20", 206, "0123456789"), ("4-5, 0-3", 206, "012345"),
@@ -122,11 +122,11 @@ class FilesTest(webdav.WebDavTest):
         self.expect(412, "PUT", "/new", b"x", If_Match="*")
         self.assertEqual(self.shell("ls -lR"), before)
 
-        for path, condition in [
-                ("/new", {"If_None_Match": "*"}), ("/a", {"If_None_Match": '"x"'}),
-                ("/a", {"If_Match": " * ", "If_Unmodified_Since": earlier}),
-                ("/other", {"If_Unmodified_Since": earlier}), ("/a", {"If_Unmodified_Since": "x"})]:
-            self.expect(204, "PUT", path, path.encode(), **condition)
+        for status, path, condition in [
+                (204, "/a", {"If_None_Match": '"x"'}), (204, "/a", {"If_Unmodified_Since": "x"}),
+                (204, "/a", {"If_Match": " * ", "If_Unmodified_Since": earlier}),
+                (201, "/b", {"If_None_Match": "*"}), (201, "/c", {"If_Unmodified_Since": earlier})]:
+            self.expect(status, "PUT", path, path.encode(), **condition)
             self.assertEqual(self.read(path[1:]), path.encode())
         self.expect(200, "DELETE", "/a", If_Unmodified_Since=self.expect(200, "HEAD", "/a")
                     .headers["Last-Modified"])
@@ -141,7 +141,7 @@ class FilesTest(webdav.WebDavTest):
                     + client.format("GET", "/a") * 2 + client.format("HEAD", "/b")
                     + client.format("DELETE", "/a", b"ignored") + client.format("GET", "/a"))
         answers = [client.receive(method) for method in ("PUT", "PUT", "GET", "GET", "HEAD", "", "")]
-        self.assertEqual([answer.status for answer in answers], [204, 409, 200, 200, 404, 200, 404])
+        self.assertEqual([answer.status for answer in answers], [201, 409, 200, 200, 404, 200, 404])
         self.assertTrue(answers[2].body == answers[3].body == data)
 
     def test_expectations(self):
@@ -151,7 +151,7 @@ class FilesTest(webdav.WebDavTest):
         interim = b"".join(iter(self.client.stream.readline, b"\r\n"))
         self.assertTrue(interim.startswith(b"HTTP/1.1 100 Continue"))
         self.client.send(b"abc")
-        self.assertEqual(self.client.receive().status, 204)
+        self.assertEqual(self.client.receive().status, 201)
 
         self.expect(417, "PUT", "/a", b"x", Expect="more")
         self.expect(400, "PUT", "/a", b"x", Content_Range="bytes 0-0/3")
@@ -244,7 +244,7 @@ class TreesTest(webdav.WebDavTest):
 
         self.expect(201, "MKCOL", "/copy/put")
         for name in ODD_NAMES:
-            self.expect(204, "PUT", "/copy/put/" + urllib.parse.quote(name), name)
+            self.expect(201, "PUT", "/copy/put/" + urllib.parse.quote(name), name)
         run("diff -r put odd", cwd=f"{self.home}/copy", errors="surrogateescape")
 
         # Both kinds of listing lead to each file.
