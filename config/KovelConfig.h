@@ -119,9 +119,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // What clients are told.
   Flag RevealVersionInfo{L"Reveal Version Info", true};
-  Text IdentProduct{L"Ident Product"};
-  Text IdentVersion{L"Ident Version"};
-  Text IdentComment{L"Ident Comment"};
+  Name IdentProduct{L"Ident Product"};
+  Name IdentVersion{L"Ident Version"};
+  Name IdentComment{L"Ident Comment"};
   Flag EnableAuthenticationBanner{L"Enable Authentication Banner", true};
   ProfileFilename AuthenticationBannerPath{L"Authentication Banner Path"};
   ProfileFilename MOTDPath{L"MOTD Path"};
@@ -301,8 +301,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
                                                defaults::kLastPassivePort};
   Flag FTPSUseAlternatePASVAddress{L"FTPS Use Alternate PASV Address", false};
   Name FTPSAlternatePASVAddress{L"FTPS Alternate PASV Address"};
-  Text FTPSIdentVersion{L"FTPS Ident Version"};
-  Text FTPSSYSTResponse{L"FTPS SYST Response"};
+  Name FTPSIdentVersion{L"FTPS Ident Version"};
+  Name FTPSSYSTResponse{L"FTPS SYST Response"};
   Name FTPSPidFilename{L"FTPS Pid Filename", L"/var/run/tervox-ftpsd.pid"};
 
   // HTTPS.
@@ -312,7 +312,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
                                                  HttpListenAddressArray(defaults::AnyAddress())};
   Flag RedirectHTTPListenAddressesToHTTPS{L"Redirect HTTP Listen Addresses To HTTPS", true};
   Name HTTPSRedirectHostname{L"HTTPS Redirect Hostname"};
-  Text HTTPSRealmName{L"HTTPS Realm Name", L"Tervox"};
+  Name HTTPSRealmName{L"HTTPS Realm Name", L"Tervox"};
   Flag HTTPSUseSingleSignOn{L"HTTPS Use Single Sign On", false};
   Number<uint32_t> HTTPSHardExpireTimeout{L"HTTPS Hard Expire Timeout", 10080, {0, L"minutes"}};
   Flag HTTPSEnablePUT{L"HTTPS Enable PUT", false};

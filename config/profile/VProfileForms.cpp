@@ -44,13 +44,12 @@ VUnicodeString Unquote(VUnicodeString text) {
 bool VProfileSz::ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                             IReportMessageParams& report) const {
   // A brace further on belongs to the text: «${HOME}/shell».
-  if (text[0] != '{') {
-    out = VUnicodeString(text);
-    return true;
-  }
-  VStringArray entries;
-  if (!parser.ReadList(entries, text, report, /*noSplitAfterGroup=*/true)) return false;
-  out = VJoinStrings(entries, L",");
+  VString block = text;
+  if (text[0] == '{' && !parser.ReadBlock(block, text, report)) return false;
+  VArray<VUnicodeString> lines;
+  VSplitString(VUnicodeString(block).c_str(), lines, L'\n');
+  for (VUnicodeString& line : lines) line.Trim();
+  out = VJoinStrings(lines, L" ");
   return true;
 }
 
@@ -70,7 +69,12 @@ static VUnicodeString TrimEntries(const VUnicodeString& text) {
 
 bool VProfileJoinedList::ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                                     IReportMessageParams& report) const {
-  if (!VProfileSz::ParseValue(out, text, parser, report)) return false;
+  out = VUnicodeString(text);
+  if (text[0] == '{') {
+    VStringArray entries;
+    if (!parser.ReadList(entries, text, report, /*noSplitAfterGroup=*/true)) return false;
+    out = VJoinStrings(entries, L",");
+  }
   out = TrimEntries(Unquote(out));
   return true;
 }

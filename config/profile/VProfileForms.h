@@ -65,7 +65,7 @@ struct VProfileDuration : VProfileDword<int32_t> {
 // Takes away the quotes that enclose the whole text, single or double.
 VUnicodeString Unquote(VUnicodeString text);
 
-// A text as it stands, or a list in braces, which becomes one text with commas.
+// A text as it stands, or in braces on several lines, which a blank joins.
 struct VProfileSz {
   bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;
@@ -77,7 +77,7 @@ struct VProfileSz {
   }
 };
 
-// The name of a file or an account, which may stand in quotes.
+// A text that may stand in quotes, such as the name of a file.
 struct VProfileName : VProfileSz {
   bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

@@ -17,11 +17,7 @@ void PutProcessor::ProcessData(HttpData& data) {
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
-  HttpPacket packet =
-      CreateResponsePacket(isNew_ ? http_status::kCreated : http_status::kNoContent);
-  if (isNew_) packet.SetContentLength(0);
-  packet.SetEntityTag(tag);
-  SendResponse(std::move(packet));
+  SendEmptyResponse(isNew_ ? http_status::kCreated : http_status::kNoContent, tag);
 }
 
 // With it the client knows that what he has sent is current. Another server would have to be asked,

@@ -100,9 +100,10 @@ void RequestProcessor::SendResponse(HttpPacket packet) {
   Finish();
 }
 
-void RequestProcessor::SendEmptyResponse(HttpStatus status) {
+void RequestProcessor::SendEmptyResponse(HttpStatus status, const std::string& entityTag) {
   HttpPacket packet = CreateResponsePacket(status);
-  packet.SetContentLength(0);
+  if (status.code != http_status::kNoContent.code) packet.SetContentLength(0);
+  packet.SetEntityTag(entityTag);
   SendResponse(std::move(packet));
 }
 

@@ -39,7 +39,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
   void SendContinue(HttpData& data);     // if the client waits for it
   void SendResponse(HttpPacket packet);  // and Finish
-  void SendEmptyResponse(HttpStatus status);
+  void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});
   void SendChunk(std::string_view text);  // of a chunked answer, which an empty one ends
   void Finish();    // the work is done: closes the handle as a success, and ends the request
   void BreakOff();  // the head promised more: only the end of the connection can tell the client

@@ -178,6 +178,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option ConnectionFilterTable has no effect beside ConnectionFilterTableV2\n"
        "1 The option PortForwardFilterTable has no effect beside PortForwardFilterTableV2\n"
        "1 The option FileExtensionsAllowed has no effect beside FileExtensionsDenied\n"},
+      {"FTPSIdentVersion \"Our files\"",
+       [](Config c) { return c.FTPSIdentVersion == L"Our files"; }, ""},
       {"ConnectionFilterTable {}", [](Config c) { return !c.ConnectionFilterTableV2->IsEmpty(); },
        ""},
       {"ChrootUsers {*, root, no-such-user}",

@@ -45,7 +45,7 @@ TEST_F(ReadConfigFileTest, Values) {
       {"UserShell /tmp/\\#\\##", [](const auto& o) { return o.Shell == L"/tmp/##"; }},
       {"UserShell ${HOME}/{é}", [](const auto& o) { return o.Shell == L"${HOME}/{é}"; }},
       {"UserShell { a, b  # one\n  # two\n\tc\n}",
-       [](const auto& o) { return o.Shell == L"a,b,c"; }},
+       [](const auto& o) { return o.Shell == L"a, b c"; }},
   };
   for (const auto& c : cases) {
     TestOptions before;
