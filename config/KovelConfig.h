@@ -163,7 +163,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag EncodeAuthDataAsUTF8{L"Encode Auth Data As UTF8", true};
   Flag DenyRoot{L"Deny Root", false};
   Flag EnableDeprecatedGssapi{L"Enable Deprecated Gssapi", false};
-  Text ServerPrincipleName{L"Server Principle Name", L"host@$(HOST)"};
+  Name ServerPrincipleName{L"Server Principle Name", L"host@$(HOST)"};
   Flag EnableBSMAuditLogging{L"Enable BSM Audit Logging", true};
 
   // Public keys of users.

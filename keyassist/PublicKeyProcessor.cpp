@@ -141,8 +141,8 @@ std::unique_ptr<PublicKey> PublicKeyProcessor::TakeKey(KeyFiles& files) {
 }
 
 bool PublicKeyProcessor::Add(const PublicKey& key, const VUnicodeString& file) {
-  if (VUnicodeString value;
-      key.GetAttribute(L"X-Command", value) || key.GetAttribute(L"X-Subsystem", value)) {
+  for (const wchar_t* limit : {L"X-Command", L"X-Subsystem", L"x-key-usage"}) {
+    if (VUnicodeString value; !key.GetAttribute(limit, value)) continue;
     Fail(VReportMessageParams(msg::KeyToAddIsLimited).With(file));
     return false;
   }

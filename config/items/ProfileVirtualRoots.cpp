@@ -166,6 +166,9 @@ class RootReader {
     uint32_t home = 0;
     bool hasPermissions = false;
     for (VUnicodeString& part : parts) part.Trim();
+    const auto fail = [&](uint32_t id) {
+      return parser_.Fail(report_, id, parser_.FindPlace(entry));
+    };
     for (size_t i = 1; i < parts.GetCount(); ++i) {
       const size_t equals = std::min(parts[i].find(L'='), parts[i].length());
       VUnicodeString key = parts[i].Left(equals);
@@ -173,12 +176,14 @@ class RootReader {
       if (key.CompareNoCase(L"home") == 0) {
         home = root_right::kHome;
       } else if (key.CompareNoCase(L"perm") != 0) {
-        return parser_.Fail(report_, msg::RootParameterUnknown);
+        return fail(msg::RootParameterUnknown);
       } else if (hasPermissions) {
-        return parser_.Fail(report_, msg::PermissionListRepeated);
+        return fail(msg::PermissionListRepeated);
       } else {
         hasPermissions = true;
-        if (!ReadPermissions(permissions, parts[i].Mid(equals))) return false;
+        if (const uint32_t error = ReadPermissions(permissions, parts[i].Mid(equals))) {
+          return fail(error);
+        }
       }
     }
 
@@ -202,17 +207,17 @@ class RootReader {
     return true;
   }
 
-  // «={read,list}»
-  bool ReadPermissions(uint32_t& rights, const VUnicodeString& text) {
+  // «={read,list}». 0 or what is wrong with it.
+  uint32_t ReadPermissions(uint32_t& rights, const VUnicodeString& text) {
     VUnicodeString list = text.Mid(1);
     list.Trim();
     const std::wstring_view view = list;
     if (!view.starts_with(L'{') || !view.ends_with(L'}')) {
-      return parser_.Fail(report_, msg::PermissionListNotValid);
+      return msg::PermissionListNotValid;
     }
     VStringArray words;
-    return parser_.ReadList(words, VString(list), report_) &&
-           (PermissionSetToRights(words, rights) || parser_.Fail(report_, msg::PermissionUnknown));
+    if (!parser_.ReadList(words, VString(list), report_)) return msg::PermissionListNotValid;
+    return PermissionSetToRights(words, rights) ? 0 : msg::PermissionUnknown;
   }
 
   IParser& parser_;

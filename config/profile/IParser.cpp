@@ -24,6 +24,12 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id) const {
   return false;
 }
 
+bool IParser::Fail(IReportMessageParams& report, uint32_t id, const ConfigPlace& place) const {
+  report.Reset(id);
+  AddInserts(report, place);
+  return false;
+}
+
 bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const {
   VUnicodeString shown = word;
   shown.Replace(L'\n', L' ');

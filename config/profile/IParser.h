@@ -49,7 +49,8 @@ class IParser {
 
   // A message whose inserts are the line number and the file.
   bool Fail(IReportMessageParams& report, uint32_t id) const;
-  // The same after the word that is refused.
+  // The same with the place of what is refused, and after the word that is.
+  bool Fail(IReportMessageParams& report, uint32_t id, const ConfigPlace& place) const;
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
   // The reason with its place.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;

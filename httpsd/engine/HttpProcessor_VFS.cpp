@@ -4,6 +4,7 @@
 #include "httpsd/message/ErrorResponse.h"
 #include "httpsd/methods/EntityTag.h"
 #include "httpsd/methods/Methods.h"
+#include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/StrangerText.h"
 #include "server/users/UserMessages.h"

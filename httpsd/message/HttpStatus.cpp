@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
-#include "server/users/UserMessages.h"
+#include "server/interfaces/ServerMessages.h"
 #include "server/vfs/VfsMessages.h"
 
 using namespace http_status;

@@ -13,7 +13,6 @@
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
-#include "server/users/UserMessages.h"
 
 // A new object, so that files which the previous user still has open stay in his identity.
 bool CommonClientSession::NameUser(const VUnicodeString& name) {
@@ -56,7 +55,7 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
   if (!user_->StartPam(service.pamService, report)) {  // else any password would be a wrong one
-    Log(topic::kAuthentication, msg::SessionError, report.GetSingleLineTextTrimmed());
+    Log(topic::kAuthentication, report);
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};
   }

@@ -25,11 +25,6 @@ bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   });
 }
 
-// Its key alone would have none of its limits.
-bool IsCertificate(const SSH2::PublicKey& key) {
-  return std::string_view(key.GetAlgorithmName()).ends_with(SSH2::kCertificateEnding);
-}
-
 KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
   switch (config.PublickeyPathPermissionChecking) {
     case PublickeyPathPermissionChecking::VeryStrict:
@@ -65,7 +60,7 @@ class KeySearch {
       if (!found) {
         Tell(msg::PublicKeyNotLoaded, name, displayName_,
              folder.GetLastError().GetSingleLineTextTrimmed());
-      } else if (found->Equals(*key_) && !IsCertificate(*found)) {
+      } else if (found->Equals(*key_)) {
         return Decide(std::move(found), name);
       }
     }

@@ -74,6 +74,9 @@ class PamSession {
   bool isOpen_ = false;
 };
 
+// Whether a result tells of PAM's rules and modules, and nothing of the user.
+bool IsPamFault(int result);
+
 // Loads the modules that PAM's rules for the service name, and those that look accounts up, and
 // keeps them. Processes that are forked later find them there: loading them took a fifth of every
 // log-in. The rules are still read anew each time.

@@ -64,12 +64,17 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
   for (;;) {
     while (store_ && store_->MoveNext()) {
       key = store_->GetKey();
-      if (key) return true;
+      if (key && !IsCertificate(*key)) return true;
+      key.reset();
     }
     store_.Release();
     if (!MoveToNextFile()) return false;
     if (!store_) return true;
   }
+}
+
+bool IsCertificate(const SSH2::PublicKey& key) {
+  return std::string_view(key.GetAlgorithmName()).ends_with(SSH2::kCertificateEnding);
 }
 
 static bool IsKeyFileName(const VUnicodeString& name) {

@@ -15,7 +15,8 @@ struct KeyFolderChecks {
   bool isCommon = false;         // the administrator's, who may have given it to any account
 };
 
-// Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. What somebody else
+// Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. Certificates are
+// passed over. What somebody else
 // could change is refused, and logged: a file or folder that group or others may write to or,
 // unless the folder is the common one, that belongs neither to the user nor to root.
 class PublicKeyFolder {
@@ -58,6 +59,9 @@ class PublicKeyFolder {
   bool isUsable_ = true;
   VReportMessageParams error_;
 };
+
+// Of OpenSSH. It stands for no key here, which alone would have none of its limits.
+bool IsCertificate(const SSH2::PublicKey& key);
 
 // Whether the user has a key that can be read: in his own folder, in his identity, or in the common
 // one. No program calls this yet.

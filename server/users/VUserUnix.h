@@ -146,7 +146,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
-  bool CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
+  // PAM's result.
+  int CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
   bool BuildEnvironment(const KovelConfig& config);
   void ExportEnvironment();
   void RestoreEnvironment();

@@ -125,20 +125,22 @@ void VUserUnix::EndPam() {
   if (who_->place) ForgetUserLimits();
 }
 
-bool VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
-                                IReportMessageParams& report) {
+int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
+                               IReportMessageParams& report) {
+  int result = PAM_SYSTEM_ERR;
   if (PamSession* const pam = StartPam(service, report)) {
     // Only root may ask PAM about accounts.
-    if (accountChecked || !GetServer()->IsRunningAsRoot()) return true;
-    if (pam->AccountManagement() == PAM_SUCCESS) {
+    if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
+    result = pam->AccountManagement();
+    if (result == PAM_SUCCESS) {
       if (!pam->GetLastMessage().IsEmpty()) who_->pamMessage = pam->GetLastMessage();
-      return true;
+      return result;
     }
     report.CopyFrom(&pam->GetLastError());
   }
   Log(topic::kAuthentication,
       MakeSessionMessage(*this, msg::SessionError, report.GetSingleLineTextTrimmed()));
-  return false;
+  return result;
 }
 
 // Modules may add groups to the user's. No rule counts them, and they aren't meant for the internal
@@ -229,7 +231,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   const LoginWatch watch(*this);
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
-    return failUnknown();
+    return IsInternalUser() ? failForNow() : failUnknown();
   }
   // A prompt may have waited for minutes.
   if (!IsAdmitted()) {
@@ -237,8 +239,8 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return LogonOutcome::AccessDenied;
   }
   if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
-  if (!CheckPamAccount(service, accountChecked, report)) {
-    return GetPamSession() ? LogonOutcome::PamFailure : failForNow();
+  if (const int result = CheckPamAccount(service, accountChecked, report); result != PAM_SUCCESS) {
+    return IsPamFault(result) ? failForNow() : LogonOutcome::PamFailure;
   }
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));

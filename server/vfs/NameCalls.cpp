@@ -77,9 +77,9 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   if (StatName(from, status) != 0) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {
     if (RenameByLink(from, to) == 0) return 0;
-    // Some file systems have no links, and not every file may be linked.
+    // Some file systems have no links (those of rclone say EIO), and not every file may be linked.
     const bool isUnlinkable =
-        errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS;
+        errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS || errno == EIO;
     if (!isUnlinkable) return -1;
   }
   if (StatName(to, status) == 0) {

@@ -121,7 +121,8 @@ class BanTest(ftps.FtpsTest):
     def test_slips_in_the_rules_of_pam_ban_nobody(self):
         files = "/etc/pam.d/tervoxd /etc/pam.d/tervox-ftpsd /etc/pam.d/tervox-httpsd"
         no_session, no_start = "session required pam_limts.so", "@include common-missing"
-        self.addCleanup(run, f"sed -i '/limts/d; /missing/d' {files}")
+        no_account = "account required pam_tme.so"
+        self.addCleanup(run, f"sed -i '/limts/d; /missing/d; /tme/d' {files}")
         for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
             def try_with(slip, *words):
                 run(f"sed -i '$a {slip}' {files}")
@@ -132,6 +133,7 @@ class BanTest(ftps.FtpsTest):
             right = self.user.password
             try_with(no_session, "wrong", *[right] * 4, "wrong")
             try_with(no_start, *[right] * 4)
+            try_with(no_account, *[right] * 4)
             self.assertTrue(guess(connect("127.0.0.2"), right))
             client = connect("127.0.0.2")
             try_with(no_session, *["wrong"] * 3)

@@ -106,7 +106,7 @@ class KeysTest(keyassist.KeyassistTest):
         stranger, limited = make_key(), f"{FOLDER}/limited"
         run(f"echo 'command=\"date\" '$(cat {make_key()}.pub) > {limited}")
         for count, (options, message) in enumerate([
-                (f"-a {limited}", "may run only one command"),
+                (f"-a {limited}", "may not be used for everything"),
                 ("-a /nonexistent", "The public key '/nonexistent' could not be loaded"),
                 (f"-d {stranger}.pub", "was not found on the server"),
                 (f"-f {fingerprint(stranger)}", "was not found on the server")], 1):

@@ -33,10 +33,11 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
   int result = pam.Authenticate();
   if (result != PAM_SUCCESS) return result;
   result = pam.AccountManagement();
+  wasPasswordRight_ = IsPamFault(result);
   if (result == PAM_NEW_AUTHTOK_REQD) {
-    isPasswordExpired_ = true;
+    wasPasswordRight_ = true;
     result = pam.ChangeAuthToken();
-    isPasswordExpired_ = result != PAM_SUCCESS;
+    wasPasswordRight_ = result != PAM_SUCCESS;
     // An expired password may have ended the look at the account, before further rules.
     if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
   }
@@ -212,8 +213,7 @@ void PamAuthenticator::Finish(int result) {
     const bool isAccountChecked = !GetSession().GetUser()->IsInternalUser();
     service_.AuthenticationSucceeded(*this, isAccountChecked);
   } else {
-    // He has been asked for a new password, and knows that the old one was right.
-    if (isPasswordExpired_) GetSession().EndGuess();
-    service_.AuthenticationFailed(*this, /*countFailure=*/!isPasswordExpired_);
+    if (wasPasswordRight_) GetSession().EndGuess();
+    service_.AuthenticationFailed(*this, /*countFailure=*/!wasPasswordRight_);
   }
 }

@@ -24,7 +24,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& message) override;
   void Cancel() override;
-  bool HasTakenGuess() const override { return hasTakenGuess_ && !isPasswordExpired_; }
+  bool HasTakenGuess() const override { return hasTakenGuess_ && !wasPasswordRight_; }
   const char* GetMethodName() const override { return "keyboard-interactive"; }
 
  private:
@@ -49,7 +49,7 @@ class PamAuthenticator final : public AuthenticatorBase {
   PamSession pamForNobody_;  // for an internal user
   // Read when the thread has ended.
   bool isInternalUserKnown_ = false;  // by his password
-  bool isPasswordExpired_ = false;    // it was right, and there is no new one yet
+  bool wasPasswordRight_ = false;     // but expired, or PAM can't tell more
 
   std::mutex mutex_;  // for what follows
   std::condition_variable change_;

@@ -171,10 +171,11 @@ std::unique_ptr<SSH2::PublicKey> PublicKeyChannel::ReadKey(SSHPacket& request) {
     return {};
   }
   auto key = SSH2::CreatePublicKey(algorithm.c_str());
-  if (!key) {
+  if (!key || IsCertificate(*key)) {
     Log(msg::PublicKeyTypeRefused, algorithm);
     SendStatus(StatusCode::KeyTypeNotSupported,
                VReportMessageParams(msg::PublicKeyTypeNotSupported).With(algorithm));
+    key.reset();
   } else if (!key->ImportBlob(blob)) {
     LogError(key->GetLastError());
     SendStatus(StatusCode::GeneralFailure, key->GetLastError());

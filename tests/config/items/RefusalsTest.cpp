@@ -60,8 +60,8 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "Unknown access allow or deny 'Allow" + lists},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:perm=read}}}",
        "Invalid SFTP virtual directory format on line 1 in file 'FILE'\n"},
-      {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:root}}}",
-       "Unknown SFTP virtual directory parameter on line 1 in file 'FILE'\n"},
+      {"SFTPVirtualDirectories {\nUnrestricted {AllowUsers{ann:root}}\n}\n",
+       "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:perm={read,home}}}}",
        "Unknown SFTP virtual directory permission on line 1 in file 'FILE'\nValid permissions are "
        "read, write, deletefile, list, create, deletedir, all,\nallfile, alldir\n"},

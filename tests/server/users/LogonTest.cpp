@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/MonotonicClock.h"
+#include "server/interfaces/ServerMessages.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/users/UserFixture.h"
 #include "tests/support/ChildProcess.h"
@@ -258,7 +259,7 @@ TEST_F(Logon, InternalUsersNeedTheirAccount) {
     config->UserDatabaseLocalUserName.SetValue(Wide(name));
     VReportMessageParams report;
     log->texts.clear();
-    EXPECT_EQ(LogIn(*MakeUser("Ann"), report), LogonOutcome::UnknownError);
+    EXPECT_EQ(LogIn(*MakeUser("Ann"), report), LogonOutcome::LoginsDisabled);
     EXPECT_EQ(log->texts, std::vector{std::string("100 00007: Username lookup failed for user ") +
                                       logged + ": No such file or directory\n"});
   }
