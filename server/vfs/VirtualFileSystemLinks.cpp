@@ -22,6 +22,10 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
                                    StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   const auto create = [&](const RealPath& name, const RealPath& file) {
+    const StatusCompletion made = [=, this](const Status& status) {
+      if (status) RunAsSelf([&] { LogChange(msg::Linked, name, &file); });
+      done(status);
+    };
     // A second name is a file like any other. So is a symbolic link, but one to a folder needs no
     // extension. It may have none that files can't have: a file can take the folder's place.
     Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
@@ -37,7 +41,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     if (symbolic) {
       const auto make = [=, this](const Status& found, const auto& text) {
         if (!found) return done(found);
-        GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, done);
+        GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, made);
       };
       if (!HasNameRules()) return FindLinkText(name, file, target, make);
       const auto check = [=, this](const Status& known, const auto& attributes) {
@@ -50,7 +54,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     if (!MayAddName(name, file)) return done(Status(EACCES));
     if (!IsLocal(name) || !name.root) {
       return GetBackEnd(name).CreateLink(name.GetTarget(), file.GetTarget(), /*symbolic=*/false,
-                                         done);
+                                         made);
     }
     // Others may have moved the folders since.
     const auto isAllowed = [&](const NamePlaces& found) {
@@ -58,7 +62,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
       return isAsChecked ||
              MayAddName({name.path, name.root, found.to}, {file.path, file.root, found.from});
     };
-    done(localFiles_->AddName(file.GetTarget(), name.GetTarget(), isAllowed));
+    made(localFiles_->AddName(file.GetTarget(), name.GetTarget(), isAllowed));
   };
 
   // The relative target of a symbolic link begins at the link's folder, as everywhere.

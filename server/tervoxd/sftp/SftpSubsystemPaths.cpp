@@ -54,6 +54,9 @@ StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& pat
 }
 
 void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path) const {
+  if (attributes.Has(sftp_attr::kSize)) {
+    Log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
+  }
   if (attributes.Has(sftp_attr::kOwnerGroup)) {
     const VUnicodeString &owner = attributes.owner, &group = attributes.group;
     if (!owner.IsEmpty()) Log(msg::SftpOwnerChanged, GetUserName(), path, owner);

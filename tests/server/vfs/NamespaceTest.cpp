@@ -312,6 +312,11 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   const std::string deletion = take();
   EXPECT_TRUE(deletion.starts_with("00007: bob deleted from '/docs/c': 'file'")) << deletion;
   EXPECT_TRUE(deletion.ends_with("00007: bob deleted directory '/docs/c'")) << deletion;
+  const auto link = [&](auto done) {
+    files->CreateLink("/docs/b/two", "/docs/b/file", /*symbolic=*/false, done);
+  };
+  EXPECT_EQ(Run(link), 0u);
+  EXPECT_EQ(take(), "00007: bob linked '/docs/b/two' --> '/docs/b/file'");
   EXPECT_EQ(remove("/docs/b/file"), 0u);
   EXPECT_EQ(take(), "00007: bob deleted file '/docs/b/file'");
   EXPECT_NE(remove("/docs/b/file"), 0u);
