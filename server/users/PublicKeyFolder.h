@@ -16,9 +16,9 @@ struct KeyFolderChecks {
 };
 
 // Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. Certificates are
-// passed over. What somebody else
-// could change is refused, and logged: a file or folder that group or others may write to or,
-// unless the folder is the common one, that belongs neither to the user nor to root.
+// passed over. What somebody else could change is refused, and logged: a file or folder that group
+// or others may write to or, unless the folder is the common one, that belongs neither to the user
+// nor to root.
 class PublicKeyFolder {
  public:
   PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
