@@ -92,10 +92,10 @@ int PamSession::Authenticate() {
   return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);
 }
 
+// With PAM_SYSTEM_ERR, pam_exec refuses a user.
 bool IsPamFault(int result) {
-  constexpr int kFaults[] = {PAM_OPEN_ERR,       PAM_SYMBOL_ERR,      PAM_SERVICE_ERR,
-                             PAM_SYSTEM_ERR,     PAM_BUF_ERR,         PAM_ABORT,
-                             PAM_MODULE_UNKNOWN, PAM_AUTHINFO_UNAVAIL};
+  constexpr int kFaults[] = {PAM_OPEN_ERR, PAM_SYMBOL_ERR,     PAM_SERVICE_ERR,     PAM_BUF_ERR,
+                             PAM_ABORT,    PAM_MODULE_UNKNOWN, PAM_AUTHINFO_UNAVAIL};
   return std::ranges::find(kFaults, result) != std::end(kFaults);
 }
 

@@ -127,7 +127,7 @@ void VUserUnix::EndPam() {
 
 int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
                                IReportMessageParams& report) {
-  int result = PAM_SYSTEM_ERR;
+  int result = PAM_ABORT;  // when it doesn't start
   if (PamSession* const pam = StartPam(service, report)) {
     // Only root may ask PAM about accounts.
     if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;

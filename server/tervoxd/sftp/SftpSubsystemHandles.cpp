@@ -262,7 +262,10 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
     SendStatus(id, status);
   }
   if (!status) return Log(msg::SftpNotChanged, path, status);
-  file->SetStat(attributes, MakeChangeAnswer(id, path, attributes));
+  SftpAttrib logged = attributes;
+  logged.flags &=
+      ~sftp_attr::kSize;  // many uploads set it at their end, and the close tells of them
+  file->SetStat(attributes, MakeChangeAnswer(id, path, logged));
 }
 
 // ---- Directories and text. ----

@@ -126,14 +126,14 @@ TEST(Prompt, TakesSingleKeysAtTheTerminal) {
 }
 
 TEST(Prompt, ReadsScriptsToTheirEnd) {
-  const std::string longLine(300, 'a');
+  const std::string longLine(4100, 'a');
   auto script = Conversation::OnPipes("first\n\n" + longLine + "\nlast", [] {
     SetConsoleUseStdio(true);
     VUnicodeString answer;
     while (VPromptLine(L"?", answer, true, true)) VPrintStdout(L"%1!d!", answer.GetLength());
     VPrintStdout(L"%1!d!", VPromptChar(L"", L"yn"));
   });
-  EXPECT_EQ(script.ReadUntil(""), "?5?0?255?45?4?\n\n27");
+  EXPECT_EQ(script.ReadUntil(""), "?5?0?4095?5?4?\n\n27");
 }
 
 TEST(Console, WritesEverythingInOrder) {

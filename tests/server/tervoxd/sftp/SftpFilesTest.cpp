@@ -136,7 +136,7 @@ TEST_F(SftpFilesTest, OpensAsLaterVersionsAskFor) {
 }
 
 TEST_F(SftpFilesTest, ListsDirectories) {
-  for (int i = 0; i < 60; ++i) WriteTestFile(folder / ("file" + std::to_string(i)), "text");
+  for (int i = 0; i < 120; ++i) WriteTestFile(folder / ("file" + std::to_string(i)), "text");
   for (const uint32_t version : {3, 6}) {
     SftpClient lister(*session);
     lister.Begin(version);
@@ -150,7 +150,7 @@ TEST_F(SftpFilesTest, ListsDirectories) {
       uint32_t count;
       VString name, line;
       reply.GetUInt32(&count);
-      EXPECT_LE(count, 50u);
+      EXPECT_LE(count, 100u);
       for (; count > 0; --count) {
         reply.GetString(name);
         if (version == 3) reply.GetString(line);
@@ -164,7 +164,7 @@ TEST_F(SftpFilesTest, ListsDirectories) {
       }
       if (reply.GetRemaining() > 0) reply.GetBoolean(&isLast);
     }
-    EXPECT_EQ(names.size(), 62u);
+    EXPECT_EQ(names.size(), 122u);
     EXPECT_EQ(isLast, version == 6);
     EXPECT_EQ(lister.Ask(SSH_FXP_OPENDIR, ".", true, 1, 1), "status 8");  // to watch it
   }
