@@ -3,11 +3,11 @@
 
 using namespace SSH2;
 
-// Whoever proves a key gets as far as he can without a password.
+// Whoever proves a key gets as far as he can without a password. PAM, which keyboard-interactive
+// needs, isn't there.
 static void Configure() {
   const auto config = std::make_shared<KovelConfig>();
-  config->AuthenticationsAllowed.SetValue(
-      {L"publickey", L"password", L"keyboard-interactive", L"none"});
+  config->AuthenticationsAllowed.SetValue({L"publickey", L"password", L"none"});
   config->AllowAutomaticPublicKeySaving.SetValue(true);
   config->PublicKeyFolder.SetValue(L"/dev/null/keys");
   SetServerConfig(config);
