@@ -1,5 +1,8 @@
 #include "ftpsd/data/DirectoryListing.h"
 
+#include <algorithm>
+#include <tuple>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Wildcard.h"
@@ -10,6 +13,8 @@
 #include "server/vfs/ListingLine.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
+// Folders with more names come in the disk's order: what is sorted is held in memory.
+static constexpr size_t kMostSorted = 20'000;
 
 Status DirectoryListing::Open() {
   // MLSD is given a directory, whatever characters its name has.
@@ -33,7 +38,7 @@ Status DirectoryListing::Open() {
   return status;
 }
 
-// Those of ls, which clients send whatever the server is. Only "a" changes anything here.
+// Those of `ls`, which clients send whatever the server is.
 std::string_view DirectoryListing::TakeOptions(std::string_view path) {
   // A folder may be called «-old», and its client deletes what is listed in the belief that it lies
   // there. But to most clients «LIST -a» is the current folder, whatever is in it.
@@ -42,7 +47,11 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
   while (path.starts_with('-') && !(mayBeName && file_calls::Stat(files_, path, attributes))) {
     const std::string_view option = TakeField(path, ' ');
     if (option == "--") break;
-    showsDots_ |= option.find('a') != option.npos;
+    const auto has = [&](char letter) { return option.find(letter) != option.npos; };
+    showsDots_ |= has('a');
+    showsHidden_ |= has('a') || has('A');
+    isByTime_ |= has('t');
+    isReversed_ |= has('r');
     mayBeName = true;
   }
   return path;
@@ -60,7 +69,7 @@ std::string_view DirectoryListing::TakePattern(std::string_view path) {
 
 Status DirectoryListing::Move(IBuffer& block) {
   while (entries_ && lines_.size() < kBytesPerWrite) {
-    const DirectoryEntry* const entry = entries_->Next();
+    const DirectoryEntry* const entry = NextEntry();
     if (!entry) break;
     AddEntry(*entry);
   }
@@ -79,7 +88,29 @@ bool DirectoryListing::IsWanted(std::string_view name) const {
   // A client that doesn't expect them takes them for folders of their own, and never ends.
   const bool areDotsWanted = showsDots_ && request_.kind == TransferKind::List;
   if (!areDotsWanted && !DirectoryReader::IsMember(name)) return false;
-  return pattern_.IsEmpty() || VMatchWildcard(pattern_, ToWide(name), /*caseSensitive=*/true);
+  if (pattern_.IsEmpty()) return showsHidden_ || !name.starts_with('.');
+  return VMatchWildcard(pattern_, ToWide(name), /*caseSensitive=*/true);
+}
+
+const DirectoryEntry* DirectoryListing::NextEntry() {
+  if (request_.kind != TransferKind::Mlsd && !isSortedRead_) ReadSorted();
+  return nextSorted_ < sorted_.size() ? &sorted_[nextSorted_++] : entries_->Next();
+}
+
+void DirectoryListing::ReadSorted() {
+  static constexpr SSH2::SftpAttribTime kNoTime;
+  isSortedRead_ = true;
+  while (sorted_.size() < kMostSorted) {
+    const DirectoryEntry* const entry = entries_->Next();
+    if (!entry) break;
+    sorted_.push_back(*entry);
+  }
+  if (sorted_.size() == kMostSorted) return;
+  std::ranges::sort(sorted_, {}, [this](const DirectoryEntry& entry) {
+    const auto& [seconds, nanoseconds] = isByTime_ ? entry.attributes.modifyTime : kNoTime;
+    return std::tuple(-seconds, -int64_t{nanoseconds}, std::string_view(entry.name));
+  });
+  if (isReversed_) std::ranges::reverse(sorted_);
 }
 
 // MLSD has no place for a link's target, and clients that mirror by it leave links out. One to a

@@ -1,13 +1,14 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "ftpsd/data/Transfer.h"
 #include "ftpsd/protocol/ClientEncoding.h"
 #include "server/vfs/DirectoryReader.h"
 
 // The lines of LIST, NLST or MLSD: of a directory, of its names that match a pattern, or of one
-// file. It is read as the client takes it.
+// file. That of MLSD is read as the client takes it, the others come in the order of `ls`.
 class DirectoryListing final : public Transfer {
  public:
   DirectoryListing(VirtualFileSystem& files, const TransferRequest& request,
@@ -22,6 +23,8 @@ class DirectoryListing final : public Transfer {
   std::string_view TakeOptions(std::string_view path);
   std::string_view TakePattern(std::string_view path);
   bool IsWanted(std::string_view name) const;
+  const DirectoryEntry* NextEntry();
+  void ReadSorted();
   void AddEntry(const DirectoryEntry& entry);
   void AddLine(const VString& path, const SSH2::SftpAttrib& attributes);
   VString FindTarget(const VString& link) const;
@@ -32,6 +35,13 @@ class DirectoryListing final : public Transfer {
   std::unique_ptr<DirectoryReader> entries_;  // null for one file
   VString prefix_;  // makes an entry's name a path: the folder as the client wrote it
   VUnicodeString pattern_;
-  bool showsDots_ = false;
+  // Options of `ls`.
+  bool showsHidden_ = false;  // -a and -A
+  bool showsDots_ = false;    // -a
+  bool isByTime_ = false;     // -t
+  bool isReversed_ = false;   // -r
+  bool isSortedRead_ = false;
+  std::vector<DirectoryEntry> sorted_;
+  size_t nextSorted_ = 0;
   std::string lines_;  // not sent yet
 };

@@ -7,7 +7,6 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
 #include "server/users/StrangerText.h"
-#include "server/users/UserMessages.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/VfsMessages.h"
 

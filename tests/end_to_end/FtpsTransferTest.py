@@ -40,7 +40,8 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.lftp(f"mirror -R -v --no-perms {tree} tree")
         run(f"diff -r {tree} {self.user.home}/tree")
         for mlsd in ("yes", "no"):
-            self.lftp(f"set ftp:use-mlsd {mlsd}; mirror tree {tree}-{mlsd}")
+            self.lftp(f"set ftp:list-options -a; set ftp:use-mlsd {mlsd}; "
+                      f"mirror tree {tree}-{mlsd}")
             run(f"diff -r {tree} {tree}-{mlsd}")
 
     def test_listings(self):
@@ -63,8 +64,14 @@ class FtpsTransferTest(ftps.FtpsTest):
                             ("-a -old", ["-old/x"]), ("-- -old", ["-old/x"])):
             self.assertEqual(sorted(client.nlst(path)), names)
         self.assertNotIn("..", client.nlst("-a"))
-        self.assertIn(".profile", client.nlst())
-        self.assertNotIn(".profile", client.nlst("*"))
+        for shown, options in ((False, ("", "*", "-l")), (True, ("-a", "-lA", ".p*"))):
+            for option in options:
+                self.assertEqual(".profile" in client.nlst(option), shown, option)
+        names = [name for name in os.listdir(f"{self.user.home}/sub") if "\n" not in name]
+        for option, order in (("", sorted(names)), ("-r", sorted(names, reverse=True)),
+                              ("-t", ["z.txt", "a.txt"]), ("-ltr", ["a.txt", "z.txt"])):
+            listed = [name.removeprefix("sub/") for name in client.nlst(f"{option} sub".strip())]
+            self.assertEqual([name for name in listed if name in order], order)
         self.assertRegex(client.get("LIST -la sub/a.txt"), rb"^-rwxr-xr-x .* 3 Feb 0.  2001 sub/a")
         for options, dots in (("", []), ("-l -a ", [b".", b".."])):
             listing = client.get(f"LIST {options}sub")

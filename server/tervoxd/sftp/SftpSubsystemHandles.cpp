@@ -263,8 +263,8 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   }
   if (!status) return Log(msg::SftpNotChanged, path, status);
   SftpAttrib logged = attributes;
-  logged.flags &=
-      ~sftp_attr::kSize;  // many uploads set it at their end, and the close tells of them
+  // Many uploads set it at their end, and the close tells of them.
+  logged.flags &= ~sftp_attr::kSize;
   file->SetStat(attributes, MakeChangeAnswer(id, path, logged));
 }
 
