@@ -68,6 +68,7 @@ bool KovelConfig::Complete(IReportMessageParams& error, AccountScope accounts) {
   SetTriggers();
   WarnOfRequiredMethods();
   WarnOfPassivePorts();
+  WarnOfEmptiedRoots();
   WarnOfQuotedPasswords();
   WarnOfShellCommands();
   return ResolveAccessLists(accounts, error);
@@ -227,6 +228,12 @@ void KovelConfig::WarnOfPassivePorts() const {
   }
   WarnOfConfig(msg::PassivePortRangeEmpty, std::to_string(FTPSPassivePortRangeMinimum),
                std::to_string(FTPSPassivePortRangeMaximum));
+}
+
+// Whoever comments out the last entry may mean to close it.
+void KovelConfig::WarnOfEmptiedRoots() const {
+  const bool isEmptied = IsGiven(SFTPVirtualDirectories) && SFTPVirtualDirectories->empty();
+  if (isEmptied && !RestrictSFTPToHome) WarnOfConfig(msg::NoVirtualDirectories);
 }
 
 // Quotes belong to the password, unlike those around the folder beside it.

@@ -376,6 +376,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfReplacedRules() const;
   void WarnOfRequiredMethods() const;
   void WarnOfPassivePorts() const;
+  void WarnOfEmptiedRoots() const;
   void WarnOfQuotedPasswords() const;
   void WarnOfShellCommands() const;
   static bool IsGiven(const VProfileData& item);  // by a file or the key store

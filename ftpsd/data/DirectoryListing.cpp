@@ -108,7 +108,7 @@ void DirectoryListing::ReadSorted() {
   if (sorted_.size() == kMostSorted) return;
   std::ranges::sort(sorted_, {}, [this](const DirectoryEntry& entry) {
     const auto& [seconds, nanoseconds] = isByTime_ ? entry.attributes.modifyTime : kNoTime;
-    return std::tuple(-seconds, -int64_t{nanoseconds}, std::string_view(entry.name));
+    return std::tuple(~seconds, ~nanoseconds, std::string_view(entry.name));  // the newest first
   });
   if (isReversed_) std::ranges::reverse(sorted_);
 }

@@ -34,7 +34,7 @@ void DeleteProcessor::ProcessData(HttpData&) {
     return Fail(DescribeFailure(deletion, path_), deletion.status.GetReport(),
                 "Unable to delete resource.");
   }
-  SendEmptyResponse(http_status::kOk);
+  SendEmptyResponse(http_status::kNoContent);
 }
 
 void DeleteProcessor::Fail(const IReportMessageParams& report, const IReportMessageParams& cause,

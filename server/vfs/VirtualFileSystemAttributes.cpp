@@ -1,5 +1,6 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootListHandle.h"
 #include "server/vfs/SystemPath.h"
@@ -47,24 +48,31 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
-           if (attributes.Has(SSH2::sftp_attr::kSize)) {
-             RealPath file = at;
-             if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)
-               return done(allowed);
-           }
-           // Somebody may be uploading the file. The local back end asks for its turn itself.
-           std::shared_ptr<UploadTurn> turn;
-           if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {
-             OpenRequest emptying{.flags = open_flag::kTruncateExisting};
-             if (const Status taken = TakeRemoteTurn(at, emptying, turn); !taken)
-               return done(taken);
-           }
-           GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
-             if (turn) turn->EndChange();
-             done(status);
+           const bool setsAccess = attributes.SetsAccess();
+           if (setsAccess && IsCommonRoot(at)) return done(Status(EACCES));
+           if (!setsAccess || MayShutFolders(at, attributes)) return Change(at, attributes, done);
+           GetBackEnd(at).Stat(at.GetTarget(), 0, [=, this](const Status& known, const auto& old) {
+             if (known && !IsDirectory(*old)) return Change(at, attributes, done);
+             done(known ? Status(EACCES) : known);
            });
          });
+}
+
+void VirtualFileSystem::Change(const RealPath& at, const SSH2::SftpAttrib& attributes,
+                               const StatusCompletion& done) {
+  // Somebody may be uploading the file. The local back end asks for its turn itself.
+  std::shared_ptr<UploadTurn> turn;
+  if (attributes.Has(SSH2::sftp_attr::kSize)) {
+    RealPath file = at;
+    Status allowed = CheckFileName(file, msg::CreateFile);
+    OpenRequest emptying{.flags = open_flag::kTruncateExisting};
+    if (allowed && !IsLocal(at)) allowed = TakeRemoteTurn(at, emptying, turn);
+    if (!allowed) return done(allowed);
+  }
+  GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
+    if (turn) turn->EndChange();
+    done(status);
+  });
 }
 
 void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {

@@ -200,7 +200,8 @@ void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<W
   WorkOn(path, Place::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
            if (!found) return open(found, {});
-           const bool mayChange = MayChangeAttributes(at);
+           // Whether a change may be made depends on it, and no client makes one here.
+           const bool mayChange = MayChangeAttributes(at) && !IsOfCommonAccount(at);
            GetBackEnd(at).MakeDirectoryHandle(
                at.GetTarget(), [open, mayChange](const Status& status, auto directory) {
                  if (status && !mayChange) (*directory)->ForbidAttributeChanges();

@@ -83,10 +83,12 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
 }
 
 // In another root, each of the two names would pass by the rights of the other, also those that it
-// gets later, and show what others write there.
+// gets later, and show what others write there. Within one, a second name keeps what others delete,
+// and keeps them from moving the file elsewhere.
 bool VirtualFileSystem::MayAddName(const RealPath& name, const RealPath& file) const {
-  return HasRights(name, root_right::kCreateLink) && StaysInItsRoots(file, name) &&
-         StaysInItsRoots(name, file);
+  return HasRights(name, root_right::kCreateLink) &&
+         HasRights(file, root_right::kReadFile | root_right::kDeleteFile) &&
+         StaysInItsRoots(file, name) && StaysInItsRoots(name, file);
 }
 
 // What the link will hold: what the client wrote, or the real path of the file.

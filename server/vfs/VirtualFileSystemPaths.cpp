@@ -291,13 +291,27 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
 
 // Internal users have one account in common, which owns what they share, and so has everybody on
 // another server: one of them could lock the others out.
-bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+bool VirtualFileSystem::IsOfCommonAccount(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
-  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
-  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
-           IsPathWithin(root.directory, at.GetTarget());
-  });
+  return user && (!IsLocal(at) || user->IsInternalUser());
+}
+
+bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+  return IsOfCommonAccount(at) && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+           return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
+                  IsPathWithin(root.directory, at.GetTarget());
+         });
+}
+
+// Nor the folders below it, which may be roots of others: the account must get into them, and only
+// who makes folders has a say in who else does.
+bool VirtualFileSystem::MayShutFolders(const RealPath& at,
+                                       const SSH2::SftpAttrib& attributes) const {
+  const VirtualDirectory* const root = GetRoot(at);
+  if (!root || !IsOfCommonAccount(at) || IsPersonalPath(root->configuredDirectory)) return true;
+  const bool staysOpen = !attributes.Has(SSH2::sftp_attr::kPermissions) ||
+                         (attributes.permissions & S_IRWXU) == S_IRWXU;
+  return staysOpen && HasRights(at, root_right::kCreateDirectory);
 }
 
 bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {

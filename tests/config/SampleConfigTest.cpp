@@ -77,7 +77,9 @@ TEST_F(KovelTest, TheSampleShowsTheDefaults) {
   }
   EXPECT_EQ(Load(shown, std::regex_replace(sample, std::regex("(^|\n)# "), "$1")), "");
   EXPECT_EQ(Load(built, ""), "");
-  EXPECT_EQ(log_->texts, std::vector<std::string>());
+  // Whoever writes that line may have commented out his last folder.
+  EXPECT_EQ(Join(log_->texts),
+            "1 SFTPVirtualDirectories has no entry, so users see the whole file system\n");
 
   EXPECT_EQ(shown.AccessControl.GetValue(), built.AccessControl.GetValue());
   EXPECT_EQ(shown.SFTPCommandControl.GetValue(), built.SFTPCommandControl.GetValue());

@@ -169,7 +169,7 @@ class HttpsConnectionTest(https.HttpsTest):
         body = bytes(2_500_000)  # which is read for five seconds
         for method, path, status, text in (
                 ("GET", "/d/", 200, b"f"), ("PROPFIND", "/d/", 207, b"/d/f"),
-                ("COPY", "/d", 201, b""), ("DELETE", "/d", 200, b""), ("PUT", "/put", 201, b"")):
+                ("COPY", "/d", 201, b""), ("DELETE", "/d", 204, b""), ("PUT", "/put", 201, b"")):
             with self.subTest(method), Client(daemon, basic(self.user), tls=False) as client:
                 client.send(client.format(method, path, body if method == "PUT" else None,
                                           {"Destination": "/copy"}))

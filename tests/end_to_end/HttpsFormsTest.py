@@ -106,9 +106,9 @@ class HttpsFormsTest(https.HttpsTest):
                 self.assertEqual(self.client.post(action, **fields).status, status)
                 self.assertEqual(self.list_files(), before)
         self.assertEqual(self.client.post("rename", path="/docs/a b+c/", new_name="/d").status, 200)
-        self.assertEqual(self.client.post("delete", PATH="/docs/y").status, 200)
+        self.assertEqual(self.client.post("delete", PATH="/docs/y").status, 204)
         self.assertEqual(self.list_files(), ["d", "d/x"])
-        self.assertEqual(self.client.post("delete", path="/docs/d").status, 200)
+        self.assertEqual(self.client.post("delete", path="/docs/d").status, 204)
         self.assertEqual(self.list_files(), [])
 
     def test_strangers_change_nothing_and_fill_no_memory(self):

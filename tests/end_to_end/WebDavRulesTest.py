@@ -49,7 +49,7 @@ class RulesTest(webdav.WebDavTest):
         self.expect(200, "HEAD", "/d/b")
         self.expect(207, "PROPFIND", "/d/b")
         self.expect(416, "GET", "/d/b", Range="bytes=9-")
-        self.expect(200, "DELETE", "/d")
+        self.expect(204, "DELETE", "/d")
         self.assert_triggers("FolderCreate d 0", "Upload a 0", "FileRename b 0", "Download b 0",
                              "DownloadFailed a 2", "UploadFailed d 21", "FileDelete b 0",
                              "FolderDelete d 0")

@@ -128,7 +128,7 @@ class FilesTest(webdav.WebDavTest):
                 (201, "/b", {"If_None_Match": "*"}), (201, "/c", {"If_Unmodified_Since": earlier})]:
             self.expect(status, "PUT", path, path.encode(), **condition)
             self.assertEqual(self.read(path[1:]), path.encode())
-        self.expect(200, "DELETE", "/a", If_Unmodified_Since=self.expect(200, "HEAD", "/a")
+        self.expect(204, "DELETE", "/a", If_Unmodified_Since=self.expect(200, "HEAD", "/a")
                     .headers["Last-Modified"])
 
     def test_requests_sent_ahead(self):
@@ -141,7 +141,7 @@ class FilesTest(webdav.WebDavTest):
                     + client.format("GET", "/a") * 2 + client.format("HEAD", "/b")
                     + client.format("DELETE", "/a", b"ignored") + client.format("GET", "/a"))
         answers = [client.receive(method) for method in ("PUT", "PUT", "GET", "GET", "HEAD", "", "")]
-        self.assertEqual([answer.status for answer in answers], [201, 409, 200, 200, 404, 200, 404])
+        self.assertEqual([answer.status for answer in answers], [201, 409, 200, 200, 404, 204, 404])
         self.assertTrue(answers[2].body == answers[3].body == data)
 
     def test_expectations(self):
@@ -255,13 +255,13 @@ class TreesTest(webdav.WebDavTest):
             self.assertCountEqual([self.expect(200, "GET", each).body for each in addresses], ODD_NAMES)
 
         self.shell("ln -s kept one; ln -s kept two; ln -s kept three")
-        self.expect(200, "DELETE", "/one/")
+        self.expect(204, "DELETE", "/one/")
         self.expect(204, "COPY", "/copy/3/", Destination="/two/")
         self.expect(204, "MOVE", "/copy/50/", Destination="/three/")
         self.expect(204, "COPY", "/copy/3", Destination="/three")
         self.assertEqual(self.shell("ls three"), "1\n2\n3\n")
         for path in ("/tree", "/copy/", "/two", "/three"):
-            self.expect(200, "DELETE", path)
+            self.expect(204, "DELETE", path)
         self.assertEqual(self.shell("find; cat kept/file"), ".\n./kept\n./kept/file\ntext\n")
 
     def test_folder_without_a_parent(self):

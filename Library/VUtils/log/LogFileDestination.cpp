@@ -39,8 +39,10 @@ void LogFileDestination::ReopenAll() {
 LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
-  GetReopenCount();                                        // before any fork
-  file_.SetSecurityAttributes(VSecurityAttributes(0600));  // whoever's umask is in force
+  GetReopenCount();  // before any fork
+  // The folder's default access list says who else reads them, if it has one. Of 0600 that would
+  // be nobody.
+  file_.SetSecurityAttributes(VSecurityAttributes(0640));
   // That lines were lost is no error.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {
     fallback->AddTopic(topic::kInformation, L"Informational");

@@ -126,6 +126,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   SftpAttrib attributes(version_);
   // The draft ends here; some clients say which attributes the copy is to have.
   if (request.GetRemaining() > 0 && !ReadAttributes(id, request, attributes)) return;
+  if (attributes.flags != 0 && IsDenied(id, sftp_command::kSetStat, to)) return;
   files_->CopyFile(from, to, overwrites, std::move(attributes),
                    [=, this, turn = Turn(*this)](const Status& status) {
                      if (!status) Log(msg::SftpNotCopied, from, to, status);

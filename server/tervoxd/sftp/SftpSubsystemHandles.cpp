@@ -263,8 +263,8 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   }
   if (!status) return Log(msg::SftpNotChanged, path, status);
   SftpAttrib logged = attributes;
-  // Many uploads set it at their end, and the close tells of them.
-  logged.flags &= ~sftp_attr::kSize;
+  // Many uploads set the size at their end, and the close tells of them.
+  if (file->HasBeenWritten()) logged.flags &= ~sftp_attr::kSize;
   file->SetStat(attributes, MakeChangeAnswer(id, path, logged));
 }
 

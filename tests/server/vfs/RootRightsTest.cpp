@@ -511,8 +511,8 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   listedUser->isInternal = true;
   SetServerConfig(session->config);
   const std::string before = Describe("");
-  const auto change = [&](const char* path) {
-    return Run([&](auto done) { files->SetStat(path, MakeMode(0700), done); });
+  const auto change = [&](const char* path, uint32_t mode = 0700) {
+    return Run([&](auto done) { files->SetStat(path, MakeMode(mode), done); });
   };
   for (const char* path : {"/open", "/open/empty/..", "/open/around"}) {
     EXPECT_EQ(change(path), static_cast<uint32_t>(EACCES)) << path;
@@ -522,8 +522,15 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   }
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
+  // A folder in it may be the root of another.
+  EXPECT_EQ(change("/open/empty", 0), static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(change("/open/file", 0), 0u);
+  MakeTrees(kAll & ~kCreateDirectory);
+  EXPECT_EQ(change("/fixed/empty"), static_cast<uint32_t>(EACCES));
+  EXPECT_EQ(change("/fixed/file"), 0u);
   listedUser->isInternal = false;
   EXPECT_EQ(change("/open"), 0u);
+  EXPECT_EQ(change("/fixed/empty", 0), 0u);
 
   listedUser->isInternal = true;
   listedUser->name = L"open";
@@ -543,6 +550,9 @@ TEST_F(RootRightsTest, AFileHasItsNamesInOneRoot) {
   EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), 0u);
   EXPECT_EQ(Rename("/fixed/new", "/open/new"), static_cast<uint32_t>(EACCES));
   EXPECT_EQ(Rename("/fixed/new", "/fixed/other"), 0u);
+  // Who may not delete it can't keep it either.
+  MakeTrees(kAll & ~kDeleteFile);
+  EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), static_cast<uint32_t>(EACCES));
 }
 
 // The lists grant everything here, but the trees are root's.

@@ -69,6 +69,9 @@ TEST_F(LogFiles, W3CFileOfEachDay) {
   file.LogEvent(Event(topic::kError, L"two"));
   EXPECT_EQ(ReadRecords(Path("ssh-20240331.log")),
             "2024-03-31 00:00:00" + began + PlainRecord("2024-03-31 00:00:00 Tervox err", "two"));
+  // Whoever has the folder's default access list still reads it after midnight.
+  EXPECT_EQ(std::filesystem::status(Path("ssh-20240331.log")).permissions(),
+            std::filesystem::perms(0640));
 }
 
 TEST_F(LogFiles, OldFilesAreDeleted) {

@@ -2,6 +2,7 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/actions/TriggerQueue.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/tervoxd/sftp/SftpFixture.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FileSizeLimit.h"
@@ -65,6 +66,25 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(CloseHandle(0), "status 0");
   EXPECT_EQ(Open("file", kWrite | kTruncate), "handle 0");
   EXPECT_EQ(ReadTestFile(folder / "file"), "");
+}
+
+// Nothing else tells of it; an upload has a line of its own.
+TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
+  const auto log = MakeObject<RecordingDestination>();
+  GetReportRouter().AddDestination(log.Get());
+  const auto setSize = [&] {
+    log->texts.clear();
+    EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 1, uint64_t{0}), "status 0");
+    return std::ranges::any_of(log->texts, [](const std::string& line) {
+      return line.find(" changed size of ") != line.npos;
+    });
+  };
+  client.Begin(3);
+  EXPECT_EQ(Open("file", kRead | kWrite | kCreate), "handle 0");
+  EXPECT_TRUE(setSize());
+  EXPECT_EQ(Write(0, 0, "text"), "status 0");
+  EXPECT_FALSE(setSize());
+  GetReportRouter().RemoveDestination(log.Get());
 }
 
 TEST_F(SftpFilesTest, HandlesRefuseUnsupportedAttributesInEveryVersion) {

@@ -91,6 +91,8 @@ TEST_F(SftpPathsTest, CommandControlLeavesAllAsItWas) {
        SftpClient::Pack("posix-rename@openssh.com", "file", "new")},
       {sftp_command::kLink, 3, SSH_FXP_SYMLINK, SftpClient::Pack("file", "new")},
       {sftp_command::kLink, 6, SSH_FXP_LINK, SftpClient::Pack("new", "file", false)},
+      {sftp_command::kSetStat, 6, SSH_FXP_EXTENDED,
+       SftpClient::Pack("copy-file", "file", "new", false, 4, uint8_t{1}, 0600)},
   };
   for (const auto& [denied, version, type, fields] : kCases) {
     SCOPED_TRACE(int{type});
