@@ -24,7 +24,7 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
       canWrite_(IsWriting(request.access)),
       turn_(request.turn) {
-  transfer_.mayCreate = IsCreating(request.flags);
+  transfer_.mayCreate = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
   if (request.flags & open_flag::kTextMode) position_ = 0;
 }

@@ -37,7 +37,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
   const bool canWrite_;
-  bool hasWritten_ = false;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file

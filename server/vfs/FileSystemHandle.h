@@ -82,7 +82,7 @@ class IFileHandle : public FileSystemHandle {
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  bool HasBeenWritten() const { return transfer_.bytesReceived > 0; }
+  bool HasBeenWritten() const { return hasWritten_ || transfer_.bytesReceived > 0; }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
   // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.
   virtual void Hash(const char* algorithm, uint64_t offset, uint64_t length,
@@ -96,6 +96,7 @@ class IFileHandle : public FileSystemHandle {
                          StatusCompletion done) = 0;
 
   FileTransfer transfer_;
+  bool hasWritten_ = false;  // where the count comes later
 };
 
 struct DirectoryEntry {

@@ -39,7 +39,8 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
-  transfer_.mayCreate = IsCreating(request.flags) || request.mayReplace;
+  transfer_.mayCreate =
+      IsCreating(request.flags) || IsEmptying(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
   appends_ = IsOnlyAppending(access);
   if (request.keepsContent) end_ = 0;

@@ -226,8 +226,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
   bool IsOfCommonAccount(const RealPath& at) const;
+  bool IsPersonal(const VirtualDirectory& root) const;
   bool IsCommonRoot(const RealPath& at) const;
-  bool MayShutFolders(const RealPath& at, const SSH2::SftpAttrib& attributes) const;
+  bool MayShutFolder(const RealPath& at) const;
   bool MayChangeAttributes(const RealPath& at) const;
   void Change(const RealPath& at, const SSH2::SftpAttrib& attributes, const StatusCompletion& done);
   Status ExplainMissing(const VString& path) const;

@@ -41,6 +41,15 @@ void VirtualFileSystem::DropClientTimestamps(SSH2::SftpAttrib& attributes) const
   attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
 }
 
+// Clients give a folder that they have made its mode once it has its files.
+static bool OnlyOpens(const SSH2::SftpAttrib& attributes, const SSH2::SftpAttrib& old) {
+  SSH2::SftpAttrib rest = attributes;
+  rest.flags &= ~SSH2::sftp_attr::kPermissions;
+  // With the sticky bit, names belong to the owners of their files.
+  const uint32_t closed = (old.permissions ^ S_ISVTX) & ~(attributes.permissions ^ S_ISVTX);
+  return !rest.SetsAccess() && (closed & (0777 | S_ISVTX)) == 0;
+}
+
 void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes,
                                 StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
@@ -50,10 +59,13 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
            if (!found) return done(found);
            const bool setsAccess = attributes.SetsAccess();
            if (setsAccess && IsCommonRoot(at)) return done(Status(EACCES));
-           if (!setsAccess || MayShutFolders(at, attributes)) return Change(at, attributes, done);
+           if (!setsAccess || MayShutFolder(at)) return Change(at, attributes, done);
            GetBackEnd(at).Stat(at.GetTarget(), 0, [=, this](const Status& known, const auto& old) {
-             if (known && !IsDirectory(*old)) return Change(at, attributes, done);
-             done(known ? Status(EACCES) : known);
+             if (!known) return done(known);
+             const bool isAllowed =
+                 !IsDirectory(*old) ||
+                 (HasRights(at, root_right::kCreateDirectory) && OnlyOpens(attributes, *old));
+             isAllowed ? Change(at, attributes, done) : done(Status(EACCES));
            });
          });
 }

@@ -94,7 +94,9 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
   }
   request.isResolved = !at.target.IsEmpty();
-  const bool mayChange = MayChangeAttributes(at);
+  // What isn't open to be written may be a folder.
+  const bool mayChange =
+      MayChangeAttributes(at) && (IsWriting(request.access) || MayShutFolder(at));
   const bool empties = IsEmptying(request.flags), isTry = request.isTry;
   const bool refusesOthers = request.flags & kBlockWrite;
   const VString shownPath = IsLocal(at) ? at.path : VString();
@@ -200,8 +202,7 @@ void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<W
   WorkOn(path, Place::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
            if (!found) return open(found, {});
-           // Whether a change may be made depends on it, and no client makes one here.
-           const bool mayChange = MayChangeAttributes(at) && !IsOfCommonAccount(at);
+           const bool mayChange = MayChangeAttributes(at) && MayShutFolder(at);
            GetBackEnd(at).MakeDirectoryHandle(
                at.GetTarget(), [open, mayChange](const Status& status, auto directory) {
                  if (status && !mayChange) (*directory)->ForbidAttributeChanges();

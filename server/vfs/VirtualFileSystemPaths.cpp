@@ -296,22 +296,29 @@ bool VirtualFileSystem::IsOfCommonAccount(const RealPath& at) const {
   return user && (!IsLocal(at) || user->IsInternalUser());
 }
 
-bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
-  return IsOfCommonAccount(at) && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-           return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
-                  IsPathWithin(root.directory, at.GetTarget());
-         });
+// A link may have led it to where others work, too.
+bool VirtualFileSystem::IsPersonal(const VirtualDirectory& root) const {
+  const VString name = VUnicodeToUTF8(session_.GetUser()->GetUserName());
+  return IsPersonalPath(root.configuredDirectory) &&
+         ("/" + root.directory + "/").find("/" + name + "/") != VString::npos;
 }
 
-// Nor the folders below it, which may be roots of others: the account must get into them, and only
-// who makes folders has a say in who else does.
-bool VirtualFileSystem::MayShutFolders(const RealPath& at,
-                                       const SSH2::SftpAttrib& attributes) const {
-  const VirtualDirectory* const root = GetRoot(at);
-  if (!root || !IsOfCommonAccount(at) || IsPersonalPath(root->configuredDirectory)) return true;
-  const bool staysOpen = !attributes.Has(SSH2::sftp_attr::kPermissions) ||
-                         (attributes.permissions & S_IRWXU) == S_IRWXU;
-  return staysOpen && HasRights(at, root_right::kCreateDirectory);
+bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+  const auto isCommon = [&](const VirtualDirectory& root) {
+    return root.isLocal == IsLocal(at) && IsPathWithin(root.directory, at.GetTarget()) &&
+           !IsPersonal(root);
+  };
+  return IsOfCommonAccount(at) && std::ranges::any_of(roots_, isCommon);
+}
+
+// A folder below it may be another's root. Whoever can delete folders there could do as much.
+bool VirtualFileSystem::MayShutFolder(const RealPath& at) const {
+  const auto isOwn = [&](const VirtualDirectory& root) {
+    return root.isLocal == IsLocal(at) && IsPathWithin(at.GetTarget(), root.directory) &&
+           IsPersonal(root);
+  };
+  return !IsOfCommonAccount(at) || HasRights(at, root_right::kDeleteDirectory) ||
+         std::ranges::any_of(roots_, isOwn);
 }
 
 bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {

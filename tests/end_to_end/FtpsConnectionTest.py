@@ -215,7 +215,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client = self.log_in()
         with socket.create_server(("127.0.0.1", first + 1)):
             self.assertEqual([client.makepasv()[1] - first for _ in range(3)], [0, 2, 0])
-            self.assertTrue(client.get("LIST"))
+            self.assertTrue(client.get("LIST -a"))
             self.check_replies(client, ("PASV", "227 Entering Passive Mode (192,0,2,9,"),
                                ("EPSV 3", "522"), ("EPSV all", "200"), ("PASV", "500"))
             with socket.create_server(("127.0.0.1", first)), \
@@ -229,7 +229,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         for client in hoarding:
             self.check_replies(client, ("EPSV", "229"))
         self.user = tervox.Account()
-        self.assertTrue(self.log_in().get("LIST"))
+        self.assertTrue(self.log_in().get("LIST -a"))
         self.check_replies(hoarding[0], ("LIST", "425"))
         self.check_replies(hoarding[1], ("LIST", "150"))
 
@@ -239,7 +239,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.check_replies(client, ("PORT 127,0,0,2,4,1", "520"), ("EPRT |1|127.0.0.2|1025|", "520"),
                            ("PORT 127,0,0,1,0,25", "501"), ("LIST", "425"))
         address = client.makepasv()
-        self.check_replies(client, ("LIST", "150"))
+        self.check_replies(client, ("LIST -a", "150"))
         with socket.create_connection(address, 60, ("127.0.0.2", 0)) as stranger:
             self.assertEqual(stranger.recv(100), b"")
         with socket.create_connection(address, 60) as data:

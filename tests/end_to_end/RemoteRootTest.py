@@ -131,7 +131,7 @@ class BehindSshdTest(remote.RemoteTest):
         os.remove(f"{self.far}/dead")
         self.assertEqual(client.request("MOVE", "/far/link", None,
                                         {"Destination": "/far/large"}).status, 403)
-        self.assertEqual(client.post("delete", path="/far/link").status, 200)
+        self.assertEqual(client.post("delete", path="/far/link").status, 204)
         self.assertEqual(self.get_far("large"), b"onetwo")
         for name in "é", "\udce9":
             address = "/far/new/" + urllib.parse.quote(os.fsencode(name))

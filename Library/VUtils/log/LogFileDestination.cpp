@@ -40,8 +40,8 @@ LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, cons
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
   GetReopenCount();  // before any fork
-  // The folder's default access list says who else reads them, if it has one. Of 0600 that would
-  // be nobody.
+  // The folder's default access list says who else reads them, if it has one. The mode's bits for
+  // the group are that list's mask.
   file_.SetSecurityAttributes(VSecurityAttributes(0640));
   // That lines were lost is no error.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {

@@ -522,15 +522,24 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   }
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
-  // A folder in it may be the root of another.
-  EXPECT_EQ(change("/open/empty", 0), static_cast<uint32_t>(EACCES));
-  EXPECT_EQ(change("/open/file", 0), 0u);
-  MakeTrees(kAll & ~kCreateDirectory);
-  EXPECT_EQ(change("/fixed/empty"), static_cast<uint32_t>(EACCES));
+
+  // Nor a folder in it, which may be another's root, unless he can delete it.
+  MakeTrees(kAll & ~kDeleteDirectory);
+  std::filesystem::permissions(folder / "fixed/empty", std::filesystem::perms(0750));
+  for (const char* path : {"/fixed/empty", "/open/fixed/empty"}) {
+    EXPECT_EQ(change(path), static_cast<uint32_t>(EACCES)) << path;
+    EXPECT_EQ(change(path, 01755), static_cast<uint32_t>(EACCES)) << path;
+    EXPECT_EQ(change(path, 0755), 0u) << path;
+  }
   EXPECT_EQ(change("/fixed/file"), 0u);
+  for (const uint32_t access : {+kReadData, +file_access::kWriteAttributes}) {
+    files->CreateFile("/fixed/empty", {.access = access}, [&](const Status& opened, auto handle) {
+      EXPECT_EQ(ChangeMode(opened, handle), static_cast<uint32_t>(EACCES)) << access;
+    });
+  }
   listedUser->isInternal = false;
   EXPECT_EQ(change("/open"), 0u);
-  EXPECT_EQ(change("/fixed/empty", 0), 0u);
+  EXPECT_EQ(change("/fixed/empty"), 0u);
 
   listedUser->isInternal = true;
   listedUser->name = L"open";
@@ -539,6 +548,10 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   session->config->SFTPVirtualDirectories.SetValue(roots);
   Begin();
   EXPECT_EQ(change("/open"), 0u);
+  std::filesystem::create_directory_symlink("fixed", folder / "linked");
+  listedUser->name = L"linked";
+  Begin();
+  EXPECT_EQ(change("/open"), static_cast<uint32_t>(EACCES));
   SetServerConfig(nullptr);
 }
 
