@@ -126,7 +126,8 @@ class OpenSSHClientTest(KerberosTest):
 
     def test_a_principal_is_no_other_user(self):
         other = tervox.Account()
-        daemon = self.start(f"{GSSAPI_KEX},curve25519-sha256")
+        daemon = self.start(f"{GSSAPI_KEX},curve25519-sha256\nDenyHostAfterFailure yes\n"
+                            "DenyHostAfterFailureCount 1\nDenyHostsTemporarily yes")
         ways = {"gssapi-with-mic": "-K", "gssapi-keyex": "-K -o GSSAPIKeyExchange=yes"}
         for options in ways.values():
             self.assertIsNone(self.ssh(daemon, options, user=other)[0])

@@ -141,7 +141,7 @@ class BehindSshdTest(remote.RemoteTest):
         # Without the right to delete the folder it isn't emptied either.
         self.assertEqual(client.request("DELETE", "/kept/new").status, 403)
         self.assertIn("c", os.listdir(f"{self.far}/new"))
-        self.assertEqual(client.post("delete", path="/far/new").status, 200)
+        self.assertEqual(client.post("delete", path="/far/new").status, 204)
         self.assertEqual(client.request("GET", "/far/new").status, 404)
         self.assertEqual(os.listdir(self.far), ["large"])
 

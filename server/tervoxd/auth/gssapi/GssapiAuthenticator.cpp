@@ -147,10 +147,7 @@ void GssapiAuthenticator::Finish() {
   const VString& mechanism = context_->GetMechanism();
   if (!HasPostProcessor(mechanism)) return Refuse();
   const auto processor = FindPostProcessor(mechanism)(service_.GetClientSession());
-  // Clients offer whatever ticket their user has, also for another one's account.
-  if (!processor->Process(*user_, *context_)) {
-    return service_.AuthenticationFailed(*this, /*countFailure=*/false);
-  }
+  if (!processor->Process(*user_, *context_)) return Refuse();
   service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
 }
 

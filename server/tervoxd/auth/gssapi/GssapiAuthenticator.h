@@ -25,7 +25,9 @@ class GssapiAuthenticator final : public AuthenticatorBase {
 
   void Fail(const VReportMessageParams& error);
   void Refuse(int32_t topic, uint32_t reason);
-  void Refuse() { service_.AuthenticationFailed(*this, /*countFailure=*/true); }
+  // Nobody guesses a ticket. Clients offer whatever their user has, also for another one's account,
+  // and the fault may be the server's keytab.
+  void Refuse() { service_.AuthenticationFailed(*this, /*countFailure=*/false); }
 
   const VString method_;
   UserPointer user_;
