@@ -90,6 +90,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // No program names another identity than the user's yet.
   Status VirtualToRealPath(ImpersonationPolicy policy, const VString& path, RealPath& out,
                            uint32_t rights = 0) const;
+  VString DescribePlace(const RealPath& at) const;  // as the log shows it
   bool IsRootItself(const RealPath& at) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots: their list
   struct CanonicalPath {
@@ -323,7 +324,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // The log has one line for each request that changes names, however much a tree holds. Failures
   // are told by whoever answers the client.
-  VString DescribePlace(const RealPath& at) const;
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
   // Fails while too many commands of the user's triggers wait to run: what would cause further ones
   // is refused rather than done without them.

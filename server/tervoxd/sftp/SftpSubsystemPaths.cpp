@@ -80,7 +80,12 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }
-  files_->SetStat(path, attributes, MakeChangeAnswer(id, path, attributes));
+  // The log is searched for what has been done to a file.
+  const bool isLogged = attributes.SetsAccess() || attributes.Has(sftp_attr::kSize);
+  VirtualFileSystem::RealPath at;
+  const bool isFound = isLogged && files_->VirtualToRealPath(path, at);
+  const VString shown = isFound ? files_->DescribePlace(at) : path;
+  files_->SetStat(path, attributes, MakeChangeAnswer(id, shown, attributes));
 }
 
 // ---- Names. ----

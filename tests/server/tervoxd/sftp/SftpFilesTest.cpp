@@ -72,11 +72,12 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
 TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
   const auto log = MakeObject<RecordingDestination>();
   GetReportRouter().AddDestination(log.Get());
-  const auto setSize = [&] {
+  const auto setSize = [&](SftpMessage type = SSH_FXP_FSETSTAT, const char* path = nullptr) {
     log->texts.clear();
-    EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 1, uint64_t{0}), "status 0");
-    return std::ranges::any_of(log->texts, [](const std::string& line) {
-      return line.find(" changed size of ") != line.npos;
+    const SSHPacket file = path ? SftpClient::Pack(path) : MakeHandle(0);
+    EXPECT_EQ(client.Ask(type, file, 1, uint64_t{0}), "status 0");
+    return std::ranges::any_of(log->texts, [&](const std::string& line) {
+      return line.find(" changed size of '" + (folder / "file")) != line.npos;
     });
   };
   client.Begin(3);
@@ -84,6 +85,7 @@ TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
   EXPECT_TRUE(setSize());
   EXPECT_EQ(Write(0, 0, "text"), "status 0");
   EXPECT_FALSE(setSize());
+  EXPECT_TRUE(setSize(SSH_FXP_SETSTAT, "file"));
   GetReportRouter().RemoveDestination(log.Get());
 }
 
