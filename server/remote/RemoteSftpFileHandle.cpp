@@ -87,7 +87,11 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
-  if (!MayChangeAttributes()) return done(Status(EACCES));
+  // What isn't open to be written may be a folder.
+  const bool mayBeShut = canWrite_ || owner_->MayChangeFolders(/*areLocal=*/false);
+  if (!MayChangeAttributes() || (attributes.SetsAccess() && !mayBeShut)) {
+    return done(Status(EACCES));
+  }
   if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();

@@ -162,12 +162,20 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
       ReadAhead::OnChange(*traffic_, attributes.size);
     }
     if (!allowed) return answer(allowed);
-    const auto change = [=, this] { channel_->SetStat(there, attributes, ToStatusSink(answer)); };
-    if (CheckMode(attributes, S_ISGID)) return change();
+    const auto change = [=, this](const SftpAttrib& wanted) {
+      channel_->SetStat(there, wanted, ToStatusSink(answer));
+    };
+    const bool keepsFolders =
+        attributes.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
+    const Status forFiles = CheckMode(attributes, S_ISGID);
+    if (forFiles && !keepsFolders) return change(attributes);
     // A folder hands on its group.
     channel_->LStat(there, sftp_attr::kPermissions, [=](const SftpReport&, const auto& found) {
       const bool isFolder = found && found->type == SftpFileType::Directory;
-      isFolder ? change() : answer(Status(EPERM));
+      if (!isFolder && !forFiles) return answer(Status(EPERM));
+      SftpAttrib allowed = attributes;
+      if (isFolder && keepsFolders) allowed.DropAccess();
+      change(allowed);
     });
   });
 }

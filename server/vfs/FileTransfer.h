@@ -4,8 +4,7 @@
 
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
-  bool mayCreate =
-      false;  // the open could make the file anew, or empty it: an upload, even of 0 bytes
+  bool mayCreate = false;  // the open could make or empty the file: an upload, even of 0 bytes
   bool canRead = false;
   uint64_t bytesReceived = 0, bytesSent = 0;
   bool reachedEnd = false;  // by reading

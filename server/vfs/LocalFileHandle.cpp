@@ -236,10 +236,12 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
 }
 
 void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+  const int file = file_.GetDescriptor();
+  SSH2::SftpAttrib allowed = attributes;
+  owner_->DropFolderAccess(file, allowed);
   const auto apply = [&] {
     Status status;
-    RunAsOpener(
-        [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
+    RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
     return status;
   };
   Status status(EACCES);

@@ -122,6 +122,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
+  // Removes mode and owner when the open `file` is a folder whose access isn't his to change.
+  // Clients send them for each folder, and would take a refusal for a failed upload.
+  void DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const;
+  bool MayChangeFolders(bool areLocal) const;
   // A relative target as it is written, the client path of an absolute one.
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
@@ -226,12 +230,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
-  bool IsOfCommonAccount(const RealPath& at) const;
-  bool IsPersonal(const VirtualDirectory& root) const;
   bool IsCommonRoot(const RealPath& at) const;
-  bool MayShutFolder(const RealPath& at) const;
   bool MayChangeAttributes(const RealPath& at) const;
-  void Change(const RealPath& at, const SSH2::SftpAttrib& attributes, const StatusCompletion& done);
   Status ExplainMissing(const VString& path) const;
   static Place GetPlaceOfLink(const VString& path);
 

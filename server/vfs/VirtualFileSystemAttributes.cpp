@@ -1,6 +1,5 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootListHandle.h"
 #include "server/vfs/SystemPath.h"
@@ -41,13 +40,11 @@ void VirtualFileSystem::DropClientTimestamps(SSH2::SftpAttrib& attributes) const
   attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
 }
 
-// Clients give a folder that they have made its mode once it has its files.
-static bool OnlyOpens(const SSH2::SftpAttrib& attributes, const SSH2::SftpAttrib& old) {
-  SSH2::SftpAttrib rest = attributes;
-  rest.flags &= ~SSH2::sftp_attr::kPermissions;
-  // With the sticky bit, names belong to the owners of their files.
-  const uint32_t closed = (old.permissions ^ S_ISVTX) & ~(attributes.permissions ^ S_ISVTX);
-  return !rest.SetsAccess() && (closed & (0777 | S_ISVTX)) == 0;
+void VirtualFileSystem::DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const {
+  struct stat found;
+  const bool isDropped = attributes.SetsAccess() && !MayChangeFolders(/*areLocal=*/true) &&
+                         fstat(file, &found) == 0 && S_ISDIR(found.st_mode);
+  if (isDropped) attributes.DropAccess();
 }
 
 void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes,
@@ -57,34 +54,24 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Place::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           const bool setsAccess = attributes.SetsAccess();
-           if (setsAccess && IsCommonRoot(at)) return done(Status(EACCES));
-           if (!setsAccess || MayShutFolder(at)) return Change(at, attributes, done);
-           GetBackEnd(at).Stat(at.GetTarget(), 0, [=, this](const Status& known, const auto& old) {
-             if (!known) return done(known);
-             const bool isAllowed =
-                 !IsDirectory(*old) ||
-                 (HasRights(at, root_right::kCreateDirectory) && OnlyOpens(attributes, *old));
-             isAllowed ? Change(at, attributes, done) : done(Status(EACCES));
+           if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
+           if (attributes.Has(SSH2::sftp_attr::kSize)) {
+             RealPath file = at;
+             if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)
+               return done(allowed);
+           }
+           // Somebody may be uploading the file. The local back end asks for its turn itself.
+           std::shared_ptr<UploadTurn> turn;
+           if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {
+             OpenRequest emptying{.flags = open_flag::kTruncateExisting};
+             if (const Status taken = TakeRemoteTurn(at, emptying, turn); !taken)
+               return done(taken);
+           }
+           GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
+             if (turn) turn->EndChange();
+             done(status);
            });
          });
-}
-
-void VirtualFileSystem::Change(const RealPath& at, const SSH2::SftpAttrib& attributes,
-                               const StatusCompletion& done) {
-  // Somebody may be uploading the file. The local back end asks for its turn itself.
-  std::shared_ptr<UploadTurn> turn;
-  if (attributes.Has(SSH2::sftp_attr::kSize)) {
-    RealPath file = at;
-    Status allowed = CheckFileName(file, msg::CreateFile);
-    OpenRequest emptying{.flags = open_flag::kTruncateExisting};
-    if (allowed && !IsLocal(at)) allowed = TakeRemoteTurn(at, emptying, turn);
-    if (!allowed) return done(allowed);
-  }
-  GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
-    if (turn) turn->EndChange();
-    done(status);
-  });
 }
 
 void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {

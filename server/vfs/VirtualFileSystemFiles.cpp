@@ -94,9 +94,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
   }
   request.isResolved = !at.target.IsEmpty();
-  // What isn't open to be written may be a folder.
-  const bool mayChange =
-      MayChangeAttributes(at) && (IsWriting(request.access) || MayShutFolder(at));
+  const bool mayChange = MayChangeAttributes(at);
   const bool empties = IsEmptying(request.flags), isTry = request.isTry;
   const bool refusesOthers = request.flags & kBlockWrite;
   const VString shownPath = IsLocal(at) ? at.path : VString();
@@ -202,7 +200,7 @@ void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<W
   WorkOn(path, Place::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
            if (!found) return open(found, {});
-           const bool mayChange = MayChangeAttributes(at) && MayShutFolder(at);
+           const bool mayChange = MayChangeAttributes(at);
            GetBackEnd(at).MakeDirectoryHandle(
                at.GetTarget(), [open, mayChange](const Status& status, auto directory) {
                  if (status && !mayChange) (*directory)->ForbidAttributeChanges();

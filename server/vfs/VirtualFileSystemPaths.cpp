@@ -291,34 +291,26 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
 
 // Internal users have one account in common, which owns what they share, and so has everybody on
 // another server: one of them could lock the others out.
-bool VirtualFileSystem::IsOfCommonAccount(const RealPath& at) const {
-  const UserPointer user = session_.GetUser();
-  return user && (!IsLocal(at) || user->IsInternalUser());
-}
-
-// A link may have led it to where others work, too.
-bool VirtualFileSystem::IsPersonal(const VirtualDirectory& root) const {
-  const VString name = VUnicodeToUTF8(session_.GetUser()->GetUserName());
-  return IsPersonalPath(root.configuredDirectory) &&
-         ("/" + root.directory + "/").find("/" + name + "/") != VString::npos;
-}
-
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
-  const auto isCommon = [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && IsPathWithin(root.directory, at.GetTarget()) &&
-           !IsPersonal(root);
-  };
-  return IsOfCommonAccount(at) && std::ranges::any_of(roots_, isCommon);
+  const UserPointer user = session_.GetUser();
+  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
+           IsPathWithin(root.directory, at.GetTarget());
+  });
 }
 
-// A folder below it may be another's root. Whoever can delete folders there could do as much.
-bool VirtualFileSystem::MayShutFolder(const RealPath& at) const {
-  const auto isOwn = [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && IsPathWithin(at.GetTarget(), root.directory) &&
-           IsPersonal(root);
-  };
-  return !IsOfCommonAccount(at) || HasRights(at, root_right::kDeleteDirectory) ||
-         std::ranges::any_of(roots_, isOwn);
+// Nor may he shut a folder below it, which may be another's root, unless he could delete it. By
+// links and by what he has open he gets from one root to the others, so the strictest decides for
+// all.
+bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
+  const UserPointer user = session_.GetUser();
+  if (!user || (areLocal && !user->IsInternalUser())) return true;
+  return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
+    return root.isLocal == areLocal &&
+           user->CheckAccess(root.accessList, root_right::kChangeAttributes) &&
+           !user->CheckAccess(root.accessList, root_right::kDeleteDirectory);
+  });
 }
 
 bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {

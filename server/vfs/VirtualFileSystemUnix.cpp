@@ -110,7 +110,9 @@ void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib&
   if (file && attributes.Has(SSH2::sftp_attr::kSize)) {
     return done(ChangeSize(file, attributes, files_));
   }
-  done(Status::FromSystemResult(file && attributes.ApplyToFile(file.GetPath().c_str())));
+  SSH2::SftpAttrib allowed = attributes;
+  if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);
+  done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetPath().c_str())));
 }
 
 void VirtualFileSystemUnix::ReadLink(const VString& path, PathCompletion done) {

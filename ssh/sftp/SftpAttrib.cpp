@@ -87,9 +87,15 @@ bool SftpAttrib::Has(uint32_t attribute) const {
   return (flags & attribute) != 0 && version >= GetFirstVersion(attribute);
 }
 
+static constexpr uint32_t kAccess =
+    sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl;
+
 bool SftpAttrib::SetsAccess() const {
-  return flags &
-         (sftp_attr::kPermissions | sftp_attr::kUidGid | sftp_attr::kOwnerGroup | sftp_attr::kAcl);
+  return flags & kAccess;
+}
+
+void SftpAttrib::DropAccess() {
+  flags &= ~kAccess;
 }
 
 void SftpAttrib::SetSize(uint64_t value) {

@@ -75,6 +75,7 @@ class SftpAttrib {
 
   bool Has(uint32_t attribute) const;  // and this version can carry it
   bool SetsAccess() const;             // mode, owner, group or access list
+  void DropAccess();
 
   void SetSize(uint64_t value);
   void SetPermissions(uint32_t mode);  // and the type, when it isn't set

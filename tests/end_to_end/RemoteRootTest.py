@@ -374,6 +374,18 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertCountEqual(os.listdir(self.far), ["file", "b.exe", "harmless", "up"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
 
+    def test_nobody_shuts_the_folders_of_others(self):
+        """All work there under one account."""
+        run(f"su {self.owner.name} -c 'mkdir theirs; ln -s theirs link'", cwd=self.far)
+        self.front(roots=remote.alias("drop", self.server.port, self.owner, self.far,
+                                      "*:perm={write,list}"))
+        client = self.open_sftp()
+        for path in ("/drop/theirs", "/far/theirs", "/far/link"):
+            client.chmod(path, 0)
+        with self.assertRaises(OSError):
+            client.open("/far/theirs").chmod(0)
+        self.assertEqual(os.stat(f"{self.far}/theirs").st_mode & 0o700, 0o700)
+
     def test_names_with_a_backslash(self):
         """As an archive from Windows leaves them."""
         run(f"""su {self.owner.name} -c 'mkdir docs "odd\\dir"'""", cwd=self.far)

@@ -357,10 +357,15 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
   chmod((folder / "docs").c_str(), 01777);
   chmod((folder / "docs/others").c_str(), 0777);
   ASSERT_EQ(chown((folder / "docs/his").c_str(), 65534, 0), 0);
+  std::filesystem::create_directories(folder / "docs/free/tree");
+  chmod((folder / "docs/free").c_str(), 0777);
+  chmod((folder / "docs/free/tree").c_str(), 0777);
   const std::string before = Describe("docs");
   listedUser->uid = 65534;
-  EXPECT_EQ(Rename("/docs/his", "/docs/others", rename_flag::kOverwrite),
-            static_cast<uint32_t>(EPERM));
+  for (const char* source : {"/docs/his", "/docs/free/tree"}) {
+    EXPECT_EQ(Rename(source, "/docs/others", rename_flag::kOverwrite),
+              static_cast<uint32_t>(EPERM));
+  }
   listedUser->uid = 0;
   EXPECT_EQ(Describe("docs"), before);
 }

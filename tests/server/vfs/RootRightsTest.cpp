@@ -523,23 +523,29 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
 
-  // Nor a folder in it, which may be another's root, unless he can delete it.
+  // Nor a folder in it, which may be another's root, unless he can delete it. Nothing leads there.
   MakeTrees(kAll & ~kDeleteDirectory);
-  std::filesystem::permissions(folder / "fixed/empty", std::filesystem::perms(0750));
-  for (const char* path : {"/fixed/empty", "/open/fixed/empty"}) {
-    EXPECT_EQ(change(path), static_cast<uint32_t>(EACCES)) << path;
-    EXPECT_EQ(change(path, 01755), static_cast<uint32_t>(EACCES)) << path;
-    EXPECT_EQ(change(path, 0755), 0u) << path;
-  }
-  EXPECT_EQ(change("/fixed/file"), 0u);
+  std::filesystem::create_directory_symlink("../fixed/empty", folder / "open/around");
+  const auto mode = [&](const std::string& path) {
+    return static_cast<uint32_t>(std::filesystem::status(folder / path).permissions());
+  };
+  const uint32_t usual = mode("fixed/empty");
+  for (const char* path : {"/fixed/empty", "/open/around"}) EXPECT_EQ(change(path, 0), 0u) << path;
   for (const uint32_t access : {+kReadData, +file_access::kWriteAttributes}) {
     files->CreateFile("/fixed/empty", {.access = access}, [&](const Status& opened, auto handle) {
-      EXPECT_EQ(ChangeMode(opened, handle), static_cast<uint32_t>(EACCES)) << access;
+      EXPECT_EQ(ChangeMode(opened, handle), 0u) << access;
     });
   }
+  files->OpenDirectory("/fixed/empty", [&](const Status& opened, auto handle) {
+    EXPECT_EQ(ChangeMode(opened, handle), 0u);
+  });
+  EXPECT_EQ(mode("fixed/empty"), usual);
+  EXPECT_EQ(change("/fixed/file", 0), 0u);
+  EXPECT_EQ(mode("fixed/file"), 0u);
   listedUser->isInternal = false;
   EXPECT_EQ(change("/open"), 0u);
-  EXPECT_EQ(change("/fixed/empty"), 0u);
+  EXPECT_EQ(change("/fixed/empty", 0), 0u);
+  EXPECT_EQ(mode("fixed/empty"), 0u);
 
   listedUser->isInternal = true;
   listedUser->name = L"open";
@@ -548,10 +554,6 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   session->config->SFTPVirtualDirectories.SetValue(roots);
   Begin();
   EXPECT_EQ(change("/open"), 0u);
-  std::filesystem::create_directory_symlink("fixed", folder / "linked");
-  listedUser->name = L"linked";
-  Begin();
-  EXPECT_EQ(change("/open"), static_cast<uint32_t>(EACCES));
   SetServerConfig(nullptr);
 }
 
