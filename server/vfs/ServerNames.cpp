@@ -6,6 +6,9 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
+// Where a backslash separates, it is the directory itself, and else a name that nobody gives.
+static constexpr char kProbe[] = ".\\.";
+
 static bool HasBackslash(std::string_view path, const VString& directory = {}) {
   return path.find('\\', directory.length()) != path.npos;
 }
@@ -29,7 +32,8 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
   const VString other = VCombinePath(folder, name);
   const bool isMoved = other != path;
   path = other;
-  if (isForNewFile || !HasBackslash(name)) return {};
+  const bool isProbe = name == kProbe;  // of a server whose root is this one
+  if (isForNewFile || !HasBackslash(name) || isProbe) return {};
   if (isMoved) {
     if (const Status known = Look(server, path, exists); !known || exists) return known;
   }
@@ -40,8 +44,8 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path) {
   if (!HasBackslash(path, directory)) return {};
-  bool separates;  // «.\.» is the directory itself, or else a name that nobody gives
-  if (const Status known = Look(server, VCombinePath(directory, ".\\."), separates); !known) {
+  bool separates;
+  if (const Status known = Look(server, VCombinePath(directory, kProbe), separates); !known) {
     return known;
   }
   if (separates) {

@@ -386,6 +386,17 @@ class BehindSshdTest(remote.RemoteTest):
             client.open("/far/theirs").chmod(0)
         self.assertEqual(os.stat(f"{self.far}/theirs").st_mode & 0o700, 0o700)
 
+    def test_names_with_a_backslash_behind_two_servers(self):
+        run(f"su {self.owner.name} -c 'mkdir docs'", cwd=self.far)
+        self.put_far("docs/plan.txt", b"good")
+        self.put_far("docs\\plan.txt", b"odd")
+        middle = self.front(options="IdentProduct Middle")
+        remote.trust(self.database, middle)
+        self.server, self.owner = middle, self.user
+        self.front(directory="/far")
+        self.open_sftp().remove("/far/docs\\plan.txt")
+        self.assertEqual(self.get_far("docs/plan.txt"), b"good")
+
     def test_names_with_a_backslash(self):
         """As an archive from Windows leaves them."""
         run(f"""su {self.owner.name} -c 'mkdir docs "odd\\dir"'""", cwd=self.far)
