@@ -281,6 +281,12 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
     LogWhatIsLeft(destination, aside, cleared);
     if (cleared) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
   };
+  // An empty folder needs no place aside, which one in a sticky folder may not get.
+  constexpr uint32_t kOntoEmpty = rename_flag::kNative;
+  if (localFiles_->Rename(source, destination, kOntoEmpty, isAllowed)) {
+    RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
+    return {};
+  }
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {
     clear();
@@ -294,7 +300,6 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
   // first and can be replaced.
   const Status setAside = localFiles_->Rename(destination, aside, 0, PlaceRule());
   if (!setAside) return setAside.GetId() == ENOENT ? rename() : setAside;
-  constexpr uint32_t kOntoEmpty = rename_flag::kNative;
   const Status renamed = localFiles_->Rename(source, destination, kOntoEmpty, isAllowed);
   if (renamed) {
     clear();

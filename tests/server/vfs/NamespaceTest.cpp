@@ -368,6 +368,12 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
   }
   listedUser->uid = 0;
   EXPECT_EQ(Describe("docs"), before);
+
+  std::filesystem::remove(folder / "docs/his/sub");
+  listedUser->uid = 65534;
+  EXPECT_EQ(Rename("/docs/free/tree", "/docs/his", rename_flag::kOverwrite), 0u);
+  listedUser->uid = 0;
+  EXPECT_FALSE(std::filesystem::exists(folder / "docs/free/tree"));
 }
 
 // Its loop runs on meanwhile.
