@@ -25,6 +25,8 @@ int PamSession::Start(const VString& service, const VString& account, const VStr
     return result;
   }
   pam_set_item(handle_, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&DelayRefusal));
+  // What pam_systemd knows SSH by. Without it the session isn't counted as a user's.
+  if (service == VString(pam_service::kSsh)) pam_set_item(handle_, PAM_TTY, "ssh");
   // Without a host, rules for local logins would apply.
   return SetRemoteHost(clientHost.IsEmpty() ? "UNKNOWN" : clientHost) ? PAM_SUCCESS
                                                                       : PAM_SYSTEM_ERR;

@@ -47,7 +47,7 @@ class UserRulesTest(tervox.DaemonTest):
 
     def test_pam_session_ends_although_a_command_runs(self):
         notes = f"{FOLDER}/pam-notes"
-        script = write(f"{notes}.sh", f"#!/bin/sh\necho $PAM_TYPE >> {notes}\n", 0o755)
+        script = write(f"{notes}.sh", f"#!/bin/sh\necho $PAM_TYPE $PAM_TTY >> {notes}\n", 0o755)
         self.add_pam_rule(f"session optional pam_exec.so {script}")
         daemon, user = self.start(), Account()
         for is_terminated in (False, True):
@@ -60,7 +60,7 @@ class UserRulesTest(tervox.DaemonTest):
                     os.kill(daemon.sessions()[0], signal.SIGTERM)
                     wait_for(lambda: not daemon.sessions(), "the end of the session")
             wait_for(lambda: not daemon.sessions(), "the end of the session")
-            self.assertEqual(run(f"cat {notes}").split(), ["open_session", "close_session"])
+            self.assertEqual(run(f"cat {notes}"), "open_session ssh\nclose_session ssh\n")
             os.kill(command, signal.SIGKILL)
 
     def test_no_rule_depends_on_his_locale(self):
