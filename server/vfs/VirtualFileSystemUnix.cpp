@@ -107,11 +107,11 @@ void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib&
                                     StatusCompletion done) {
   // The owner of a file may change it without the permission to open it.
   const HeldFile file(path, GetLinkRule(files_));
-  if (file && attributes.Has(SSH2::sftp_attr::kSize)) {
-    return done(ChangeSize(file, attributes, files_));
-  }
   SSH2::SftpAttrib allowed = attributes;
   if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);
+  if (file && allowed.Has(SSH2::sftp_attr::kSize)) {
+    return done(ChangeSize(file, allowed, files_));
+  }
   done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetPath().c_str())));
 }
 

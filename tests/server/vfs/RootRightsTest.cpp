@@ -539,6 +539,9 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   files->OpenDirectory("/fixed/empty", [&](const Status& opened, auto handle) {
     EXPECT_EQ(ChangeMode(opened, handle), 0u);
   });
+  SSH2::SftpAttrib withSize = MakeMode(0);
+  withSize.SetSize(0);
+  EXPECT_NE(Run([&](auto done) { files->SetStat("/fixed/empty", withSize, done); }), 0u);
   EXPECT_EQ(mode("fixed/empty"), usual);
   EXPECT_EQ(change("/fixed/file", 0), 0u);
   EXPECT_EQ(mode("fixed/file"), 0u);
