@@ -106,7 +106,8 @@ static bool LetsGo(int folder, const struct stat& entry) {
 int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside) {
   const int folder = to.GetFolder();
   struct stat replaced, moved;
-  if (StatName(to, replaced) != 0 || StatName(from, moved) != 0 || !LetsGo(folder, moved) ||
+  if (StatName(to, replaced) != 0 || StatName(from, moved) != 0 || !LetsGo(folder, replaced) ||
+      !LetsGo(folder, moved) ||
       renameat2(from.GetFolder(), from.GetName(), folder, aside.c_str(), RENAME_NOREPLACE) != 0) {
     return -1;
   }

@@ -44,6 +44,7 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path) {
   if (!HasBackslash(path, directory)) return {};
+  if (isForNewFile && std::string_view(path).ends_with(kProbe)) return Status(EINVAL);
   bool separates;
   if (const Status known = Look(server, VCombinePath(directory, kProbe), separates); !known) {
     return known;

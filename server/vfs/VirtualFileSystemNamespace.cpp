@@ -36,6 +36,8 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!found) return finish(found);
            const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
+           // Some clients make it private first, and give it its mode once it has its files.
+           if (!MayChangeFolders(IsLocal(at))) attributes.DropAccess();
            GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });
 }
@@ -283,8 +285,9 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
   };
   // An empty folder needs no place aside, which one in a sticky folder may not get.
   constexpr uint32_t kOntoEmpty = rename_flag::kNative;
+  const bool isThere{HeldFile(destination, GetLinkRule(*this), O_NOFOLLOW)};
   if (localFiles_->Rename(source, destination, kOntoEmpty, isAllowed)) {
-    RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
+    if (isThere) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
     return {};
   }
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);

@@ -543,6 +543,9 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   withSize.SetSize(0);
   EXPECT_NE(Run([&](auto done) { files->SetStat("/fixed/empty", withSize, done); }), 0u);
   EXPECT_EQ(mode("fixed/empty"), usual);
+  const auto make = [&](auto done) { files->CreateDirectory("/fixed/new", MakeMode(0), done); };
+  EXPECT_EQ(Run(make), 0u);
+  EXPECT_EQ(mode("fixed/new"), usual);
   EXPECT_EQ(change("/fixed/file", 0), 0u);
   EXPECT_EQ(mode("fixed/file"), 0u);
   listedUser->isInternal = false;
