@@ -87,9 +87,9 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
-  // What isn't open to be written may be a folder.
-  const bool mayBeShut = canWrite_ || owner_->MayChangeFolders(/*areLocal=*/false);
-  if (!MayChangeAttributes() || (attributes.SetsAccess() && !mayBeShut)) {
+  if (!MayChangeAttributes()) return done(Status(EACCES));
+  const bool mayBeFolder = !canWrite_;
+  if (mayBeFolder && attributes.SetsAccess() && !owner_->MayChangeFolders(/*areLocal=*/false)) {
     return done(Status(EACCES));
   }
   if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);

@@ -162,20 +162,20 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
       ReadAhead::OnChange(*traffic_, attributes.size);
     }
     if (!allowed) return answer(allowed);
-    const auto change = [=, this](const SftpAttrib& wanted) {
-      channel_->SetStat(there, wanted, ToStatusSink(answer));
+    const auto change = [=, this](const SftpAttrib& changes) {
+      channel_->SetStat(there, changes, ToStatusSink(answer));
     };
     const bool keepsFolders =
         attributes.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
     const Status forFiles = CheckMode(attributes, S_ISGID);
     if (forFiles && !keepsFolders) return change(attributes);
-    // A folder hands on its group.
+    // A folder hands on its group, and may be another's.
     channel_->LStat(there, sftp_attr::kPermissions, [=](const SftpReport&, const auto& found) {
       const bool isFolder = found && found->type == SftpFileType::Directory;
       if (!isFolder && !forFiles) return answer(Status(EPERM));
-      SftpAttrib allowed = attributes;
-      if (isFolder && keepsFolders) allowed.DropAccess();
-      change(allowed);
+      SftpAttrib wanted = attributes;
+      if (isFolder && keepsFolders) wanted.DropAccess();
+      change(wanted);
     });
   });
 }

@@ -32,7 +32,7 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
   const VString other = VCombinePath(folder, name);
   const bool isMoved = other != path;
   path = other;
-  const bool isProbe = name == kProbe;  // of a server whose root is this one
+  const bool isProbe = name == kProbe;  // another server's, which has its root here
   if (isForNewFile || !HasBackslash(name) || isProbe) return {};
   if (isMoved) {
     if (const Status known = Look(server, path, exists); !known || exists) return known;

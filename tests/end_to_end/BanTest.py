@@ -161,6 +161,18 @@ class BanTest(ftps.FtpsTest):
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
+    def test_keys_of_closed_accounts_are_no_guesses(self):
+        user, key = Account(), tervox.make_key()
+        user.add_key(run(f"cat {key}.pub"), "authorized_keys")
+        run(f"chage -E 1 {user.name}")
+        daemon = self.start(OPTIONS + "DenyHostsTemporarily yes")
+        for _ in range(4):
+            run(f"! ssh -F /dev/null -b 127.0.0.2 -i {key} -o BatchMode=yes -p {daemon.port} "
+                "-o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null "
+                f"{user.name}@127.0.0.1 true 2>&1")
+        wait_for(lambda: not daemon.sessions(), "the end of all sessions")
+        self.assertTrue(self.is_served(daemon, "127.0.0.2"))
+
     def test_by_the_file(self):
         path = f"{tervox.FOLDER}/denied"
         self.check(self.start(OPTIONS + f"DenyHostsFile {path}"))

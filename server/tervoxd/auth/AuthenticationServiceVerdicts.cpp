@@ -99,7 +99,7 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
   UpdateContinueList();
-  Refuse(/*countFailure=*/true);
+  Refuse(/*countFailure=*/IsGuessable(method));
 }
 
 void AuthenticationService::LeaveNothingToTry() {
