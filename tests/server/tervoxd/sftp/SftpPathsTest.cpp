@@ -67,7 +67,9 @@ TEST_F(SftpPathsTest, NamesAreMadeMovedAndRemoved) {
   client.Begin(5);
   WriteTestFile(folder / "a", "a");
   WriteTestFile(folder / "b", "b");
-  EXPECT_EQ(client.AskExtended("posix-rename@openssh.com", "a", "b"), "status 5");
+  EXPECT_EQ(client.AskExtended("posix-rename@openssh.com", "a", "b"), "status 0");
+  WriteTestFile(folder / "a", "a");
+  EXPECT_EQ(client.AskExtended("posix-rename@openssh.com", "a", "b", 0), "status 11");
   EXPECT_EQ(client.Ask(SSH_FXP_RENAME, "a", "b", 1), "status 0");
   client.Begin(6);
   EXPECT_EQ(client.Ask(SSH_FXP_LINK, "hard", "b", false), "status 0");
