@@ -7,6 +7,7 @@
 #include <ctime>
 
 #include "Library/VUtils/system/Retry.h"
+#include "Library/VUtils/system/VDirectoryIterator.h"
 #include "Library/VUtils/system/VFileStatus.h"
 
 int Unlink(int folder, const char* name) {
@@ -34,20 +35,26 @@ static bool IsSameName(const HeldName& a, const HeldName& b) {
          fstat(b.GetFolder(), &other) == 0 && IsSameFile(folder, other);
 }
 
-// Between two names of one file, rename(2) succeeds and does nothing. Where the case of names
-// doesn't count, they may be a single one, which must stay.
+// Where the case of names doesn't count, a name that isn't there leads to a file all the same.
+static bool IsListed(const HeldName& name) {
+  const int folder =
+      Retry([&] { return openat(name.GetFolder(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
+  VDirectoryIterator entries;
+  if (entries.Adopt(folder) != 0) return false;
+  for (VString entry; entries.Next(entry);) {
+    if (entry == name.GetBareName().c_str()) return true;
+  }
+  return false;
+}
+
+// Between two names of one file, rename(2) succeeds and does nothing.
 int RenameReplacing(const HeldName& from, const HeldName& to) {
   if (Rename(from, to) != 0) return -1;
   struct stat left, moved;
   const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
                       IsSameFile(left, moved) && left.st_nlink > 1 && !S_ISDIR(left.st_mode) &&
-                      !IsSameName(from, to);
-  if (!isLeft) return 0;
-  const int folder = from.GetFolder();
-  const std::string aside = MakeFreeName("renamed");
-  if (renameat(folder, from.GetName(), folder, aside.c_str()) != 0) return -1;
-  return StatName(to, moved) == 0 ? Unlink(folder, aside.c_str())
-                                  : renameat(folder, aside.c_str(), to.GetFolder(), to.GetName());
+                      !IsSameName(from, to) && IsListed(from) && IsListed(to);
+  return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
 }
 
 // For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.
