@@ -44,7 +44,6 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path) {
   if (!HasBackslash(path, directory)) return {};
-  if (isForNewFile && std::string_view(path).ends_with(kProbe)) return Status(EINVAL);
   bool separates;
   if (const Status known = Look(server, VCombinePath(directory, kProbe), separates); !known) {
     return known;
@@ -55,6 +54,7 @@ Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, b
   }
   const bool isDirectory = std::string_view(path).ends_with('/');
   if (isDirectory) path.SetLength(path.length() - 1);
+  if (isForNewFile && std::string_view(path).ends_with(kProbe)) return Status(EINVAL);
   const Status found = FindAsWritten(server, directory, isForNewFile, path);
   if (isDirectory && !std::string_view(path).ends_with('/')) path += "/";
   return found;

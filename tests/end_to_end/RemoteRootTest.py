@@ -394,7 +394,11 @@ class BehindSshdTest(remote.RemoteTest):
         remote.trust(self.database, middle)
         self.server, self.owner = middle, self.user
         self.front(directory="/far")
-        self.open_sftp().remove("/far/docs\\plan.txt")
+        client = self.open_sftp()
+        for name in (".\\.", ".\\./"):  # by which the servers ask what a backslash means
+            with self.assertRaises(OSError):
+                client.mkdir(f"/far/{name}")
+        client.remove("/far/docs\\plan.txt")
         self.assertEqual(self.get_far("docs/plan.txt"), b"good")
 
     def test_names_with_a_backslash(self):
