@@ -170,13 +170,15 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     const Status forFiles = CheckMode(attributes, S_ISGID);
     if (forFiles && !keepsFolders) return change(attributes);
     // A folder hands on its group, and may be another's.
-    channel_->LStat(there, sftp_attr::kPermissions, [=](const SftpReport&, const auto& found) {
-      const bool isFolder = found && found->type == SftpFileType::Directory;
-      if (!isFolder && !forFiles) return answer(Status(EPERM));
-      SftpAttrib wanted = attributes;
-      if (isFolder && keepsFolders) wanted.DropAccess();
-      change(wanted);
-    });
+    channel_->LStat(there, sftp_attr::kPermissions,
+                    [=](const SftpReport& report, const auto& found) {
+                      if (!found) return answer(ToStatus(report));
+                      const bool isFolder = found->type == SftpFileType::Directory;
+                      if (!isFolder && !forFiles) return answer(Status(EPERM));
+                      SftpAttrib wanted = attributes;
+                      if (isFolder && keepsFolders) wanted.DropAccess();
+                      change(wanted);
+                    });
   });
 }
 

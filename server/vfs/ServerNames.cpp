@@ -33,6 +33,7 @@ static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& director
   const bool isMoved = other != path;
   path = other;
   const bool isProbe = name == kProbe;  // another server's, which has its root here
+  if (isForNewFile && isProbe) return Status(EINVAL);
   if (isForNewFile || !HasBackslash(name) || isProbe) return {};
   if (isMoved) {
     if (const Status known = Look(server, path, exists); !known || exists) return known;
@@ -54,7 +55,6 @@ Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, b
   }
   const bool isDirectory = std::string_view(path).ends_with('/');
   if (isDirectory) path.SetLength(path.length() - 1);
-  if (isForNewFile && std::string_view(path).ends_with(kProbe)) return Status(EINVAL);
   const Status found = FindAsWritten(server, directory, isForNewFile, path);
   if (isDirectory && !std::string_view(path).ends_with('/')) path += "/";
   return found;

@@ -307,9 +307,9 @@ bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
   const UserPointer user = session_.GetUser();
   if (!user || (areLocal && !user->IsInternalUser())) return true;
   return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == areLocal &&
-           user->CheckAccess(root.accessList, root_right::kChangeAttributes) &&
-           !user->CheckAccess(root.accessList, root_right::kDeleteDirectory);
+    const auto may = [&](uint32_t right) { return user->CheckAccess(root.accessList, right); };
+    return root.isLocal == areLocal && !may(root_right::kDeleteDirectory) &&
+           (may(root_right::kChangeAttributes) || may(root_right::kCreateDirectory));
   });
 }
 

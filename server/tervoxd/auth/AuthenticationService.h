@@ -43,7 +43,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
-  void RefuseAfterAll(const VString& method, IUser& user);
+  void RefuseAfterAll(const VString& method, IUser& user, bool countFailure = true);
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void SendBanner(const VUnicodeString& text);

@@ -66,7 +66,7 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterAll(method, user);
     case LogonOutcome::PamFailure:
-      return RefuseAfterAll(method, user);
+      return RefuseAfterAll(method, user, /*countFailure=*/IsGuessable(method));
     case LogonOutcome::RootDenied:
       failures_.Record(*session_);
       [[fallthrough]];
@@ -94,12 +94,12 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 }
 
 // The method did its part, but it isn't enough; it may be tried again.
-void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user) {
+void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, bool countFailure) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
   UpdateContinueList();
-  Refuse(/*countFailure=*/IsGuessable(method));
+  Refuse(countFailure);
 }
 
 void AuthenticationService::LeaveNothingToTry() {

@@ -84,7 +84,6 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   const bool isLogged = attributes.SetsAccess() || attributes.Has(sftp_attr::kSize);
   VirtualFileSystem::RealPath at;
   const bool isFound = isLogged && files_->VirtualToRealPath(path, at);
-  at.path = at.GetTarget();
   const VString shown = isFound ? files_->DescribePlace(at) : path;
   files_->SetStat(path, attributes, MakeChangeAnswer(id, shown, attributes));
 }
