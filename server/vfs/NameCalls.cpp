@@ -89,13 +89,14 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
-// Whether what comes to the folder could leave it again: a sticky one keeps what is another's, and
-// one that can only be added to keeps all.
-static bool LetsGo(int folder, const struct stat& entry) {
+// Whether both could leave the folder again: a sticky one keeps what is another's, and one that can
+// only be added to keeps all.
+static bool LetsGo(int folder, const struct stat& one, const struct stat& other) {
   struct statx found;
   if (statx(folder, "", AT_EMPTY_PATH, STATX_MODE | STATX_UID, &found) != 0) return false;
   const uid_t user = geteuid();
-  const bool isOwn = user == 0 || user == found.stx_uid || user == entry.st_uid;
+  const bool isOwn =
+      user == 0 || user == found.stx_uid || (user == one.st_uid && user == other.st_uid);
   if ((!(found.stx_mode & S_ISVTX) || isOwn) && !(found.stx_attributes & STATX_ATTR_APPEND)) {
     return true;
   }
@@ -106,8 +107,8 @@ static bool LetsGo(int folder, const struct stat& entry) {
 int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside) {
   const int folder = to.GetFolder();
   struct stat replaced, moved;
-  if (StatName(to, replaced) != 0 || StatName(from, moved) != 0 || !LetsGo(folder, replaced) ||
-      !LetsGo(folder, moved) ||
+  if (StatName(to, replaced) != 0 || StatName(from, moved) != 0 ||
+      !LetsGo(folder, replaced, moved) ||
       renameat2(from.GetFolder(), from.GetName(), folder, aside.c_str(), RENAME_NOREPLACE) != 0) {
     return -1;
   }

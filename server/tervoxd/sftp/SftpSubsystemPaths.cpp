@@ -145,9 +145,9 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   VString from, to;
   ReadPath(request, from);
   ReadPath(request, to);
-  // The extension has none, but some clients send them.
-  const bool mayLackFlags = flags != 0;
-  if (version_ >= 5 && !(mayLackFlags && request.GetRemaining() == 0)) request.GetUInt32(&flags);
+  // The extension has none of its own, but some clients send them.
+  const bool isExtension = flags != 0;
+  if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, marker);
   if (IsDenied(id, sftp_command::kRename, from)) return;
   files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
