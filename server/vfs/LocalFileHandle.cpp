@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -60,6 +61,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   const mode_t mask = isExact ? umask(0) : 0;
   const Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
+  if (status.GetId() == EACCES && request.takeName) return OpenBeside(path, request, links);
   // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
   // file how many names it has.
   const bool isUpload = turn_ && !request.isDownload;
@@ -70,6 +72,28 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
     try_ = {path, links, {}};
     NoteWritten();
   }
+  return status;
+}
+
+// It looks like a first try, which is deleted unless it is closed as a success.
+Status LocalFileHandle::OpenBeside(const VString& path, const OpenRequest& request, Links links) {
+  const HeldFile replaced(path, links);
+  SSH2::SftpAttrib found(owner_->GetAttributeVersion());
+  const bool isFile = replaced && found.FromFileDescriptor(replaced.GetDescriptor()) &&
+                      found.type == SSH2::SftpFileType::Regular;
+  if (!isFile) return Status(EACCES);
+  if (const Status wanted = request.mayReplace ? request.mayReplace(found) : Status(); !wanted) {
+    return wanted;
+  }
+  OpenRequest beside = request;
+  beside.flags = open_flag::kCreateNew;
+  beside.isTry = true;
+  beside.mayReplace = {};
+  beside.takeName = {};
+  const Status status =
+      Open(VCombinePath(VGetDirectoryPart(path), MakeFreeName("upload")), beside, links);
+  SetRealPath(path);
+  takeName_ = request.takeName;
   return status;
 }
 
@@ -271,6 +295,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
   if (status && isReplaced) status = Status(msg::UploadReplaced);
+  if (takeName_ && isWhole && status) RunAsOpener([&] { status = takeName_(try_->path); });
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
   if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });

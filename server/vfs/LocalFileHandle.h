@@ -33,6 +33,7 @@ class LocalFileHandle : public IFileHandle {
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
+  Status OpenBeside(const VString& path, const OpenRequest& request, Links links);
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
@@ -53,4 +54,5 @@ class LocalFileHandle : public IFileHandle {
     struct stat written;  // the file as its last write here has left it
   };
   std::optional<Try> try_;
+  std::function<Status(const VString& made)> takeName_;  // for what lies beside its place
 };

@@ -7,7 +7,6 @@
 #include <ctime>
 
 #include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/system/VDirectoryIterator.h"
 #include "Library/VUtils/system/VFileStatus.h"
 
 int Unlink(int folder, const char* name) {
@@ -19,7 +18,7 @@ int Link(const HeldName& from, const HeldName& to) {
       [&] { return linkat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), 0); });
 }
 
-static int Rename(const HeldName& from, const HeldName& to) {
+int Rename(const HeldName& from, const HeldName& to) {
   return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
 }
 
@@ -27,34 +26,6 @@ int StatName(const HeldName& name, struct stat& status) {
   return Retry([&] {
     return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
   });
-}
-
-static bool IsSameName(const HeldName& a, const HeldName& b) {
-  struct stat folder, other;
-  return a.GetBareName() == b.GetBareName() && fstat(a.GetFolder(), &folder) == 0 &&
-         fstat(b.GetFolder(), &other) == 0 && IsSameFile(folder, other);
-}
-
-// Where the case of names doesn't count, a name that isn't there leads to a file all the same.
-static bool IsListed(const HeldName& name) {
-  const int folder =
-      Retry([&] { return openat(name.GetFolder(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
-  VDirectoryIterator entries;
-  if (entries.Adopt(folder) != 0) return false;
-  for (VString entry; entries.Next(entry);) {
-    if (entry == name.GetBareName().c_str()) return true;
-  }
-  return false;
-}
-
-// Between two names of one file, rename(2) succeeds and does nothing.
-int RenameReplacing(const HeldName& from, const HeldName& to) {
-  if (Rename(from, to) != 0) return -1;
-  struct stat left, moved;
-  const bool isLeft = StatName(from, left) == 0 && StatName(to, moved) == 0 &&
-                      IsSameFile(left, moved) && left.st_nlink > 1 && !S_ISDIR(left.st_mode) &&
-                      !IsSameName(from, to) && IsListed(from) && IsListed(to);
-  return isLeft ? Unlink(from.GetFolder(), from.GetName()) : 0;
 }
 
 // For file systems without RENAME_NOREPLACE: link(2) fails where the new name exists.

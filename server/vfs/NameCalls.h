@@ -10,7 +10,7 @@
 
 int Unlink(int folder, const char* name);
 int Link(const HeldName& from, const HeldName& to);
-int RenameReplacing(const HeldName& from, const HeldName& to);
+int Rename(const HeldName& from, const HeldName& to);  // replaces what has the new name
 // EEXIST for a name that is taken. Where the file system can't do that itself, the file gets its
 // new name as a link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);

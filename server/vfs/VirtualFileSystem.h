@@ -260,6 +260,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
   Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;
+  bool MayReplaceUnwritable(const RealPath& at) const;
+  Status TakeName(const VString& made, const RealPath& at) const;
   Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
   // no account.
@@ -312,6 +314,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsAllowed(Move move, const NamePlaces& found) const;
   bool MayReplace(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
+  bool IsWeb() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status CheckReplacement(const VString& destination, const Spared* spared = nullptr) const;

@@ -94,6 +94,9 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
   }
   request.isResolved = !at.target.IsEmpty();
+  if (IsEmptying(request.flags) && IsLocal(at) && MayReplaceUnwritable(at)) {
+    request.takeName = [this, at](const VString& made) { return TakeName(made, at); };
+  }
   const bool mayChange = MayChangeAttributes(at);
   const bool empties = IsEmptying(request.flags), isTry = request.isTry;
   const bool refusesOthers = request.flags & kBlockWrite;

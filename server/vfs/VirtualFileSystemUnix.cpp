@@ -201,7 +201,7 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
   return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
     return ChangeAsAllowed(oldName, newName, isAllowed, [&] {
-      return replaces ? RenameReplacing(oldName, newName)
+      return replaces ? ::Rename(oldName, newName)
                       : RenameWithoutReplacing(oldName, newName, mayLink);
     });
   });

@@ -425,9 +425,9 @@ class UploadsTest(ftps.FtpsTest):
         self.assertFalse(upload.finish())
         self.assertTrue(self.read("/ftps") == WHOLE)
 
-        # Nobody breaks off an upload to a file that he can't write.
+        # Nobody breaks off an upload to a file that he can't write or replace.
         upload = self.begin(Put, "/closed")
-        run(f"chmod 644 {self.home}/closed")
+        run(f"chmod 644 {self.home}/closed; chmod 755 {self.home}")
         self.assertEqual(put("/closed"), 403)
         self.assertTrue(upload.finish())
 
@@ -441,7 +441,7 @@ class UploadsTest(ftps.FtpsTest):
         os.truncate(f"{self.home}/long", 24 << 20)
         reader = self.open_https()
         reader.send(reader.format("GET", "/long"))
-        wait_for(lambda: select.select([reader.socket], [], [], 0)[0], "the download")
+        reader.stream.peek(1)  # waits until it has begun
         log = self.open_ftps().transfercmd("APPE /long")
         log.sendall(b"a")
         idle = self.begin(SftpByOtherLine, "/idle"), self.ssh_daemon.sessions()

@@ -163,6 +163,27 @@ class RulesTest(webdav.WebDavTest):
         self.daemon.wait_for_log("/b': 200000 bytes uploaded")
         self.assertEqual(self.read("b"), b"theirs\n")
 
+    def test_a_file_that_he_may_only_replace_is_replaced_when_the_new_one_is_whole(self):
+        """Some clients would delete it to try again."""
+        self.serve()
+        run("echo old > theirs; chmod 644 theirs", cwd=self.home)
+        self.shell("echo copied > mine")
+        with self.connect_user() as early:
+            early.send(early.format("PUT", "/theirs", None, {"Content-Length": 9}) + b"part")
+            wait_for(lambda: len(os.listdir(self.home)) == 3, "the new file")
+        wait_for(lambda: sorted(os.listdir(self.home)) == ["mine", "theirs"], "its end")
+        self.expect(412, "PUT", "/theirs", b"x", If_Match='"x"')
+        self.assertEqual(self.read("theirs"), b"old\n")
+
+        tag = self.expect(204, "PUT", "/theirs", b"new").headers["ETag"]
+        self.expect(304, "GET", "/theirs", If_None_Match=tag)
+        self.assertEqual(self.read("theirs"), b"new")
+        self.daemon.wait_for_log(f"{self.home}/theirs': 3 bytes uploaded")
+        run("chown root theirs; chmod 644 theirs", cwd=self.home)
+        self.expect(204, "COPY", "/mine", Destination="/theirs")
+        self.assertEqual(self.read("theirs"), b"copied\n")
+        self.assertEqual(sorted(os.listdir(self.home)), ["mine", "theirs"])
+
     def test_full_disk(self):
         self.serve_with_triggers()
         run(f"mkdir {self.home}/small; mount -t tmpfs -o size=1M none {self.home}/small")

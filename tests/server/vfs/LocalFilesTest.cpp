@@ -486,7 +486,6 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "used", rename_flag::kOverwrite, 0},
       {"file", "dangling", rename_flag::kNative, 0},
       {"file", "folder", rename_flag::kOverwrite, EISDIR},
-      {"file", "same", rename_flag::kOverwrite, 0},
   };
   for (const int way : {0, 1, 2}) {  // at once, by a link, by looking first
     rename_calls::isOld = way > 0;
@@ -498,7 +497,6 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       WriteTestFile(place / "used", "target");
       fs::create_directory(place / "folder");
       fs::create_symlink("nowhere", place / "dangling");
-      fs::create_hard_link(place / "file", place / "same");
       EXPECT_EQ(Call(&VirtualFileSystemUnix::Rename, (place / test.from).c_str(),
                      (place / test.to).c_str(), test.flags),
                 test.error);
