@@ -86,12 +86,22 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
-  if (file_->IsClosed()) return done(Status(EBADF));
   if (!MayChangeAttributes()) return done(Status(EACCES));
   const bool mayBeFolder = !canWrite_;
-  if (mayBeFolder && attributes.SetsAccess() && !owner_->MayChangeFolders(/*areLocal=*/false)) {
-    return done(Status(EACCES));
+  if (!mayBeFolder || !attributes.SetsAccess() || owner_->MayChangeFolders(/*areLocal=*/false)) {
+    return SendAttributes(attributes, std::move(done));
   }
+  Stat(SSH2::sftp_attr::kPermissions,
+       [self = Self::Retain(this), attributes, done = std::move(done)](const Status& known,
+                                                                       const auto& found) {
+         const bool isFile = known && found->type == SSH2::SftpFileType::Regular;
+         isFile ? self->SendAttributes(attributes, done) : done(known ? Status(EACCES) : known);
+       });
+}
+
+void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
+                                          StatusCompletion done) {
+  if (file_->IsClosed()) return done(Status(EBADF));
   if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();

@@ -27,6 +27,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
+  void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
   Status CloseOnServer();
   void NoteWritten();
   void DeleteTry();

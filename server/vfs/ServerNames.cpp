@@ -6,58 +6,25 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
-// Where a backslash separates, it is the directory itself, and else a name that nobody gives.
+// Where a backslash separates, it is the directory itself. Elsewhere it is a name that nobody may
+// give: servers that have their roots here ask by it, too.
 static constexpr char kProbe[] = ".\\.";
-
-static bool HasBackslash(std::string_view path, const VString& directory = {}) {
-  return path.find('\\', directory.length()) != path.npos;
-}
-
-static Status Look(IVirtualRootBackEnd& server, const VString& path, bool& exists) {
-  SSH2::SftpAttrib attributes(6);
-  const Status found = WaitFor(attributes, [&](auto done) { server.LStat(path, 0, done); });
-  exists = found.Succeeded();
-  return found.GetId() == ENOENT ? Status() : found;
-}
-
-static Status FindAsWritten(IVirtualRootBackEnd& server, const VString& directory,
-                            bool isForNewFile, VString& path) {
-  if (!HasBackslash(path, directory)) return {};
-  bool exists;
-  if (const Status known = Look(server, path, exists); !known || exists) return known;
-
-  // The folder may be there, and may have such a name itself.
-  VString name, folder = VSplitPath(path, name);
-  if (const Status found = FindAsWritten(server, directory, false, folder); !found) return found;
-  const VString other = VCombinePath(folder, name);
-  const bool isMoved = other != path;
-  path = other;
-  const bool isProbe = name == kProbe;  // another server's, which has its root here
-  if (isForNewFile && isProbe) return Status(EINVAL);
-  if (isForNewFile || !HasBackslash(name) || isProbe) return {};
-  if (isMoved) {
-    if (const Status known = Look(server, path, exists); !known || exists) return known;
-  }
-  path = MovePathToServer(path, directory, directory);
-  return {};
-}
 
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path) {
-  if (!HasBackslash(path, directory)) return {};
-  bool separates;
-  if (const Status known = Look(server, VCombinePath(directory, kProbe), separates); !known) {
-    return known;
-  }
-  if (separates) {
+  if (path.find('\\', directory.length()) == path.npos) return {};
+  SSH2::SftpAttrib attributes(6);
+  const Status found = WaitFor(
+      attributes, [&](auto done) { server.LStat(VCombinePath(directory, kProbe), 0, done); });
+  if (found) {
     path = MovePathToServer(path, directory, directory);
     return {};
   }
-  const bool isDirectory = std::string_view(path).ends_with('/');
-  if (isDirectory) path.SetLength(path.length() - 1);
-  const Status found = FindAsWritten(server, directory, isForNewFile, path);
-  if (isDirectory && !std::string_view(path).ends_with('/')) path += "/";
-  return found;
+  if (found.GetId() != ENOENT) return found;
+  VString name, bare = path;
+  bare.TrimRight('/');
+  VSplitPath(bare, name);
+  return Status(isForNewFile && name == kProbe ? EINVAL : 0);
 }
 
 Status FindFolderOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path) {

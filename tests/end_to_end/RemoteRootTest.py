@@ -357,7 +357,7 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.open, "/far/a.exe", "w"),
                 (client.rename, "/far/file", "/far/a.exe"), (client.symlink, "a.exe", "/far/a"),
                 (client.open, "/far/..\\secret"), (client.listdir, "/far/a\\..\\.."),
-                (client.rename, "/far/file", "/far/..\\out"), (client.rmdir, "/far/\\"),
+                (client.rename, "/far/file", "/far/..\\out"),
                 (client.open, "/far/harmless", "r+"), (client.truncate, "/far/harmless", 0),
                 (client.chmod, "/far", 0o700), (client.chmod, "/far/up", 0o700),
                 (lambda path: client.open(path).chmod(0o400), "/far/up"),
@@ -384,6 +384,9 @@ class BehindSshdTest(remote.RemoteTest):
             client.chmod(path, 0)
         with self.assertRaises(OSError):
             client.open("/far/theirs").chmod(0)
+        self.put_far("file", b"")
+        client.open("/far/file").chmod(0o604)
+        self.assertEqual(os.stat(f"{self.far}/file").st_mode & 0o777, 0o604)
         self.assertEqual(os.stat(f"{self.far}/theirs").st_mode & 0o700, 0o700)
 
     def test_names_with_a_backslash_behind_two_servers(self):
@@ -421,9 +424,9 @@ class BehindSshdTest(remote.RemoteTest):
         client.rename("/far/docs\\plan.txt", "/far/docs\\old.txt")
         self.assertCountEqual(client.listdir("/far"),
                               ["docs", "docs\\new.txt", "docs\\old.txt", "odd\\dir"])
-        # What has no such name was written by a client for which it separates.
-        self.assertEqual(read("/far/docs\\plan.txt"), b"good")
         client.remove("/far/docs\\old.txt")
+        for name in "docs\\old.txt", "docs\\plan.txt":
+            self.assertRaises(OSError, client.remove, f"/far/{name}")
         self.assertEqual(os.listdir(f"{self.far}/docs"), ["plan.txt"])
 
     def test_a_root_within_another(self):
