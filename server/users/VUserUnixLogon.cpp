@@ -132,10 +132,8 @@ int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
     // Only root may ask PAM about accounts.
     if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
     result = pam->AccountManagement();
-    if (result == PAM_SUCCESS) {
-      if (!pam->GetLastMessage().IsEmpty()) who_->pamMessage = pam->GetLastMessage();
-      return result;
-    }
+    if (!pam->GetLastMessage().IsEmpty()) who_->pamMessage = pam->GetLastMessage();
+    if (result == PAM_SUCCESS) return result;
     report.CopyFrom(&pam->GetLastError());
   }
   Log(topic::kAuthentication,

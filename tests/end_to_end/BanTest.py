@@ -167,9 +167,10 @@ class BanTest(ftps.FtpsTest):
         run(f"chage -E 1 {user.name}")
         daemon = self.start(OPTIONS + "DenyHostsTemporarily yes")
         for _ in range(4):
-            run(f"! ssh -F /dev/null -b 127.0.0.2 -i {key} -o BatchMode=yes -p {daemon.port} "
-                "-o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null "
-                f"{user.name}@127.0.0.1 true 2>&1")
+            said = run(f"! ssh -F /dev/null -b 127.0.0.2 -i {key} -o BatchMode=yes -p {daemon.port} "
+                       "-o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null "
+                       f"{user.name}@127.0.0.1 true 2>&1")
+            self.assertIn("account has expired", said)
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 

@@ -47,6 +47,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void SendBanner(const VUnicodeString& text);
+  void SendPamMessage(const IUser& user);
   void Refuse(bool countFailure);
   bool AbandonMethod();  // true when the client may try no more
   void DisconnectAfterFailures();

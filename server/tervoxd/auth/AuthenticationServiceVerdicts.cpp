@@ -66,6 +66,7 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterAll(method, user);
     case LogonOutcome::PamFailure:
+      if (!IsGuessable(method)) SendPamMessage(user);
       return RefuseAfterAll(method, user, /*countFailure=*/IsGuessable(method));
     case LogonOutcome::RootDenied:
       failures_.Record(*session_);
@@ -123,14 +124,19 @@ class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
 
 }  // namespace
 
+// That his password is about to expire, or that his account has, say. Whoever only moves files has
+// no other place for it.
+void AuthenticationService::SendPamMessage(const IUser& user) {
+  if (const VUnicodeString about(user.GetPamMessage()); !about.IsEmpty()) SendBanner(about + L"\n");
+}
+
 void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   const bool isToBeSaved = IsKeyToBeSaved(user.GetAuthenticatedKey());
   if (isToBeSaved && !SaveAuthenticatedKey(*session_, user)) return LeaveNothingToTry();
   session_->OnAuthenticationSuccess(user);
   LogForSession(*session_, topic::kAuthentication, msg::AuthenticationAccepted, method,
                 user.GetDisplayName(), session_->GetClientAddressText());
-  // That his password is about to expire, say. Whoever only moves files has no other place for it.
-  if (const VUnicodeString about(user.GetPamMessage()); !about.IsEmpty()) SendBanner(about + L"\n");
+  SendPamMessage(user);
 
   // The session hears of the log-in, and may end the connection at once.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());
