@@ -63,8 +63,8 @@ bool CommonClientSession::OnAuthenticationFailure() {
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);
-  const uint64_t failures =
-      server.GetGlobalData().CountAuthenticationFailure(network, config->DenyHostAfterFailureTime);
+  const uint64_t failures = server.GetGlobalData().CountAuthenticationFailure(
+      network, user_->GetUserName(), config->DenyHostAfterFailureTime);
   const std::string count = std::to_string(failures);
   const std::string window = std::to_string(config->DenyHostAfterFailureTime);
   LogAboutAddress(topic::kAuthentication, msg::FailureCounted, *this, *user_, count, window);
@@ -89,6 +89,6 @@ bool CommonClientSession::IsClientBanned() const {
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
   EndGuess();
   if (!GetServerConfig()->DenyHostAfterFailure) return;
-  GetServer()->GetGlobalData().ResetAuthenticationFailures(GetCountedNetwork(client_));
+  GetServer()->GetGlobalData().ForgetFailuresOf(user.GetUserName(), GetCountedNetwork(client_));
   LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);
 }

@@ -16,10 +16,9 @@
 #include "server/session/SessionMessages.h"
 
 // Texts are cut to what there is room for, and have no closing NUL when they fill it.
-struct CountedHost {
+struct BannedHost {
   char address[129];
   time_t time;  // 0: the entry is free, and so the oldest of all
-  uint64_t failures;
 
   bool Is(const VString& other) const {
     return time != 0 && strncasecmp(address, other.c_str(), sizeof address) == 0;
@@ -27,8 +26,14 @@ struct CountedHost {
   void Set(const VString& newAddress, time_t newTime) {
     strncpy(address, newAddress.c_str(), sizeof address);
     time = newTime;
-    failures = 0;
   }
+};
+
+// Of one user from one address.
+struct FailedLogins {
+  size_t address, user;
+  time_t since;  // the first one from the address; 0: the entry is free, and so the oldest of all
+  uint64_t count;
 };
 
 struct CountedUser {
@@ -69,10 +74,16 @@ class Guard {
   const bool isHeld_;
 };
 
-CountedHost* Find(std::span<CountedHost> hosts, const VString& address) {
+BannedHost* Find(std::span<BannedHost> hosts, const VString& address) {
   const auto found = std::find_if(hosts.begin(), hosts.end(),
-                                  [&](const CountedHost& host) { return host.Is(address); });
+                                  [&](const BannedHost& host) { return host.Is(address); });
   return found == hosts.end() ? nullptr : &*found;
+}
+
+// Case doesn't count.
+size_t HashName(VUnicodeString name) {
+  name.MakeLower();
+  return std::hash<std::wstring_view>()(name.c_str());
 }
 
 // The same for all addresses of one.
@@ -96,10 +107,10 @@ Stranger* FindMostCrowded(std::span<Stranger> strangers) {
   });
 }
 
-CountedHost& FindOldest(std::span<CountedHost> hosts) {
+BannedHost& FindOldest(std::span<BannedHost> hosts) {
   return *std::min_element(
       hosts.begin(), hosts.end(),
-      [](const CountedHost& a, const CountedHost& b) { return a.time < b.time; });
+      [](const BannedHost& a, const BannedHost& b) { return a.time < b.time; });
 }
 
 }  // namespace
@@ -109,14 +120,17 @@ static constexpr size_t kMostLeaving = 16384;
 static constexpr size_t kMostGuesses = 2048;  // beyond that they don't wait for each other
 
 struct VGlobalDataCache::Data {
-  CountedHost failed[kHostLimit];  // with the time of their first failure
-  CountedHost banned[kHostLimit];
+  FailedLogins failed[kHostLimit];
+  BannedHost banned[kHostLimit];
+  size_t bannedEnd;  // behind the last entry that was ever taken: each connection looks at them
   Guess guesses[kMostGuesses];
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
   Stranger strangers[kMostStrangers];  // the oldest first, and free ones behind the latest
   pid_t leaving[kMostLeaving];         // 0: the entry is free
+
+  std::span<BannedHost> GetBanned() { return {banned, bannedEnd}; }
 };
 
 size_t VGlobalDataCache::GetStrangerLimit() {
@@ -140,19 +154,37 @@ bool VGlobalDataCache::Create(IReportMessageParams& error) {
   return true;
 }
 
-uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address, uint32_t window) {
+uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address,
+                                                      const VUnicodeString& user, uint32_t window) {
   const Guard guard(memory_);
   if (!guard) return 0;
-  const time_t now = VGetMonotonicSeconds();
-  CountedHost* host = Find(data_->failed, address);
-  if (!host) host = &FindOldest(data_->failed);
-  if (!host->Is(address) || now - host->time > window) host->Set(address, now);
-  return ++host->failures;
+  const uint64_t earlier = CountFailures(address, window);
+  if (earlier == 0) ForgetFailures(address);
+  const size_t from = HashName(VUnicodeString(address)), by = HashName(user);
+  FailedLogins* own = nullptr;
+  time_t since = VGetMonotonicSeconds();
+  for (FailedLogins& failed : data_->failed) {
+    if (failed.since == 0 || failed.address != from) continue;
+    since = failed.since;
+    if (failed.user == by) own = &failed;
+  }
+  if (!own) {
+    own = &*std::ranges::min_element(data_->failed, {}, &FailedLogins::since);
+    *own = {from, by, since, 0};
+  }
+  ++own->count;
+  return earlier + 1;
 }
 
 uint64_t VGlobalDataCache::CountFailures(const VString& address, uint32_t window) const {
-  const CountedHost* const host = Find(data_->failed, address);
-  return host && VGetMonotonicSeconds() - host->time <= window ? host->failures : 0;
+  const time_t now = VGetMonotonicSeconds();
+  const size_t from = HashName(VUnicodeString(address));
+  uint64_t count = 0;
+  for (const FailedLogins& failed : data_->failed) {
+    const bool counts = failed.since != 0 && failed.address == from && now - failed.since <= window;
+    if (counts) count += failed.count;
+  }
+  return count;
 }
 
 bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t limit,
@@ -189,11 +221,21 @@ void VGlobalDataCache::ForgetGuess(pid_t pid) {
   if (found != std::end(data_->guesses)) found->pid = 0;
 }
 
-bool VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
+void VGlobalDataCache::ForgetFailures(const VString& address, std::optional<size_t> user) {
+  const size_t from = HashName(VUnicodeString(address));
+  for (FailedLogins& failed : data_->failed) {
+    if (failed.address == from && (!user || failed.user == user)) failed.since = 0;
+  }
+}
+
+void VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
   const Guard guard(memory_);
-  CountedHost* host = guard ? Find(data_->failed, address) : nullptr;
-  if (host) host->time = 0;
-  return host;
+  if (guard) ForgetFailures(address);
+}
+
+void VGlobalDataCache::ForgetFailuresOf(const VUnicodeString& user, const VString& address) {
+  const Guard guard(memory_);
+  if (guard) ForgetFailures(address, HashName(user));
 }
 
 bool VGlobalDataCache::AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit) {
@@ -300,21 +342,22 @@ void VGlobalDataCache::ForgetStranger(pid_t pid) {
 void VGlobalDataCache::Add(const VString& address, time_t time) {
   const Guard guard(memory_);
   if (!guard) return;
-  CountedHost* host = Find(data_->banned, address);
+  BannedHost* host = Find(data_->GetBanned(), address);
   if (!host) host = &FindOldest(data_->banned);
   if (!host->Is(address) || host->time < time) host->Set(address, time);
+  data_->bannedEnd = std::max<size_t>(data_->bannedEnd, host - data_->banned + 1);
 }
 
 bool VGlobalDataCache::Contains(const VString& address) const {
   const Guard guard(memory_);
-  return guard && Find(data_->banned, address);
+  return guard && Find(data_->GetBanned(), address);
 }
 
 std::vector<VString> VGlobalDataCache::RemoveUntil(time_t time) {
   const Guard guard(memory_);
   if (!guard) return {};
   std::vector<VString> removed;
-  for (CountedHost& host : data_->banned) {
+  for (BannedHost& host : data_->GetBanned()) {
     if (host.time == 0 || host.time > time) continue;
     removed.emplace_back(host.address, strnlen(host.address, sizeof host.address));
     host.time = 0;

@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <optional>
+
 #include "Library/VUtils/net/IInternetAddress.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
@@ -23,10 +25,13 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   bool Create(IReportMessageParams& error);
 
-  // Failures count from the first one until `window` seconds later, then anew. When the table is
-  // full the oldest address gives way.
-  uint64_t CountAuthenticationFailure(const VString& address, uint32_t window);
-  bool ResetAuthenticationFailures(const VString& address);  // false when it had none
+  // Failures count from the address's first one until `window` seconds later, then anew. When the
+  // table is full the oldest give way.
+  uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
+                                      uint32_t window);
+  void ResetAuthenticationFailures(const VString& address);
+  // His own alone: whoever logs in himself may have guessed at the passwords of others.
+  void ForgetFailuresOf(const VUnicodeString& user, const VString& address);
 
   // Notes that process `pid` looks into a password from the address. False when it must wait: at a
   // time there are as many as the address has failures left before `limit`, or one. A process that
@@ -72,6 +77,7 @@ class VGlobalDataCache final : public ITemporaryBans {
   void ForgetGuess(pid_t pid);
   uint64_t CountConnections(const VUnicodeString& user) const;
   uint64_t CountFailures(const VString& address, uint32_t window) const;
+  void ForgetFailures(const VString& address, std::optional<size_t> user = {});
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;

@@ -52,19 +52,19 @@ void RunAtOnce(int count, int killed, Work work) {
 
 TEST_F(VGlobalDataCacheTest, ProcessesCountTogetherThoughSomeAreKilled) {
   RunAtOnce(8, 4, [&] {
-    for (int i = 0; i < 250; ++i) cache_.CountAuthenticationFailure("2001:db8::a", 3600);
+    for (int i = 0; i < 250; ++i) cache_.CountAuthenticationFailure("2001:db8::a", L"bob", 3600);
   });
-  const uint64_t count = cache_.CountAuthenticationFailure("2001:DB8::A", 3600);
+  const uint64_t count = cache_.CountAuthenticationFailure("2001:DB8::A", L"bob", 3600);
   EXPECT_GT(count, 1000u);
-  EXPECT_EQ(cache_.CountAuthenticationFailure("2001:db8::a", 3600), count + 1);
+  EXPECT_EQ(cache_.CountAuthenticationFailure("2001:db8::a", L"bob", 3600), count + 1);
 }
 
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenThoughTheClockIsSetBack) {
   TestClock clock(VTime(1'000'000));
-  cache_.CountAuthenticationFailure(Address(1), 300);
+  cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
   clock.SetTimeOfDayBack(3600 * kFileTimeSecond);
   clock.Set(VTime(1'000'301));
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 }
 
 // Somebody who opens many connections pushes out his own, not who is about to log in.
@@ -153,15 +153,21 @@ TEST_F(VGlobalDataCacheTest, TheLogRecordsOfAllClientsAreBounded) {
 
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   TestClock clock(VTime(1'000'000));
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
   clock.Set(VTime(1'000'300));
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 2u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 2u);
   clock.Set(VTime(1'000'301));
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 
-  EXPECT_TRUE(cache_.ResetAuthenticationFailures(Address(1)));
-  EXPECT_FALSE(cache_.ResetAuthenticationFailures(Address(1)));
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), 300), 1u);
+  // Between his guesses somebody may log in himself. His address's first failure still counts.
+  clock.Set(VTime(1'000'401));
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"ann", 300), 2u);
+  cache_.ForgetFailuresOf(L"Bob", Address(1));
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"ann", 300), 2u);
+  clock.Set(VTime(1'000'602));
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"ann", 300), 1u);
+  cache_.ResetAuthenticationFailures(Address(1));
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 }
 
 TEST_F(VGlobalDataCacheTest, AsManyGuessesRunAsTheAddressHasFailuresLeft) {
@@ -172,14 +178,14 @@ TEST_F(VGlobalDataCacheTest, AsManyGuessesRunAsTheAddressHasFailuresLeft) {
   EXPECT_TRUE(begin(1) && begin(2) && begin(3) && begin(3));
   EXPECT_FALSE(begin(4));
   EXPECT_TRUE(begin(4, 2));
-  cache_.CountAuthenticationFailure(Address(1), 300);
+  cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
   cache_.EndGuess(1);
   EXPECT_FALSE(begin(5));
   cache_.RemoveStranger(2);  // killed
   EXPECT_TRUE(begin(5));
 
   clock.Set(VTime(1'000'031));  // they hang
-  for (int i = 0; i < 5; ++i) cache_.CountAuthenticationFailure(Address(1), 300);
+  for (int i = 0; i < 5; ++i) cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
   EXPECT_TRUE(begin(6));  // though an earlier configuration allowed more failures
   EXPECT_FALSE(begin(7));
 }
@@ -189,7 +195,7 @@ TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {
   TestClock clock(VTime(1'000'000));
   for (int i = 1; i <= full; ++i) {
     clock.Set(VTime(1'000'000 + i));
-    EXPECT_EQ(cache_.CountAuthenticationFailure(Address(i), kWindow), 1u);
+    EXPECT_EQ(cache_.CountAuthenticationFailure(Address(i), L"bob", kWindow), 1u);
     cache_.Add(Address(i), 1'000'000 + i);
   }
   cache_.Add(Address(1), 2'000'000);  // banned anew: the next one is the oldest
@@ -198,18 +204,19 @@ TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {
   EXPECT_FALSE(cache_.Contains(Address(2)));
   EXPECT_TRUE(cache_.Contains(Address(full + 1)));
 
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(full + 1), kWindow), 1u);
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(2), kWindow), 2u);
-  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), kWindow), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(full + 1), L"bob", kWindow), 1u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(2), L"bob", kWindow), 2u);
+  EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", kWindow), 1u);
 }
 
 TEST_F(VGlobalDataCacheTest, BansOutliveTheProcessThatMadeThem) {
   EXPECT_EQ(RunInChild([&] {
-              cache_.CountAuthenticationFailure(Address(1), 300);
+              cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
               cache_.Add(Address(1), 1000);
               cache_.Add(Address(2), 2000);
               cache_.Add(Address(1), 500);
-              return cache_.ResetAuthenticationFailures(Address(1));
+              cache_.ResetAuthenticationFailures(Address(1));
+              return true;
             }),
             0);
   EXPECT_TRUE(cache_.RemoveUntil(999).empty());
