@@ -184,6 +184,9 @@ void KovelConfig::WarnOfMissingSwitches() const {
   if (hasUsers && !EnableDenyUsers) warn(DenyUsersFile, L"EnableDenyUsers");
   if (!hasUsers && EnableDenyUsers) warn(EnableDenyUsers, L"DenyUsersFile");
   if (hasHosts && !DenyHostAfterFailure) warn(DenyHostsFile, L"DenyHostAfterFailure");
+  if (DenyHostsTemporarily && !DenyHostAfterFailure) {
+    warn(DenyHostsTemporarily, L"DenyHostAfterFailure");
+  }
   if (!hasHosts && !DenyHostsTemporarily && DenyHostAfterFailure) {
     warn(DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
   }

@@ -116,10 +116,14 @@ bool AccessControlList::AllowsSomeOnly(uint32_t rights) const {
 }
 
 uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
+  uint32_t allowed = 0, deniedToAll = 0;
   for (const Entry& entry : entries_) {
-    if (entry.isAllow || entry.name == "*") rights &= ~entry.rights;
+    if (entry.isAllow) allowed |= entry.rights;
+    if (!entry.isAllow && entry.name == "*") deniedToAll |= entry.rights;
   }
-  return rights;
+  // A denial to all is meant by itself, but not beside somebody who is allowed: it counts for him,
+  // too.
+  return rights & ~(allowed ^ deniedToAll);
 }
 
 static void Warn(uint32_t id, const VString& name, const ConfigPlace& place, const VString& other) {

@@ -5,6 +5,25 @@
 
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
+
+// The lists add up. Whoever knows those of other servers takes it that each one restricts the
+// others.
+static void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
+                                IReportMessageParams& report) {
+  const auto allowsAll = [](const NamesList& list) {
+    return list.isAllow && std::ranges::find(list.names, L"*") != list.names.end();
+  };
+  if (std::ranges::none_of(lists, allowsAll)) return;
+  for (const NamesList& list : lists) {
+    for (const VUnicodeString& name : list.names) {
+      const bool isPlain = name.find(L':') == VUnicodeString::npos;
+      if (!list.isAllow || !isPlain || name == L"*") continue;
+      parser.Fail(report, msg::AllowedBesideAll, name);
+      LogConfigWarning(report);
+    }
+  }
+}
 
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report) {
@@ -29,6 +48,7 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
     NamesList& list = out.emplace_back(NamesList{kind->isAllow, kind->isGroup, {}});
     if (!parser.ReadList(list.names, names, report, /*noSplitAfterGroup=*/true)) return false;
   }
+  WarnBesideEverybody(out, parser, report);
   return true;
 }
 

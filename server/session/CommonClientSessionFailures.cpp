@@ -58,7 +58,7 @@ void CommonClientSession::EndGuess() {
 
 bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
-  if (IsTrusted()) return false;
+  if (IsTrusted() || IsWhiteListed(*config, client_)) return false;
   if (IsClientBanned()) return true;
 
   ITervox& server = *GetServer();
@@ -68,7 +68,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const std::string count = std::to_string(failures);
   const std::string window = std::to_string(config->DenyHostAfterFailureTime);
   LogAboutAddress(topic::kAuthentication, msg::FailureCounted, *this, *user_, count, window);
-  if (failures < config->DenyHostAfterFailureCount || IsWhiteListed(*config, client_)) return false;
+  if (failures < config->DenyHostAfterFailureCount) return false;
 
   if (config->DenyHostsTemporarily) {
     LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);

@@ -26,9 +26,9 @@ struct OpenRequest {
   bool isDownload = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
-  // Set by the file system, for a local file that the client may replace, and perhaps not write.
-  // Then he writes a new one beside it, for which this is called once it is whole.
-  std::function<Status(const VString& made)> takeName = {};
+  // Set by the file system: a local file that the client can't write is replaced, if he may do that,
+  // once the new one is whole.
+  bool mayTakeName = false;
   // Called with a local file as soon as it is open, in its opener's identity. What is done there
   // needs no further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};

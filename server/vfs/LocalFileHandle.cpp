@@ -8,7 +8,6 @@
 #include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
-#include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -59,9 +58,11 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   // Version 6 means the permissions as they are, whatever the user's umask.
   const bool isExact = hasMode && attributes.version >= 6;
   const mode_t mask = isExact ? umask(0) : 0;
-  const Status status = OpenFile(native.c_str(), access, request);
+  Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
-  if (status.GetId() == EACCES && request.takeName) return OpenBeside(path, request, links);
+  if (status.GetId() == EACCES && request.mayTakeName) {
+    status = OpenReplacement(path, request, links);
+  }
   // SFTP's clients may work on with a file that they have deleted. Some file systems know of no
   // file how many names it has.
   const bool isUpload = turn_ && !request.isDownload;
@@ -75,25 +76,26 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   return status;
 }
 
-// It looks like a first try, which is deleted unless it is closed as a success.
-Status LocalFileHandle::OpenBeside(const VString& path, const OpenRequest& request, Links links) {
-  const HeldFile replaced(path, links);
-  SSH2::SftpAttrib found(owner_->GetAttributeVersion());
-  const bool isFile = replaced && found.FromFileDescriptor(replaced.GetDescriptor()) &&
-                      found.type == SSH2::SftpFileType::Regular;
-  if (!isFile) return Status(EACCES);
-  if (const Status wanted = request.mayReplace ? request.mayReplace(found) : Status(); !wanted) {
-    return wanted;
+// The turn is that of the file which has the name, as for those who can write it.
+Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& request,
+                                        Links links) {
+  Replacement& replacement = replacement_.emplace(path, links);
+  const int made = replacement ? replacement.Create() : -1;
+  if (made == -1) {
+    replacement_.reset();
+    return Status::FromSystemResult(false);
   }
-  OpenRequest beside = request;
-  beside.flags = open_flag::kCreateNew;
-  beside.isTry = true;
-  beside.mayReplace = {};
-  beside.takeName = {};
-  const Status status =
-      Open(VCombinePath(VGetDirectoryPart(path), MakeFreeName("upload")), beside, links);
-  SetRealPath(path);
-  takeName_ = request.takeName;
+  OpenRequest whole = request;
+  whole.keepsContent = true;
+  file_.AttachDescriptor(fcntl(replacement.GetReplaced().GetDescriptor(), F_DUPFD_CLOEXEC, 0));
+  const Status status = TakeTurn(whole, /*isNew=*/false, /*mayBeGone=*/false);
+  file_.Close();
+  file_.AttachDescriptor(made);
+  if (!status) {
+    file_.Close();
+    replacement.Discard();
+    replacement_.reset();
+  }
   return status;
 }
 
@@ -287,7 +289,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isGone = mustKeepName_ && HasLostData();
   // What lies behind an upload that fails may be somebody else's, who has stored the file since.
   const Status cut = reason == 0 ? CutOffRest() : Status();
-  if (turn_ && transfer_.IsUpload()) TakePresentName();
+  if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
   if (status && isGone) status = Status(msg::UploadedFileGone);
@@ -295,7 +297,11 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
   if (status && isReplaced) status = Status(msg::UploadReplaced);
-  if (takeName_ && isWhole && status) RunAsOpener([&] { status = takeName_(try_->path); });
+  if (replacement_) {
+    RunAsOpener([&] {
+      isWhole&& status ? void(status = replacement_->TakeName()) : replacement_->Discard();
+    });
+  }
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
   if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });

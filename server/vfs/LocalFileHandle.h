@@ -1,7 +1,7 @@
 #pragma once
 
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/LocalAccess.h"
+#include "server/vfs/Replacement.h"
 #include "server/vfs/UploadTurn.h"
 
 // An open local file. Every operation runs its completion before it returns.
@@ -33,7 +33,7 @@ class LocalFileHandle : public IFileHandle {
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
-  Status OpenBeside(const VString& path, const OpenRequest& request, Links links);
+  Status OpenReplacement(const VString& path, const OpenRequest& request, Links links);
   Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
@@ -54,5 +54,5 @@ class LocalFileHandle : public IFileHandle {
     struct stat written;  // the file as its last write here has left it
   };
   std::optional<Try> try_;
-  std::function<Status(const VString& made)> takeName_;  // for what lies beside its place
+  std::optional<Replacement> replacement_;
 };

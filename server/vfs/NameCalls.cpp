@@ -60,9 +60,7 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
-// Whether both could leave the folder again: a sticky one keeps what is another's, and one that can
-// only be added to keeps all.
-static bool LetsGo(int folder, const struct stat& one, const struct stat& other) {
+bool LetsGo(int folder, const struct stat& one, const struct stat& other) {
   struct statx found;
   if (statx(folder, "", AT_EMPTY_PATH, STATX_MODE | STATX_UID, &found) != 0) return false;
   const uid_t user = geteuid();
@@ -98,7 +96,7 @@ std::string MakeFreeName(const char* reason) {
          std::to_string(getpid()) + "-" + std::to_string(++count);
 }
 
-static bool IsUnchanged(int folder, const char* name, const struct stat& written) {
+bool IsUnchanged(int folder, const char* name, const struct stat& written) {
   struct stat found;
   return fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 && IsSameFile(found, written) &&
          found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&

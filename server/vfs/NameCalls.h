@@ -21,9 +21,14 @@ int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& 
 // Of the name itself, be it a link.
 int StatName(const HeldName& name, struct stat& status);
 
+// Whether both could leave the folder: a sticky one keeps what is another's, and one that can only
+// be added to keeps all. EPERM when not.
+bool LetsGo(int folder, const struct stat& one, const struct stat& other);
+
 // For what loses its name and may have to stay. Other processes and later calls make others: the
 // number of a process comes again.
 std::string MakeFreeName(const char* reason);
 
+bool IsUnchanged(int folder, const char* name, const struct stat& written);
 // Deletes the file if it is still as `written`, and nothing else that has its name by then.
 void DeleteUnchanged(const HeldName& name, const struct stat& written);

@@ -260,8 +260,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
   Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;
-  bool MayReplaceUnwritable(const RealPath& at) const;
-  Status TakeName(const VString& made, const RealPath& at) const;
   Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
   // no account.

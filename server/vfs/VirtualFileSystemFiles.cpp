@@ -94,9 +94,10 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
   }
   request.isResolved = !at.target.IsEmpty();
-  if (IsEmptying(request.flags) && IsLocal(at) && MayReplaceUnwritable(at)) {
-    request.takeName = [this, at](const VString& made) { return TakeName(made, at); };
-  }
+  // Web servers write a new file and give it the name, and their clients count on that: some delete
+  // a file that they can't write, and try again.
+  request.mayTakeName = IsWeb() && IsEmptying(request.flags) &&
+                        HasRights(at, root_right::kDeleteFile | root_right::kCreateFile);
   const bool mayChange = MayChangeAttributes(at);
   const bool empties = IsEmptying(request.flags), isTry = request.isTry;
   const bool refusesOthers = request.flags & kBlockWrite;

@@ -312,19 +312,6 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
   return renamed;
 }
 
-// Web servers write a new file and give it the name, and their clients count on that: some delete a
-// file that they can't write, and try again.
-bool VirtualFileSystem::MayReplaceUnwritable(const RealPath& at) const {
-  return IsWeb() && HasRights(at, root_right::kDeleteFile | root_right::kCreateFile);
-}
-
-Status VirtualFileSystem::TakeName(const VString& made, const RealPath& at) const {
-  const Status status =
-      localFiles_->Rename(made, at.GetTarget(), rename_flag::kNative, PlaceRule());
-  if (!status) localFiles_->DeleteFile(made, [](const Status&) {});
-  return status;
-}
-
 // ---- Copies. ----
 
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
@@ -348,16 +335,8 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
   if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
   DropClientTimestamps(attributes);
   Status status;
-  const auto copy = [&](const VString& target, bool replaces) {
-    localFiles_->CopyFile(from.GetTarget(), target, replaces, attributes,
-                          [&status](const Status& copied) { status = copied; });
-  };
-  copy(to.GetTarget(), overwrite);
-  if (status.GetId() == EACCES && overwrite && MayReplaceUnwritable(to)) {
-    const VString made = VCombinePath(VGetDirectoryPart(to.GetTarget()), MakeFreeName("copying"));
-    copy(made, false);
-    if (status) status = TakeName(made, to);
-  }
+  localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes,
+                        [&status](const Status& copied) { status = copied; });
   if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;
 }

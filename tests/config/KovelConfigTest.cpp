@@ -74,7 +74,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The quotes in RemotePassword of the virtual root 'far' are taken as part of the "
        "password. Write it without them; it can hold no blanks\n"},
       {"AccessControl {login{AllowUsers{*}} sftp{AllowUsers{*}}}\n\naccesscontrol {\n "
-       "login{AllowUsers{*, !bob}} sftp{AllowUsers{*}}}",
+       "login{AllowUsers{root, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },
        "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"
        "1 Error on line 4 in file 'FILE': Parse ACL: Could not resolve user name !bob: User name "
@@ -113,6 +113,8 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "Alias \"b\" {Directory \"/\" AllowGroups{root, ALL_INTERNAL_USERS}}\n"
        "Alias \"c\" {Directory \"/\" AllowGroups{root} DenyGroups{ALL_INTERNAL_USERS}}}",
        [](Config) { return true; },
+       "1 'root' on line 4 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+       "one of the lists is allowed\n"
        "1 What the group 'root' is allowed on line 8 : 'FILE' is allowed to all internal users, as "
        "their account 'root' is a member.  If you mean that, allow it to the group "
        "ALL_INTERNAL_USERS, too\n"

@@ -166,23 +166,34 @@ class RulesTest(webdav.WebDavTest):
     def test_a_file_that_he_may_only_replace_is_replaced_when_the_new_one_is_whole(self):
         """Some clients would delete it to try again."""
         self.serve()
-        run("echo old > theirs; chmod 644 theirs", cwd=self.home)
-        self.shell("echo copied > mine")
-        with self.connect_user() as early:
-            early.send(early.format("PUT", "/theirs", None, {"Content-Length": 9}) + b"part")
-            wait_for(lambda: len(os.listdir(self.home)) == 3, "the new file")
-        wait_for(lambda: sorted(os.listdir(self.home)) == ["mine", "theirs"], "its end")
+        run("echo old > theirs; chmod 754 theirs", cwd=self.home)
+
+        def begin():
+            client = self.connect_user()
+            client.send(client.format("PUT", "/theirs", None, {"Content-Length": 9}) + b"part")
+            wait_for(lambda: len(os.listdir(self.home)) == 2, "the new file")
+            return client
+
+        begin().close()
+        wait_for(lambda: os.listdir(self.home) == ["theirs"], "its end")
         self.expect(412, "PUT", "/theirs", b"x", If_Match='"x"')
         self.assertEqual(self.read("theirs"), b"old\n")
 
-        tag = self.expect(204, "PUT", "/theirs", b"new").headers["ETag"]
+        # Others may change it meanwhile, or he himself.
+        with begin() as early:
+            run("echo newer > theirs", cwd=self.home)
+            early.send(b"whole")
+            self.assertEqual(early.receive().status, 409)
+        self.assertEqual(self.read("theirs"), b"newer\n")
+        with begin() as early:
+            tag = self.expect(204, "PUT", "/theirs", b"new").headers["ETag"]
+            early.send(b"whole")
+            self.assertEqual(early.receive().status, 409)
         self.expect(304, "GET", "/theirs", If_None_Match=tag)
         self.assertEqual(self.read("theirs"), b"new")
+        self.assertEqual(os.listdir(self.home), ["theirs"])
+        self.assertEqual(os.stat(f"{self.home}/theirs").st_mode & 0o777, 0o754)
         self.daemon.wait_for_log(f"{self.home}/theirs': 3 bytes uploaded")
-        run("chown root theirs; chmod 644 theirs", cwd=self.home)
-        self.expect(204, "COPY", "/mine", Destination="/theirs")
-        self.assertEqual(self.read("theirs"), b"copied\n")
-        self.assertEqual(sorted(os.listdir(self.home)), ["mine", "theirs"])
 
     def test_full_disk(self):
         self.serve_with_triggers()

@@ -191,6 +191,13 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "1 The entry for '/d' on line 2 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
       {"AccessControl { login{AllowUsers{*}} sftp{AllowUsers{*}} }", {}},
+      {"AccessControl { login{DenyUsers{*} AllowUsers{root}} sftp{AllowUsers{*}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: login, shell, scp, "
+        "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
+        "is refused\n"}},
+      {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} AllowGroups{root} } }",
+       {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+        "one of the lists is allowed\n"}},
       {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
        {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},

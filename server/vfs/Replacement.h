@@ -1,0 +1,27 @@
+#pragma once
+
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/Status.h"
+
+// A new file for the place of one that the user may replace, but not write. It lies beside that one
+// until it is whole. All calls are made in his identity.
+class Replacement {
+ public:
+  // False with the last error when he may not replace what has the name, or it is no regular file.
+  Replacement(const VString& path, Links links);
+
+  explicit operator bool() const { return isAllowed_; }
+  const HeldFile& GetReplaced() const { return replaced_; }
+
+  int Create();  // with the mode of the other; the descriptor, or -1
+  // Where that fails, the new file is gone: the other one has changed or lost its name since, say.
+  Status TakeName();
+  void Discard();
+
+ private:
+  const HeldName name_;
+  const HeldFile replaced_;
+  struct stat status_ = {};
+  bool isAllowed_ = false;
+  std::string made_;
+};
