@@ -36,7 +36,9 @@ void FtpCommandProcessor::ProcessCdup() {
 void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   VirtualFileSystem& files = GetFiles();
   VString path = given;
-  if (!files.MakeAbsoluteClientPath(path) || !files.SetDefaultDirectory(path, /*isVirtual=*/true) ||
+  const Status known = files.MakeAbsoluteClientPath(path);
+  if (path.length() > 1) path.TrimRight('/');
+  if (!known || !files.SetDefaultDirectory(path, /*isVirtual=*/true) ||
       !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }

@@ -40,7 +40,7 @@ static constexpr struct {
     {msg::ContentRangeInvalid, kBadRequest},
     {msg::AlreadyAuthenticated, kBadRequest},
     {msg::RangeConflictsWithData, kBadRequest},
-    {msg::PutHasContentRange, kBadRequest},
+    {msg::PutHasRange, kBadRequest},
     {msg::PostUnsupported, kBadRequest},
     {msg::RequestHeadTooLarge, kBadRequest},
     {msg::RequestPathInvalid, kBadRequest},

@@ -31,8 +31,10 @@ std::string PutProcessor::FindEntityTag() {
 
 bool PutProcessor::Open() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  if (headers.Find("Content-Range")) {
-    RefuseHeader(MakeMessage(msg::PutHasContentRange), "Unsupported Header", AfterError::Close);
+  // What follows is a part of the file. lftp says so by "Range" when it goes on after a broken line.
+  for (const char* const range : {"Content-Range", "Range"}) {
+    if (!headers.Find(range)) continue;
+    RefuseHeader(MakeMessage(msg::PutHasRange, range), "Unsupported Header", AfterError::Close);
     return false;
   }
   const std::string* const expected = headers.Find("Expect");

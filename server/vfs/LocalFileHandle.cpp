@@ -83,7 +83,7 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
   const int made = replacement ? replacement.Create() : -1;
   if (made == -1) {
     replacement_.reset();
-    return Status::FromSystemResult(false);
+    return Status(EACCES);  // as it was without
   }
   OpenRequest whole = request;
   whole.keepsContent = true;

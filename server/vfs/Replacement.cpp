@@ -3,8 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cerrno>
-
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/VfsMessages.h"
@@ -13,7 +11,6 @@ Replacement::Replacement(const VString& path, Links links)
     : name_(path, links), replaced_(path, links, O_NOFOLLOW) {
   if (!name_ || !replaced_ || fstat(replaced_.GetDescriptor(), &status_) != 0) return;
   isAllowed_ = S_ISREG(status_.st_mode) && LetsGo(name_.GetFolder(), status_, status_);
-  if (!isAllowed_) errno = EACCES;
 }
 
 int Replacement::Create() {
@@ -24,8 +21,8 @@ int Replacement::Create() {
   });
   if (file == -1) return file;
   // Who isn't in the group has to leave the file to his own.
-  if (fchown(file, -1, status_.st_gid) != 0) errno = 0;
-  if (fchmod(file, status_.st_mode & ACCESSPERMS) != 0) errno = 0;  // some disks have no modes
+  (void)!fchown(file, -1, status_.st_gid);
+  (void)!fchmod(file, status_.st_mode & ACCESSPERMS);  // some disks have no modes
   return file;
 }
 

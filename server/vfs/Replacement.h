@@ -7,7 +7,7 @@
 // until it is whole. All calls are made in his identity.
 class Replacement {
  public:
-  // False with the last error when he may not replace what has the name, or it is no regular file.
+  // False when he may not replace what has the name, or it is no regular file.
   Replacement(const VString& path, Links links);
 
   explicit operator bool() const { return isAllowed_; }

@@ -338,6 +338,15 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
   return WaitForRivals();
 }
 
+// Whoever has made it may not have entered yet.
+static bool IsJustMade(const struct stat& file) {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  const auto age = std::chrono::seconds(now.tv_sec - file.st_ctim.tv_sec) +
+                   std::chrono::nanoseconds(now.tv_nsec - file.st_ctim.tv_nsec);
+  return file.st_size == 0 && age > -100ms && age < 100ms;
+}
+
 Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone) {
   struct stat found;
   if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
@@ -351,7 +360,9 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   if (claim.kind == Kind::Download) {
     // An upload may just have ended, and who reads must know how much there is.
     const bool isSame = file.GetStatus(&found) && found.st_size == static_cast<off_t>(whole.size);
-    return isSame ? status : EnterOpen(file, claim, isNew, mayBeGone);
+    if (isSame && !IsJustMade(found)) return status;
+    if (isSame) std::this_thread::sleep_for(5ms);
+    return EnterOpen(file, claim, isNew, mayBeGone);
   }
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;

@@ -93,7 +93,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.assertRegex(client.get("LIST ?"), b" Oct 1.  2001 \xf6\r\n")
         self.check_replies(client, ("OPTS UTF8 ON", "200"), ("SYST", "215 Grüße"), ("SIZE ö", "213"))
         self.assertRegex(client.get("LIST ?").decode(), " Oct 1.  2001 ö\r\n")
-        self.check_replies(client, ("MKD ä", "257"), ("CWD ä", "250"),
+        self.check_replies(client, ("MKD ä", "257"), ("CWD ä/", "250"),
                            ("PWD", f'257 "{self.user.home}/ä"'))
         self.assertIn(b"\xe4", os.listdir(self.user.home.encode()))
 

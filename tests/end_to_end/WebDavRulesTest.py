@@ -84,6 +84,15 @@ class RulesTest(webdav.WebDavTest):
                              *(f"UploadFailed {name} {ABNORMAL}"
                                for name in ("counted", "chunked", "trailer")))
 
+    def test_the_rest_of_a_file_does_not_replace_it(self):
+        """lftp sends it so once its line has broken, without being asked."""
+        self.serve()
+        self.shell("printf 1234 > f")
+        for field in "Range", "Content-Range":
+            with self.connect_user() as client:
+                self.assertEqual(client.request("PUT", "/f", b"56", {field: "bytes=4-5/6"}).status, 400)
+        self.assertEqual(self.read("f"), b"1234")
+
     def begin_upload(self, path, **headers):
         """Half of it. The client is left waiting, as one whose connection broke."""
         client = self.connect_user()
@@ -192,6 +201,8 @@ class RulesTest(webdav.WebDavTest):
         self.expect(304, "GET", "/theirs", If_None_Match=tag)
         self.assertEqual(self.read("theirs"), b"new")
         self.assertEqual(os.listdir(self.home), ["theirs"])
+        run("mkdir closed", cwd=self.home)
+        self.expect(403, "PUT", "/closed/new", b"x")
         self.assertEqual(os.stat(f"{self.home}/theirs").st_mode & 0o777, 0o754)
         self.daemon.wait_for_log(f"{self.home}/theirs': 3 bytes uploaded")
 

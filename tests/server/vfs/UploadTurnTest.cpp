@@ -120,6 +120,21 @@ TEST_F(UploadTurnTest, WhoWritesHereAndThereTakesWhatHeComesTo) {
 }
 
 // The file has 20 bytes, and the upload writes 10 while it is read.
+TEST_F(UploadTurnTest, NobodyDownloadsNothingForAFileThatIsJustBeingMade) {
+  const TemporaryFolder folder;
+  VFile made, read;
+  ASSERT_TRUE(made.Open((folder / "file").c_str(), kWriteData, FileDisposition::CreateNew));
+  ASSERT_TRUE(read.Open((folder / "file").c_str(), kReadData, FileDisposition::OpenExisting));
+  std::thread reader([&] {
+    const Claim claim{.user = "bob", .kind = UploadTurn::Kind::Download};
+    EXPECT_EQ(UploadTurn().EnterOpen(read, claim, /*isNew=*/false).GetId(), msg::FileBeingUploaded);
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  UploadTurn upload;
+  EXPECT_TRUE(upload.EnterOpen(made, {.user = "ann"}, /*isNew=*/true));
+  reader.join();
+}
+
 TEST_F(UploadTurnTest, ADownloadIsOfOneVersion) {
   using Kind = UploadTurn::Kind;
   constexpr int kFails = -1;
