@@ -319,6 +319,13 @@ void KovelConfig::WarnOfLimitedMembers() const {
     root.accessList.WarnOfLimitedMembers(VString(UserDatabaseLocalUserName), GetEnabledDatabase(),
                                          root_right::kAll);
   }
+  const auto& map = *SubconfigurationUserMap.GetValue();
+  for (size_t i = 0; i < map.size(); ++i) {
+    for (size_t earlier = 0; earlier < i; ++earlier) {
+      map[i].members.WarnOfEarlierGroups(map[earlier].members, VString(UserDatabaseLocalUserName),
+                                         GetEnabledDatabase());
+    }
+  }
 }
 
 bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {

@@ -1,6 +1,7 @@
 #include "config/accounts/AccessControlList.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "config/accounts/AccountMessages.h"
@@ -126,7 +127,8 @@ uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
   return rights & ~(allowed ^ deniedToAll);
 }
 
-static void Warn(uint32_t id, const VString& name, const ConfigPlace& place, const VString& other) {
+static void Warn(uint32_t id, const VString& name, const ConfigPlace& place,
+                 const VString& other = {}) {
   VReportMessageParams warning = VReportMessageParams(id)
                                      .With(name)
                                      .With(std::to_string(place.line))
@@ -149,20 +151,39 @@ void AccessControlList::WarnOfSharedGroups(const ListedUser& guest, uint32_t rig
   }
 }
 
+static ListedUser FindMember(const VString& name, const VString& sharedAccount,
+                             const UserDatabaseFile* database) {
+  const auto* const internal = database ? database->GetUser(VUnicodeString(name)) : nullptr;
+  return internal ? ListedUser(sharedAccount, *internal) : ListedUser(name);
+}
+
 void AccessControlList::WarnOfLimitedMembers(const VString& sharedAccount,
                                              const UserDatabaseFile* database,
                                              uint32_t rights) const {
   for (const Entry& user : entries_) {
     const uint32_t own = user.rights & rights;
     if (!user.isAllow || user.isGroup || own == rights || user.name == "*") continue;
-    const auto* const internal = database ? database->GetUser(VUnicodeString(user.name)) : nullptr;
-    const ListedUser member =
-        internal ? ListedUser(sharedAccount, *internal) : ListedUser(user.name);
+    const ListedUser member = FindMember(user.name, sharedAccount, database);
     for (const Entry& group : entries_) {
       const uint32_t theirs = group.rights & rights;
       const bool isMore = (own | theirs) == theirs && own != theirs;
       if (!group.isAllow || !group.isGroup || !isMore || !group.IsFor(member)) continue;
       Warn(msg::PermissionsAddUp, user.name, user.place, group.name);
+    }
+  }
+}
+
+void AccessControlList::WarnOfEarlierGroups(const AccessControlList& earlier,
+                                            const VString& sharedAccount,
+                                            const UserDatabaseFile* database) const {
+  AccessControlList groups;
+  std::ranges::copy_if(earlier.entries_, std::back_inserter(groups.entries_), &Entry::isGroup);
+  if (groups.entries_.empty()) return;
+  for (const Entry& user : entries_) {
+    if (user.isGroup || user.name == "*") continue;
+    const ListedUser member = FindMember(user.name, sharedAccount, database);
+    if (groups.IsAccessAllowed(member, user.rights)) {
+      Warn(msg::EntryComesTooLate, user.name, user.place);
     }
   }
 }

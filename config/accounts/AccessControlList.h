@@ -58,6 +58,11 @@ class AccessControlList {
   void WarnOfLimitedMembers(const VString& sharedAccount, const UserDatabaseFile* database,
                             uint32_t rights) const;
 
+  // For lists of which the first one that matches counts: logs the users whom a group of an earlier
+  // one has.
+  void WarnOfEarlierGroups(const AccessControlList& earlier, const VString& sharedAccount,
+                           const UserDatabaseFile* database) const;
+
   bool operator==(const AccessControlList& other) const;  // the same entries in the same order
 
  private:

@@ -4,6 +4,7 @@
 #include <cwctype>
 #include <utility>
 
+#include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 

@@ -3,7 +3,10 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
+#include <cerrno>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/TcpState.h"
 
 void DataConnection::Read(IBuffer& block) {
   isReading_ = true;
@@ -22,6 +25,7 @@ void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
   if (owner_ && !isFinishing_) return owner_->OnRead(status, *block);
   if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
+  hasLostData_ = status == ECONNRESET && GetUnacknowledgedBytes(GetPlainSocket()) > 0;
   CloseWhenDone();
 }
 

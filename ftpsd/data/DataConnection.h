@@ -21,6 +21,9 @@ class DataConnection final : public Channel {
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
+  // Of what was written before Finish: the client's side was reset too early. Many clients reset it
+  // once they have all.
+  bool HasLostData() const { return hasLostData_; }
   bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 
   // Tells the client that he has all the data, and ends when he has closed his side. The socket
@@ -43,6 +46,7 @@ class DataConnection final : public Channel {
 
   Owner* owner_;
   bool hasCloseAlert_ = false;
+  bool hasLostData_ = false;
   bool isReading_ = false;
   bool isFinishing_ = false;
   bool isShutDown_ = false;

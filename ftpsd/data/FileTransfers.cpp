@@ -123,6 +123,11 @@ Status FileTransferBase::FindTextPosition() {
   return {};
 }
 
+Status FileTransferBase::Close(uint32_t reason) {
+  if (reason != 0 && !request_.IsUpload()) file_->NoteUndelivered(reason);
+  return file_->Close(reason);
+}
+
 // ---- Data. ----
 
 Status Download::Move(IBuffer& block) {

@@ -17,7 +17,7 @@ class FileTransferBase : public Transfer {
   Status Open() final;
   std::optional<uint64_t> GetSize() const final { return size_; }
   bool IsOfFile() const final { return true; }
-  Status Close(uint32_t reason) final { return file_->Close(reason); }
+  Status Close(uint32_t reason) final;
 
  protected:
   VirtualFileSystem& files_;

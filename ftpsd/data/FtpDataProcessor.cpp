@@ -296,7 +296,9 @@ void FtpDataProcessor::EndData(const Status& status) {
 }
 
 void FtpDataProcessor::OnFinished() {
-  FinishTransfer(msg::FtpTransferComplete, {});
+  const bool isLost = connection_ && connection_->HasLostData();
+  isLost ? FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET))
+         : FinishTransfer(msg::FtpTransferComplete, {});
 }
 
 void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {

@@ -15,6 +15,7 @@ inline constexpr HttpStatus kCreated = {201, "Created"};
 inline constexpr HttpStatus kNoContent = {204, "No Content"};
 inline constexpr HttpStatus kPartialContent = {206, "Partial Content"};
 inline constexpr HttpStatus kMultiStatus = {207, "Multi-Status"};
+inline constexpr HttpStatus kMovedPermanently = {301, "Moved Permanently"};
 inline constexpr HttpStatus kFound = {302, "Found"};
 inline constexpr HttpStatus kNotModified = {304, "Not Modified"};
 inline constexpr HttpStatus kBadRequest = {400, "Bad Request"};

@@ -12,6 +12,13 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
+  // As other web servers do. lftp takes the folder for a file else, and writes into the one above.
+  if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
+    HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
+    packet.SetHeader(HttpPacket::Group::General, "Location",
+                     PercentEncode(file_calls::ToClient(path_)) + "/");
+    return AnswerHead(std::move(packet));
+  }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
   HttpPacket packet = CreateResponsePacket(http_status::kOk);

@@ -75,6 +75,13 @@ void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
   });
 }
 
+void RemoteSftpFileHandle::Sync(StatusCompletion done) {
+  Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
+    if (!status || self->file_->IsClosed()) return done(status);
+    self->file_->GetChannel().Sync(*self->file_, ToStatusSink(Later(done)));
+  });
+}
+
 // ---- Attributes. ----
 
 void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {

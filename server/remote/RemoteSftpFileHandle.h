@@ -17,6 +17,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
   void Confirm(StatusCompletion done) override;
+  void Sync(StatusCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers

@@ -79,9 +79,16 @@ class IFileHandle : public FileSystemHandle {
   // Completes once what was written is there, with the first failure that nobody was told of. A
   // local file has told with each write.
   virtual void Confirm(StatusCompletion done) { done({}); }
+  // The same once it outlasts a power cut, as far as the disk or the other server can tell.
+  virtual void Sync(StatusCompletion done) { Confirm(std::move(done)); }
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
+  // The client lacks some of what was read for him, though that was all of the file.
+  void NoteUndelivered(uint32_t error) {
+    transfer_.reachedEnd = false;
+    transfer_.lastError = error;
+  }
   bool HasBeenWritten() const { return hasWritten_ || transfer_.bytesReceived > 0; }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
   // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.

@@ -89,6 +89,7 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
   whole.keepsContent = true;
   file_.AttachDescriptor(fcntl(replacement.GetReplaced().GetDescriptor(), F_DUPFD_CLOEXEC, 0));
   const Status status = TakeTurn(whole, /*isNew=*/false, /*mayBeGone=*/false);
+  replacement.NoteVersion();
   file_.Close();
   file_.AttachDescriptor(made);
   if (!status) {
@@ -201,6 +202,12 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   done(status);
 }
 
+void LocalFileHandle::Sync(StatusCompletion done) {
+  const Status status = Status::FromSystemResult(fsync(file_.GetDescriptor()) == 0);
+  transfer_.KeepLoss(status.GetId());
+  done(status);
+}
+
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
   // A file that nothing was written to still gets the time of its upload.
@@ -287,8 +294,10 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  // What lies behind an upload that fails may be somebody else's, who has stored the file since.
-  const Status cut = reason == 0 ? CutOffRest() : Status();
+  // A part with the rest of the old file behind it would look whole to clients who ask for its
+  // size. Where nothing has come, the old one stays.
+  const bool hasBegun = end_ && *end_ > 0;
+  const Status cut = reason == 0 || hasBegun ? CutOffRest() : Status();
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
@@ -299,7 +308,11 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (status && isReplaced) status = Status(msg::UploadReplaced);
   if (replacement_) {
     RunAsOpener([&] {
-      isWhole&& status ? void(status = replacement_->TakeName()) : replacement_->Discard();
+      if (isWhole && status) {
+        status = replacement_->TakeName();
+      } else {
+        replacement_->Discard();
+      }
     });
   }
   transfer_.KeepLoss(status.GetId());

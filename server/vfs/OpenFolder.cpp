@@ -59,5 +59,5 @@ mode_t OpenFolder::GetType(const dirent64& entry) const {
   const auto look = [&] {
     return fstatat(descriptor_, entry.d_name, &status, AT_SYMLINK_NOFOLLOW);
   };
-  return Retry(look) == 0 ? status.st_mode & S_IFMT : 0;
+  return Retry(look) == 0 ? status.st_mode & S_IFMT : S_IFREG;
 }

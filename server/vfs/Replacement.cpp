@@ -1,7 +1,10 @@
 #include "server/vfs/Replacement.h"
 
 #include <fcntl.h>
+#include <sys/xattr.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "Library/VUtils/system/Retry.h"
 #include "server/vfs/NameCalls.h"
@@ -22,8 +25,25 @@ int Replacement::Create() {
   if (file == -1) return file;
   // Who isn't in the group has to leave the file to his own.
   (void)!fchown(file, -1, status_.st_gid);
-  (void)!fchmod(file, status_.st_mode & ACCESSPERMS);  // some disks have no modes
+  CopyAccess(file);
   return file;
+}
+
+// With an access list, the mode has the most that others get there in place of what the group may.
+void Replacement::CopyAccess(int file) const {
+  constexpr char kList[] = "system.posix_acl_access";
+  char list[4096];
+  const ssize_t size = getxattr(replaced_.GetPath().c_str(), kList, list, sizeof list);
+  const bool hasList = size > 0 || errno == ERANGE;
+  if (hasList) {
+    (void)(size > 0 && fsetxattr(file, kList, list, size, 0) == 0);
+  } else {
+    (void)!fchmod(file, status_.st_mode & ACCESSPERMS);  // some disks have no modes
+  }
+}
+
+void Replacement::NoteVersion() {
+  fstat(replaced_.GetDescriptor(), &status_);
 }
 
 Status Replacement::TakeName() {

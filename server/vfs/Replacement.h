@@ -13,12 +13,16 @@ class Replacement {
   explicit operator bool() const { return isAllowed_; }
   const HeldFile& GetReplaced() const { return replaced_; }
 
-  int Create();  // with the mode of the other; the descriptor, or -1
+  int Create();  // whoever could read or write the other can do it with this; -1 for a failure
+  // Once nobody else writes the other one. TakeName then asks for just that.
+  void NoteVersion();
   // Where that fails, the new file is gone: the other one has changed or lost its name since, say.
   Status TakeName();
   void Discard();
 
  private:
+  void CopyAccess(int file) const;
+
   const HeldName name_;
   const HeldFile replaced_;
   struct stat status_ = {};

@@ -36,13 +36,23 @@ VirtualFileSystem::TreeCopy::~TreeCopy() {
 
 // ---- Directories. ----
 
+// Who gets what is made there: on some disks it isn't the maker.
+static uid_t FindOwnerOfNew(int folder) {
+  const std::string name = MakeFreeName("owner");
+  VFile file;
+  file.AttachDescriptor(
+      openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  struct stat status;
+  const bool isKnown = file.IsOpen() && file.GetStatus(&status);
+  if (file.IsOpen()) Unlink(folder, name.c_str());
+  return isKnown ? status.st_uid : static_cast<uid_t>(-1);
+}
+
 // Another user may put one of his own in its place before it is open, to look into what comes
-// there, or one with other files. Where files belong to others than their makers, the folder tells.
-bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& status,
-                                         int folder) const {
-  struct stat around;
+// there, or one with other files.
+bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& status) const {
   const bool isOwn =
-      status.st_uid == owner_ || (fstat(folder, &around) == 0 && status.st_uid == around.st_uid);
+      status.st_uid == owner_ || status.st_uid == FindOwnerOfNew(made.GetDescriptor());
   return isOwn && made.IsEmpty();
 }
 
@@ -72,7 +82,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
   struct stat opened;
   made.emplace(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, opened));
   if (!*made) return Status::FromSystemResult(false);
-  return Status(IsOurs(*made, opened, folder) ? 0 : EEXIST);
+  return Status(IsOurs(*made, opened) ? 0 : EEXIST);
 }
 
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, mode_t source) {

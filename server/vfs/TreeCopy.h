@@ -33,7 +33,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
  private:
   Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
                        std::optional<OpenFolder>& made);
-  bool IsOurs(OpenFolder& made, const struct stat& status, int folder) const;
+  bool IsOurs(OpenFolder& made, const struct stat& status) const;
   // `opened` tells how the source was before it was listed.
   Status CopyMembers(OpenFolder& source, struct stat opened, const RealPath& from, int target,
                      const RealPath& to);

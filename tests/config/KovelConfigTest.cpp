@@ -121,6 +121,12 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 What the group 'root' is allowed on line 4 : 'FILE' is allowed to all internal users, as "
        "their account 'root' is a member.  If you mean that, allow it to the group "
        "ALL_INTERNAL_USERS, too\n"},
+      {"SubconfigurationUserMap {\n{groups{nogroup} path\"/dev/null\"}\n"
+       "{users{daemon, nobody} path\"/dev/null\"}}",
+       [](Config) { return true; },
+       "1 The entry for 'nobody' on line 3 : 'FILE' has no effect, for the first entry that "
+       "matches "
+       "counts, and an earlier one does\n"},
       {"SFTPVirtualDirectories {\n"
        "Alias \"a\" {Directory \"/\" AllowUsers{root:perm={read}, bin:perm={read}}\n"
        "AllowGroups{root}}\n"

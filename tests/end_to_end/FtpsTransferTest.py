@@ -377,6 +377,24 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(self.notes(), ["Download half-closed"] + [
             f"DownloadFailed {name}" for name in ("aborted", "closed", "missing")])
 
+    def test_a_reset_tells_what_the_client_has(self):
+        """The system had taken all of the file, but sent only a part."""
+        self.serve(self.note_triggers("Download", "DownloadFailed"), level=0)
+        self.write("file", bytes(100_000))
+        client = self.log_in(tls=False)
+        for takes_all, reply in (True, "226"), (False, "426"):
+            with socket.socket() as data:
+                data.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
+                data.connect(client.makepasv())
+                self.assertEqual(client.sendcmd("RETR file")[:3], "150")
+                while takes_all and data.recv(10_000):
+                    pass
+                time.sleep(0.1)
+                reset(data)
+            self.assertEqual(client.getmultiline()[:3], reply)
+        client.quit()
+        self.assertEqual(self.notes(), ["Download file", "DownloadFailed file"])
+
     def test_data_connection_of_a_refused_transfer_ends_in_order(self):
         self.serve()
         client = self.log_in()

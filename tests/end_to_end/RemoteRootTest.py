@@ -52,7 +52,7 @@ class BehindSshdTest(remote.RemoteTest):
                 cd /far
                 put -rp tree
                 get -rp tree back
-                put one grown
+                put -f one grown
                 put -a onetwo grown
                 put one old
                 rename grown old

@@ -8,6 +8,7 @@ import os
 import select
 import signal
 import socket
+from concurrent.futures import ThreadPoolExecutor
 
 import paramiko
 
@@ -430,6 +431,20 @@ class UploadsTest(ftps.FtpsTest):
         run(f"chmod 644 {self.home}/closed; chmod 755 {self.home}")
         self.assertEqual(put("/closed"), 403)
         self.assertTrue(upload.finish())
+
+    def test_a_file_is_replaced_while_its_owner_writes_it(self):
+        """By somebody who can't write it."""
+        _, put = self.share()
+        run(f"install -o {self.user.name} -m 644 /dev/null {self.home}/file")
+        for _ in range(10):
+            owner = self.open_https()
+            owner.send(owner.format("PUT", "/file", None, {"Content-Length": 1 << 30}))
+            with ThreadPoolExecutor() as pool:
+                pool.submit(lambda: [owner.send(b"x" * 1000) for _ in range(20_000)])
+                self.assertEqual(put("/file"), 204)
+            self.assertEqual(owner.receive().status, 409)
+            self.assertTrue(self.read("/file") == WHOLE)
+            run(f"chown {self.user.name} {self.home}/file")
 
     def test_dead_lines_of_another_user(self):
         """On one of them an answer is under way. The system would repeat it after a minute."""

@@ -62,6 +62,13 @@ class ClientsTest(webdav.WebDavTest):
         self.shell("rm dead tree/pipe")
         run(f"diff -r -x index.html {self.home} .", cwd=copy)
 
+    def test_lftp_writes_into_the_folder_that_it_has_entered(self):
+        self.shell("mkdir 'a b'; echo old > file")
+        run("echo new > file", cwd=self.here)
+        run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
+            "cd /a\\ b; put file'", cwd=self.here, timeout=60)
+        self.assertEqual([self.read("file"), self.read("a b/file")], [b"old\n", b"new\n"])
+
     def test_cadaver(self):
         run(MAKE_TREE, cwd=self.here)
         self.shell(MAKE_TREE)

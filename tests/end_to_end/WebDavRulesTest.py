@@ -65,12 +65,14 @@ class RulesTest(webdav.WebDavTest):
     def test_transfers_that_are_cut_off(self):
         self.serve_with_triggers()
         chunked = {"Transfer-Encoding": "chunked"}
+        self.shell("echo an older version > counted")
         for name, framing, body in [("counted", {"Content-Length": 6}, b"12345"),
                                     ("chunked", chunked, b"5\r\n12345\r\n"),
                                     ("trailer", chunked, b"5\r\n12345\r\n0\r\n")]:
             with self.connect_user() as client:
                 client.send(client.format("PUT", f"/{name}", None, framing) + body)
-                wait_for(lambda: os.path.exists(f"{self.home}/{name}") and self.read(name), "a part")
+                wait_for(lambda: os.path.exists(f"{self.home}/{name}") and
+                         self.read(name).startswith(b"12345"), "a part")
 
         self.shell("truncate -s 1G left shrinks")
         with self.connect_user() as client:
@@ -80,6 +82,8 @@ class RulesTest(webdav.WebDavTest):
         self.client.stream.peek()
         self.shell("truncate -s 0 shrinks")
         self.assertRaises(http.client.IncompleteRead, self.client.receive)
+        # With the rest of the old one behind it, its size would look right to those who resume.
+        wait_for(lambda: self.read("counted") == b"12345", "the end of the older version")
         self.assert_triggers(f"DownloadFailed left {ABNORMAL}", f"DownloadFailed shrinks {ABNORMAL}",
                              *(f"UploadFailed {name} {ABNORMAL}"
                                for name in ("counted", "chunked", "trailer")))

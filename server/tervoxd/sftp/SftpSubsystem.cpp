@@ -39,7 +39,7 @@ const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
     {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
 };
 
-const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[15] = {
+const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[16] = {
     {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
     {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
     {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
@@ -55,6 +55,7 @@ const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[15] = {
     {"get-volume-information@" VENDOR_DOMAIN, &SftpSubsystem::AnswerVolumeInformation},
     {"limits@openssh.com", &SftpSubsystem::AnswerLimits},
     {"hardlink@openssh.com", &SftpSubsystem::AnswerHardLink},
+    {"fsync@openssh.com", &SftpSubsystem::AnswerSync},
 };
 
 // ---- The beginning. ----

@@ -239,6 +239,13 @@ void SftpSubsystem::AnswerWrite(uint32_t id, SSHPacket& request) {
   if (ReadHandle<IFileHandle>(id, request)) SendBadMessage(id);
 }
 
+// Programs in a mount of sshfs take it for done where it isn't offered.
+void SftpSubsystem::AnswerSync(uint32_t id, SSHPacket& request) {
+  const auto file = ReadHandle<IFileHandle>(id, request);
+  if (!file) return;
+  file->Sync([=, this, turn = Turn(*this)](const Status& status) { SendStatus(id, status); });
+}
+
 // ---- Attributes. ----
 
 void SftpSubsystem::AnswerFStat(uint32_t id, SSHPacket& request) {

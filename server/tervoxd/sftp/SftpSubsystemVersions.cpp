@@ -147,7 +147,7 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   }
   version.PutString("statvfs@openssh.com");
   version.PutString("2");
-  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com"}) {
+  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com"}) {
     version.PutString(name);
     version.PutString("1");
   }

@@ -210,6 +210,14 @@ void SftpChannel::FSetStat(const SftpHandleRep& handle, SftpAttrib attributes, S
                      std::move(sink));
 }
 
+void SftpChannel::Sync(const SftpHandleRep& handle, StatusSink sink) {
+  if (!info_.hasSync)
+    return dispatcher_->QueueCall([sink = std::move(sink)] { sink(SftpReport()); });
+  SSHPacket data;
+  data.PutString(handle.GetBytes());
+  ExtendedForStatus("fsync@openssh.com", data, std::move(sink));
+}
+
 void SftpChannel::ReadDir(const SftpHandleRep& handle, ListSink sink) {
   pump_.Trace(kLevelServices, L"SEND : Readdir[%1!08x!]", handle.number_);
   Send(Begin(SSH_FXP_READDIR, handle), SSH_FXP_NAME,

@@ -104,6 +104,8 @@ void SftpServerInfo::ReadExtension(const VString& name, SSHPacket& data, IDebugO
     hasLimits = IsFirstVersion(name, data, trace);
   } else if (name == "hardlink@openssh.com") {
     hasHardLink = IsFirstVersion(name, data, trace);
+  } else if (name == "fsync@openssh.com") {
+    hasSync = IsFirstVersion(name, data, trace);
   } else if (name == "statvfs@openssh.com") {
     hasStatVfs = ReadText(data) == "2";
   } else if (name == "symlink-order@rjk.greenend.org.uk") {

@@ -42,6 +42,7 @@ struct SftpServerInfo {
   std::vector<Root> roots;
   std::optional<DefaultFsAttributes> defaultFsAttributes;
   bool hasPosixRename = false, hasLimits = false, hasHardLink = false, hasStatVfs = false;
+  bool hasSync = false;
   // Of the names in SYMLINK: the drafts have the link first, and OpenSSH its target.
   enum class SymlinkOrder { Unknown, TargetFirst, LinkFirst };
   SymlinkOrder symlinkOrder = SymlinkOrder::Unknown;

@@ -89,6 +89,14 @@ TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
+TEST_F(SftpFilesTest, WhatCannotBeSyncedIsTold) {
+  client.Begin(3);
+  EXPECT_EQ(Open("file", kWrite | kCreate), "handle 0");
+  EXPECT_EQ(Open("/dev/null", kWrite), "handle 1");
+  EXPECT_EQ(client.AskExtended("fsync@openssh.com", MakeHandle(0)), "status 0");
+  EXPECT_EQ(client.AskExtended("fsync@openssh.com", MakeHandle(1)), "status 4");
+}
+
 TEST_F(SftpFilesTest, HandlesRefuseUnsupportedAttributesInEveryVersion) {
   constexpr uint32_t kCreateTime = sftp_attr::kCreateTime, kSize = sftp_attr::kSize;
   constexpr uint8_t kRegular = 1;
