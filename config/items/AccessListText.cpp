@@ -7,8 +7,7 @@
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-// The lists add up. Whoever knows those of other servers takes it that each one restricts the
-// others.
+// The lists add up. Whoever knows those of other servers takes it that each restricts the others.
 static void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
                                 IReportMessageParams& report) {
   const auto allowsAll = [](const NamesList& list) {

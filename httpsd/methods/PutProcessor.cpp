@@ -31,7 +31,7 @@ std::string PutProcessor::FindEntityTag() {
 
 bool PutProcessor::Open() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // What follows is a part of the file. lftp says so by "Range" when it goes on after a broken line.
+  // What follows is a part of the file. lftp says it by "Range" to go on after a broken line.
   for (const char* const range : {"Content-Range", "Range"}) {
     if (!headers.Find(range)) continue;
     RefuseHeader(MakeMessage(msg::PutHasRange, range), "Unsupported Header", AfterError::Close);

@@ -26,7 +26,7 @@ struct OpenRequest {
   bool isDownload = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
   bool isResolved = false;  // set by the file system: the path must not contain a link
-  // Set by the file system: a local file that the client can't write is replaced, if he may do that,
+  // Set by the file system: a local file that the client may replace, but not write, is replaced
   // once the new one is whole.
   bool mayTakeName = false;
   // Called with a local file as soon as it is open, in its opener's identity. What is done there

@@ -9,11 +9,11 @@ bool HasPeerHungUp(ISocket& socket);  // he has ended his side at least, or the 
 // Whoever has ended only his side still waits for an answer, and looks like one who has left until
 // he is sent something. So this is true a few seconds after the last sign of him.
 bool HasPeerLeft(ISocket& socket);
-bool HasPeerSentData(ISocket& socket);             // ever
-uint32_t GetMsSinceData(ISocket& socket);          // that he has sent
+bool HasPeerSentData(ISocket& socket);     // ever
+uint32_t GetMsSinceData(ISocket& socket);  // that he has sent
 // Since his last sign, while he has yet to acknowledge something that was sent; else 0.
 uint32_t GetMsUnacknowledged(ISocket& socket);
-uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not at the peer; also after a reset
+uint64_t GetUnacknowledgedBytes(ISocket& socket);  // that were written; also after a reset
 
 // Has the system ask for a sign of life whenever the peer is silent. If none comes for about 15
 // seconds, the connection ends as one that has timed out. But it doesn't ask while something is on

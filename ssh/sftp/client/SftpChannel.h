@@ -111,7 +111,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
              IQueueProgress* progress = nullptr);
   void FStat(const SftpHandleRep& handle, uint32_t wanted, StatSink sink);  // 0: the usual ones
   void FSetStat(const SftpHandleRep& handle, SftpAttrib attributes, StatusSink sink);
-  void Sync(const SftpHandleRep& handle, StatusSink sink);  // succeeds where the server can't
+  void Sync(const SftpHandleRep& handle, StatusSink sink);   // succeeds where the server can't
   void ReadDir(const SftpHandleRep& handle, ListSink sink);  // one batch
   // No program calls these yet.
   void Block(const SftpHandleRep& handle, uint64_t offset, uint64_t length, uint32_t mask,
