@@ -25,7 +25,9 @@ void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
   if (owner_ && !isFinishing_) return owner_->OnRead(status, *block);
   if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
-  hasLostData_ = status == ECONNRESET && GetUnacknowledgedBytes(GetPlainSocket()) > 0;
+  // Of what has left, nobody knows whether he got it: a reset acknowledges nothing.
+  constexpr uint64_t kCloseAlert = 100;
+  hasLostData_ = status == ECONNRESET && GetUnsentBytes(GetPlainSocket()) > kCloseAlert;
   CloseWhenDone();
 }
 

@@ -115,8 +115,10 @@ Status GetProcessor::TryToOpen() {
                             [this](IFileHandle& file) { ReadWhole(file); });
   };
   const Status status = open(/*isDownload=*/true);
-  if (!IsHead() || status.GetId() != msg::FileBeingUploaded) return status;
-  AddResponseHeader(kRetryAfter, kSecondsToRetry);  // for the browser client, which asks first
+  // The browser client asks first, and others take the size of a part for that of the whole.
+  const bool isQuestion = IsHead() && sink_.IsBrowser();
+  if (!isQuestion || status.GetId() != msg::FileBeingUploaded) return status;
+  AddResponseHeader(kRetryAfter, kSecondsToRetry);
   return open(/*isDownload=*/false);
 }
 

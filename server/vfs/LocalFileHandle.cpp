@@ -208,6 +208,10 @@ void LocalFileHandle::Sync(StatusCompletion done) {
   done(status);
 }
 
+Status LocalFileHandle::EmptyUnlessRead() {
+  return turn_ && turn_->IsDownloaded() ? Status() : CutOffRest();
+}
+
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
   // A file that nothing was written to still gets the time of its upload.
@@ -294,10 +298,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  // A part with the rest of the old file behind it would look whole to clients who ask for its
-  // size. Where nothing has come, the old one stays.
-  const bool hasBegun = end_ && *end_ > 0;
-  const Status cut = reason == 0 || hasBegun ? CutOffRest() : Status();
+  // What lies behind an upload that fails may be somebody else's, who has stored the file since.
+  const Status cut = reason == 0 ? CutOffRest() : Status();
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;

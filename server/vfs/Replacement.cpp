@@ -38,6 +38,7 @@ void Replacement::CopyAccess(int file) const {
   if (hasList) {
     (void)(size > 0 && fsetxattr(file, kList, list, size, 0) == 0);
   } else {
+    (void)!fremovexattr(file, kList);                    // which comes from the folder
     (void)!fchmod(file, status_.st_mode & ACCESSPERMS);  // some disks have no modes
   }
 }

@@ -438,6 +438,14 @@ bool UploadTurn::HasRivals() const {
          });
 }
 
+bool UploadTurn::IsDownloaded() const {
+  const Access table;
+  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](Entry& other) {
+           return other.isUsed && other.kind == Kind::Download && other.file == entry_->file &&
+                  other.IsAlive();
+         });
+}
+
 void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   // What begins behind this may be a later piece of the same file. Who begins at its start writes
   // all of it.

@@ -326,7 +326,7 @@ class UploadsTest(ftps.FtpsTest):
                 name = f"/{kind.__name__}"
                 upload = self.begin(kind, name)
                 web, ftp = self.open_https(), self.open_ftps()
-                self.assertEqual(web.request("HEAD", name).status, 200)
+                self.assertEqual(web.request("HEAD", name, headers=https.BROWSER).status, 200)
                 with ftp.protect(socket.create_connection(ftp.makepasv(), 60)) as data:
                     web.send(web.format("GET", name, headers={"Range": "bytes=1-"}))
                     ftp.sock.sendall(f"RETR {name}\r\n".encode())
@@ -347,8 +347,9 @@ class UploadsTest(ftps.FtpsTest):
             self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
             self.assertTrue(answer.headers["Content-Type"].startswith(shown))
             self.assertIn(b"is being uploaded", answer.body)
-        self.assertEqual(self.open_https().request("COPY", "/slow", headers={
-            "Destination": "/copied"}).status, 503)
+        for method in "COPY", "HEAD":  # some take a length for that of the whole file
+            self.assertEqual(self.open_https().request(method, "/slow", headers={
+                "Destination": "/copied"}).status, 503)
         impatient = self.open_ftps()
         impatient.makepasv()
         self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
@@ -442,6 +443,8 @@ class UploadsTest(ftps.FtpsTest):
             with ThreadPoolExecutor() as pool:
                 pool.submit(lambda: [owner.send(b"x" * 1000) for _ in range(20_000)])
                 self.assertEqual(put("/file"), 204)
+            with contextlib.suppress(OSError):
+                owner.send(b"more")
             self.assertEqual(owner.receive().status, 409)
             self.assertTrue(self.read("/file") == WHOLE)
             run(f"chown {self.user.name} {self.home}/file")

@@ -73,6 +73,8 @@ class RulesTest(webdav.WebDavTest):
                 client.send(client.format("PUT", f"/{name}", None, framing) + body)
                 wait_for(lambda: os.path.exists(f"{self.home}/{name}") and
                          self.read(name).startswith(b"12345"), "a part")
+                if name == "chunked":  # by another program
+                    self.shell("echo stored meanwhile > chunked")
 
         self.shell("truncate -s 1G left shrinks")
         with self.connect_user() as client:
@@ -84,6 +86,7 @@ class RulesTest(webdav.WebDavTest):
         self.assertRaises(http.client.IncompleteRead, self.client.receive)
         # With the rest of the old one behind it, its size would look right to those who resume.
         wait_for(lambda: self.read("counted") == b"12345", "the end of the older version")
+        self.assertEqual(self.read("chunked"), b"stored meanwhile\n")
         self.assert_triggers(f"DownloadFailed left {ABNORMAL}", f"DownloadFailed shrinks {ABNORMAL}",
                              *(f"UploadFailed {name} {ABNORMAL}"
                                for name in ("counted", "chunked", "trailer")))

@@ -4,7 +4,6 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <optional>
 
@@ -53,10 +52,12 @@ uint32_t GetMsUnacknowledged(ISocket& socket) {
 
 uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
-  if (!info) return 0;
-  // The end of the connection is acknowledged like a byte.
-  const uint64_t sent = info->tcpi_bytes_sent - info->tcpi_bytes_retrans;
-  return info->tcpi_notsent_bytes + sent - std::min<uint64_t>(sent, info->tcpi_bytes_acked);
+  return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
+}
+
+uint64_t GetUnsentBytes(ISocket& socket) {
+  const auto info = GetInfo(socket);
+  return info ? info->tcpi_notsent_bytes : 0;
 }
 
 static void Set(ISocket& socket, int option, int value, int level = IPPROTO_TCP) {

@@ -13,7 +13,8 @@ bool HasPeerSentData(ISocket& socket);     // ever
 uint32_t GetMsSinceData(ISocket& socket);  // that he has sent
 // Since his last sign, while he has yet to acknowledge something that was sent; else 0.
 uint32_t GetMsUnacknowledged(ISocket& socket);
-uint64_t GetUnacknowledgedBytes(ISocket& socket);  // that were written; also after a reset
+uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at the peer; an estimate
+uint64_t GetUnsentBytes(ISocket& socket);          // written, and still here; also after a reset
 
 // Has the system ask for a sign of life whenever the peer is silent. If none comes for about 15
 // seconds, the connection ends as one that has timed out. But it doesn't ask while something is on
