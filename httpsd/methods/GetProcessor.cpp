@@ -115,10 +115,9 @@ Status GetProcessor::TryToOpen() {
                             [this](IFileHandle& file) { ReadWhole(file); });
   };
   const Status status = open(/*isDownload=*/true);
-  // The browser client asks first, and others take the size of a part for that of the whole.
-  const bool isQuestion = IsHead() && sink_.IsBrowser();
-  if (!isQuestion || status.GetId() != msg::FileBeingUploaded) return status;
-  AddResponseHeader(kRetryAfter, kSecondsToRetry);
+  isGrowing_ = IsHead() && status.GetId() == msg::FileBeingUploaded;
+  if (!isGrowing_) return status;
+  AddResponseHeader(kRetryAfter, kSecondsToRetry);  // for the browser client, which asks first
   return open(/*isDownload=*/false);
 }
 

@@ -114,7 +114,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   HttpPacket packet = CreateResponsePacket(
       isPartial_ ? http_status::kPartialContent : http_status::kOk, page_ == kSpeedTestPage);
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
-  packet.SetContentLength(end_ - next_);
+  if (!isGrowing_) packet.SetContentLength(end_ - next_);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");

@@ -85,8 +85,8 @@ class IFileHandle : public FileSystemHandle {
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
   // The same before the first write. A part with the rest of the old file behind it would look
-  // whole to clients who ask for its size. But a file that is being downloaded stays: this may be
-  // what the client sends back.
+  // whole to clients who ask for its size. But a file that he is downloading stays: this may be
+  // what he sends back.
   virtual Status EmptyUnlessRead() { return {}; }
   // The client lacks some of what was read for him, though that was all of the file.
   void NoteUndelivered(uint32_t error) {

@@ -215,7 +215,7 @@ Status LocalFileHandle::EmptyUnlessRead() {
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
   // A file that nothing was written to still gets the time of its upload.
-  if (!end || (*end > 0 && file_.GetSize() <= *end)) return {};
+  if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
   SSH2::SftpAttrib attributes(6);
   attributes.SetSize(*end);
   const auto cut = [&] {

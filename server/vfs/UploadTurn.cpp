@@ -442,7 +442,7 @@ bool UploadTurn::IsDownloaded() const {
   const Access table;
   return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](Entry& other) {
            return other.isUsed && other.kind == Kind::Download && other.file == entry_->file &&
-                  other.IsAlive();
+                  other.user == entry_->user && other.IsAlive();
          });
 }
 

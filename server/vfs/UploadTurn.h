@@ -106,7 +106,7 @@ class UploadTurn {
   }
   void SetOpen(bool refusesOthers);
   bool HasRivals() const;
-  bool IsDownloaded() const;  // at this moment
+  bool IsDownloaded() const;  // at this moment, by the same user
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);

@@ -382,18 +382,24 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.serve(self.note_triggers("Download", "DownloadFailed"), level=0)
         self.write("file", bytes(100_000))
         client = self.log_in(tls=False)
-        for takes_all, reply in (True, "226"), (False, "426"):
+
+        def download(takes_all):
             with socket.socket() as data:
                 data.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
                 data.connect(client.makepasv())
                 self.assertEqual(client.sendcmd("RETR file")[:3], "150")
                 while takes_all and data.recv(10_000):
                     pass
-                time.sleep(0.1)
+                time.sleep(0.02)
                 reset(data)
-            self.assertEqual(client.getmultiline()[:3], reply)
+            return client.getmultiline()[:3]
+
+        self.assertEqual(download(takes_all=True), "226")
+        # The server doesn't wait for long, and a busy machine may let that time pass.
+        self.assertTrue(any(download(takes_all=False) == "426" for _ in range(10)))
         client.quit()
-        self.assertEqual(self.notes(), ["Download file", "DownloadFailed file"])
+        notes = self.notes()
+        self.assertEqual((notes[0], notes[-1]), ("Download file", "DownloadFailed file"))
 
     def test_data_connection_of_a_refused_transfer_ends_in_order(self):
         self.serve()

@@ -326,7 +326,7 @@ class UploadsTest(ftps.FtpsTest):
                 name = f"/{kind.__name__}"
                 upload = self.begin(kind, name)
                 web, ftp = self.open_https(), self.open_ftps()
-                self.assertEqual(web.request("HEAD", name, headers=https.BROWSER).status, 200)
+                self.assertNotIn("Content-Length", web.request("HEAD", name).headers)
                 with ftp.protect(socket.create_connection(ftp.makepasv(), 60)) as data:
                     web.send(web.format("GET", name, headers={"Range": "bytes=1-"}))
                     ftp.sock.sendall(f"RETR {name}\r\n".encode())
@@ -347,9 +347,8 @@ class UploadsTest(ftps.FtpsTest):
             self.assertEqual((answer.status, answer.headers["Retry-After"]), (503, "10"))
             self.assertTrue(answer.headers["Content-Type"].startswith(shown))
             self.assertIn(b"is being uploaded", answer.body)
-        for method in "COPY", "HEAD":  # some take a length for that of the whole file
-            self.assertEqual(self.open_https().request(method, "/slow", headers={
-                "Destination": "/copied"}).status, 503)
+        self.assertEqual(self.open_https().request("COPY", "/slow", headers={
+            "Destination": "/copied"}).status, 503)
         impatient = self.open_ftps()
         impatient.makepasv()
         self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
