@@ -11,11 +11,8 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (!handle_ && !Open()) return;
   SendContinue(data);
 
-  Status status;
-  if (offset_ == 0 && !data.Peek().empty()) {
-    status = static_cast<IFileHandle&>(*handle_).EmptyUnlessRead();
-  }
-  if (status) status = WriteDataToFile(data, data.Peek().size(), offset_);
+  if (offset_ == 0 && !data.Peek().empty()) static_cast<IFileHandle&>(*handle_).CutWhenBroken();
+  Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
   if (status) status = static_cast<IFileHandle&>(*handle_).CutOffRest();
   const std::string tag = status ? FindEntityTag() : "";

@@ -84,10 +84,10 @@ class IFileHandle : public FileSystemHandle {
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  // The same before the first write. A part with the rest of the old file behind it would look
-  // whole to clients who ask for its size. But a file that he is downloading stays: this may be
-  // what he sends back.
-  virtual Status EmptyUnlessRead() { return {}; }
+  // From the first data on, the same where the upload breaks off: a part with the rest of the old
+  // file behind it would look whole to clients who ask for its size. But what he is downloading may
+  // be what he sends back, and stays.
+  virtual void CutWhenBroken() {}
   // The client lacks some of what was read for him, though that was all of the file.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;

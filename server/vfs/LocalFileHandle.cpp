@@ -70,7 +70,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
       isUpload && owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && HasName();
   if (status && isUpload) place_ = FindPresentPath(file_);
   if (status && request.isTry) {
-    try_ = {path, links, {}};
+    try_ = {path, links};
     NoteWritten();
   }
   return status;
@@ -196,7 +196,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   };
   RunWithOpenersUid(std::ref(write));
   if (end_) end_ = std::max(*end_, offset);
-  if (try_) NoteWritten();
+  if (try_ || isCutWhenBroken_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
   done(status);
@@ -208,8 +208,8 @@ void LocalFileHandle::Sync(StatusCompletion done) {
   done(status);
 }
 
-Status LocalFileHandle::EmptyUnlessRead() {
-  return turn_ && turn_->IsDownloaded() ? Status() : CutOffRest();
+void LocalFileHandle::CutWhenBroken() {
+  isCutWhenBroken_ = !turn_ || !turn_->IsDownloaded();
 }
 
 Status LocalFileHandle::CutOffRest() {
@@ -299,7 +299,8 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
   // What lies behind an upload that fails may be somebody else's, who has stored the file since.
-  const Status cut = reason == 0 ? CutOffRest() : Status();
+  const bool isOwnPart = isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
+  const Status cut = reason == 0 || isOwnPart ? CutOffRest() : Status();
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
@@ -343,14 +344,20 @@ void LocalFileHandle::TakePresentName() {
   if (!place.IsEmpty() && place != place_ && owner_->RealToClientPath(shown)) SetRealPath(place);
 }
 
+// Programs of this machine take no turns.
+bool LocalFileHandle::IsAsWritten() const {
+  struct stat found;
+  return file_.GetStatus(&found) && UploadTurn::Look(found) == UploadTurn::Look(written_);
+}
+
 void LocalFileHandle::NoteWritten() {
-  struct stat& written = try_->written;
-  if (file_.GetStatus(&written) && turn_) turn_->SetWritten(UploadTurn::Look(written));
+  const bool isKnown = file_.GetStatus(&written_);
+  if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }
 
 // A part of a file that was to be new would keep its client from trying again.
 void LocalFileHandle::DeleteTry() {
   if (turn_ && !turn_->BeginDeletion()) return;
   const HeldName name(try_->path, try_->links);
-  if (name) DeleteUnchanged(name, try_->written);
+  if (name) DeleteUnchanged(name, written_);
 }

@@ -17,7 +17,7 @@ class LocalFileHandle : public IFileHandle {
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
-  Status EmptyUnlessRead() override;
+  void CutWhenBroken() override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
@@ -42,6 +42,7 @@ class LocalFileHandle : public IFileHandle {
   bool HasLostData() const;
   void TakePresentName();
   void NoteWritten();
+  bool IsAsWritten() const;
   void DeleteTry();
 
   VFile file_;
@@ -53,8 +54,9 @@ class LocalFileHandle : public IFileHandle {
   struct Try {
     VString path;
     Links links;
-    struct stat written;  // the file as its last write here has left it
   };
   std::optional<Try> try_;
+  bool isCutWhenBroken_ = false;
+  struct stat written_ = {};  // for these two: the file as its last write here has left it
   std::optional<Replacement> replacement_;
 };

@@ -438,7 +438,8 @@ class UploadsTest(ftps.FtpsTest):
         run(f"install -o {self.user.name} -m 644 /dev/null {self.home}/file")
         for _ in range(10):
             owner = self.open_https()
-            owner.send(owner.format("PUT", "/file", None, {"Content-Length": 1 << 30}))
+            owner.send(owner.format("PUT", "/file", None, {"Content-Length": 1 << 30}) + b"x")
+            wait_for(lambda: self.read("/file")[:1] == b"x", "the first byte")
             with ThreadPoolExecutor() as pool:
                 pool.submit(lambda: [owner.send(b"x" * 1000) for _ in range(20_000)])
                 self.assertEqual(put("/file"), 204)
