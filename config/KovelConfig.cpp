@@ -319,12 +319,10 @@ void KovelConfig::WarnOfLimitedMembers() const {
     root.accessList.WarnOfLimitedMembers(VString(UserDatabaseLocalUserName), GetEnabledDatabase(),
                                          root_right::kAll);
   }
-  const auto& map = *SubconfigurationUserMap.GetValue();
-  for (size_t i = 0; i < map.size(); ++i) {
-    for (size_t earlier = 0; earlier < i; ++earlier) {
-      map[i].members.WarnOfEarlierGroups(map[earlier].members, VString(UserDatabaseLocalUserName),
-                                         GetEnabledDatabase());
-    }
+  AccessControlList groups;
+  for (const auto& entry : *SubconfigurationUserMap.GetValue()) {
+    entry.members.WarnOfMembersOf(groups, VString(UserDatabaseLocalUserName), GetEnabledDatabase());
+    groups.AddGroupsOf(entry.members);
   }
 }
 

@@ -1,7 +1,6 @@
 #include "config/accounts/AccessControlList.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "config/accounts/AccountMessages.h"
@@ -172,11 +171,15 @@ void AccessControlList::WarnOfLimitedMembers(const VString& sharedAccount,
   }
 }
 
-void AccessControlList::WarnOfEarlierGroups(const AccessControlList& earlier,
-                                            const VString& sharedAccount,
-                                            const UserDatabaseFile* database) const {
-  AccessControlList groups;
-  std::ranges::copy_if(earlier.entries_, std::back_inserter(groups.entries_), &Entry::isGroup);
+void AccessControlList::AddGroupsOf(const AccessControlList& other) {
+  for (const Entry& entry : other.entries_) {
+    if (entry.isGroup) AddEntry(entry);
+  }
+}
+
+void AccessControlList::WarnOfMembersOf(const AccessControlList& groups,
+                                        const VString& sharedAccount,
+                                        const UserDatabaseFile* database) const {
   if (groups.entries_.empty()) return;
   for (const Entry& user : entries_) {
     if (user.isGroup || user.name == "*") continue;

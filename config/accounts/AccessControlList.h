@@ -58,10 +58,11 @@ class AccessControlList {
   void WarnOfLimitedMembers(const VString& sharedAccount, const UserDatabaseFile* database,
                             uint32_t rights) const;
 
-  // For lists of which the first one that matches counts: logs the users whom a group of an earlier
-  // one has.
-  void WarnOfEarlierGroups(const AccessControlList& earlier, const VString& sharedAccount,
-                           const UserDatabaseFile* database) const;
+  // For lists of which the first one that matches counts: gather the groups of the earlier ones,
+  // and log the users who are in one of them.
+  void AddGroupsOf(const AccessControlList& other);
+  void WarnOfMembersOf(const AccessControlList& groups, const VString& sharedAccount,
+                       const UserDatabaseFile* database) const;
 
   bool operator==(const AccessControlList& other) const;  // the same entries in the same order
 

@@ -23,8 +23,8 @@ class OpenFolder {
   const dirent64* Next();
   bool IsEmpty();  // of one that was just opened
   void Rewind();
-  mode_t GetType(
-      const dirent64& entry) const;  // S_IFMT of the entry itself; a file if nobody can tell
+  // S_IFMT of the entry itself; a file if nobody can tell.
+  mode_t GetType(const dirent64& entry) const;
 
  private:
   bool Read();
