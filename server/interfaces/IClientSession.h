@@ -66,6 +66,7 @@ class IClientSession : public IInsertSessionId {
   // When the client last sent something, by the clock that all daemons have in common.
   using Moment = std::chrono::steady_clock::time_point;
   virtual Moment GetLastSign() const { return std::chrono::steady_clock::now(); }
+  virtual bool HasClientHungUp() const { return false; }  // and may be back on another connection
   // Somebody else waits for what this client holds: if his line is dead, the session ends soon. To
   // be called every few seconds until that is over.
   virtual void ProbeClient(bool /*on*/) {}

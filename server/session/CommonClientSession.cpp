@@ -43,6 +43,10 @@ CommonClientSession::Moment CommonClientSession::GetLastSign() const {
   return std::chrono::steady_clock::now() - std::chrono::milliseconds(silence);
 }
 
+bool CommonClientSession::HasClientHungUp() const {
+  return connection_ && HasPeerHungUp(*connection_);
+}
+
 void CommonClientSession::ProbeClient(bool on) {
   constexpr uint32_t kLongestSilence = 15;  // seconds
   if (!connection_) return;

@@ -40,6 +40,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void Shutdown();
   bool IsEnding() const override;
   Moment GetLastSign() const override;
+  bool HasClientHungUp() const override;
   void ProbeClient(bool on) override;
 
   // IClientSession

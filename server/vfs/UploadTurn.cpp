@@ -259,7 +259,8 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .kind = kind,
                .isWhole = empties,
                .keepsContent = request.keepsContent,
-               .asked = files.GetSession().GetLastSign()};
+               .asked = files.GetSession().GetLastSign(),
+               .hasHungUp = files.GetSession().HasClientHungUp()};
 }
 
 UploadTurn::~UploadTurn() {
@@ -325,7 +326,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::FileInUse);
     }
-    if (claim.isWhole && !claim.isNew && IsLate(claim.asked)) {
+    if (claim.isWhole && !claim.isNew && IsLate(claim)) {
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -392,9 +393,10 @@ void UploadTurn::AwaitOthers() {
   });
 }
 
-// Clocks count some milliseconds at a time.
-bool UploadTurn::IsLate(Moment asked) const {
-  const Moment latest = asked + 50ms;
+// Clocks count some milliseconds at a time. Of two uploads so close, that of a client who has hung
+// up is the earlier: he may have come back with the other at once.
+bool UploadTurn::IsLate(const Claim& claim) const {
+  const Moment latest = claim.asked + (claim.hasHungUp ? -20ms : 50ms);
   const auto isLater = [&](const auto& other) {
     return other.asked > latest && other.file == entry_->file;
   };

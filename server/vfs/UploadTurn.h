@@ -73,6 +73,7 @@ class UploadTurn {
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();
+    bool hasHungUp = false;  // that client
   };
   // None for a client that only reads, keeps no writer out, and takes what is there.
   static std::optional<Claim> FindClaim(const VirtualFileSystem& files, const OpenRequest& request);
@@ -169,7 +170,7 @@ class UploadTurn {
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
-  bool IsLate(Moment asked) const;
+  bool IsLate(const Claim& claim) const;
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;

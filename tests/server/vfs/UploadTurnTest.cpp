@@ -47,6 +47,9 @@ TEST_F(UploadTurnTest, AnUploadThatWasAskedForEarlierIsNotTheLaterOne) {
   EXPECT_TRUE(
       UploadTurn().Enter(file, {.user = "ann", .isWhole = true, .isNew = true, .asked = before}));
   EXPECT_TRUE(UploadTurn().Enter(file, {.user = "ann", .isWhole = true}));
+  // His client has tried again at once.
+  EXPECT_EQ(UploadTurn().Enter(file, {.user = "ann", .isWhole = true, .hasHungUp = true}).GetId(),
+            msg::UploadReplaced);
 }
 
 TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
