@@ -54,7 +54,7 @@ void GetProcessor::BeginFile() {
     packet.SetEntityTag(MakeEntityTag(attributes_));
     return SendResponse(std::move(packet));
   }
-  if (!ChooseRange()) return;
+  if (!isGrowing_ && !ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
   if (IsHead()) return AnswerHead(std::move(packet));
 
