@@ -72,7 +72,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     start = VCombinePath(start, target);
   }
 
-  WorkOn(start, symbolic ? Place::Target : Place::Existing, 0,
+  WorkOn(start, symbolic ? Place::Target : GetPlaceOfLink(start), 0,
          [&](const Status& found, const RealPath& file) {
            if (!found) return done(found);
            WorkOn(link, Place::NewName, root_right::kCreateLink,

@@ -166,12 +166,14 @@ TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   Begin();
   EXPECT_EQ(Write("/docs/old.exe", open_flag::kOpenExisting), uint32_t{EACCES});
   std::filesystem::create_symlink("old.exe", folder / "docs/harmless");
-  for (const char* name : {"/docs/old.exe", "/docs/harmless"}) {
-    const auto link = [&](auto done) {
-      files->CreateLink("/docs/new.txt", name, /*symbolic=*/false, done);
-    };
-    EXPECT_EQ(Run(link), uint32_t{EACCES}) << name;
-  }
+  const auto link = [&](const char* target) {
+    return Run([&](auto done) {
+      files->CreateLink("/docs/new.txt", target, /*symbolic=*/false, done);
+    });
+  };
+  EXPECT_EQ(link("/docs/old.exe"), uint32_t{EACCES});
+  EXPECT_EQ(link("/docs/harmless"), 0u);  // a link, too
+  EXPECT_EQ(Write("/docs/new.txt", open_flag::kOpenExisting), uint32_t{EACCES});
   EXPECT_EQ(ReadTestFile(folder / "docs/old.exe"), "old");
 }
 

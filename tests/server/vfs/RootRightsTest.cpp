@@ -183,7 +183,6 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
         Run([&](auto done) { files->SetStat(link, MakeMode(0700), done); }),
         Run([&](auto done) { files->CreateDirectory(link, SSH2::SftpAttrib(3), done); }),
         Run([&](auto done) { files->LStat(link + "/", 0, done); }),
-        Link("/open/new", link, false),
     };
     for (const uint32_t& result : results) EXPECT_NE(result, 0u) << &result - results;
   };
@@ -193,6 +192,8 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
   std::filesystem::create_symlink("../beside/new", folder / "open/free");
   tryAll("/open/full");
   tryAll("/open/free");
+  EXPECT_EQ(Link("/open/second", "/open/full", /*symbolic=*/false), 0u);  // another link
+  tryAll("/open/second");
   EXPECT_EQ(Rename("/open/full", "/open/free", rename_flag::kOverwrite), 0u);
   EXPECT_EQ(Run([&](auto done) { files->DeleteFile("/open/free", done); }), 0u);
   EXPECT_EQ(Describe("beside"), before);

@@ -56,6 +56,9 @@ TEST_F(SftpPathsTest, NamesAreMadeMovedAndRemoved) {
   EXPECT_EQ(client.Ask(SSH_FXP_READLINK, "link"), "name /nowhere");
   EXPECT_EQ(client.Ask(SSH_FXP_LSTAT, "link"), "attributes");
   EXPECT_EQ(client.Ask(SSH_FXP_STAT, "link"), "status 2");
+  EXPECT_EQ(client.AskExtended("hardlink@openssh.com", "link", "copy"), "status 0");
+  EXPECT_EQ(client.Ask(SSH_FXP_READLINK, "copy"), "name /nowhere");
+  ask(SSH_FXP_REMOVE, "copy");
   ask(SSH_FXP_REMOVE, "link");
   EXPECT_EQ(client.AskExtended("hardlink@openssh.com", "b", "hard"), "status 0");
   EXPECT_EQ(std::filesystem::hard_link_count(folder / "b"), 2u);
