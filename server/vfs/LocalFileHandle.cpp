@@ -289,7 +289,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
              : changesSize ? turn_->ChangeWhole(apply)
                            : apply();
   }
-  transfer_.lastError = status.GetId();
+  // An upload is whole without the mode and the times that it was to get.
+  if (status || attributes.Has(SSH2::sftp_attr::kSize)) transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status); });
 }
 

@@ -127,6 +127,24 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   }
 }
 
+// As when `put -p` writes a colleague's file.
+TEST_F(FileTriggersTest, AnUploadIsWholeWithoutItsTimes) {
+  AddRoot("filled", root_right::kWriteFile | root_right::kCreateFile);
+  Begin();
+  WriteTestFile(folder / "filled/file", "text");
+  OpenRequest request;
+  request.flags = open_flag::kOpenOrCreate;
+  request.access = file_access::kWriteData;
+  files->CreateFile("/filled/file", request, [&](const Status& status, auto handle) {
+    ASSERT_TRUE(status);
+    SSH2::SftpAttrib times(3);
+    times.SetModifyTime({1, 0});
+    EXPECT_EQ(Run([&](auto done) { (*handle)->SetStat(times, done); }), uint32_t{EACCES});
+    EXPECT_TRUE((*handle)->Close(0));
+  });
+  EXPECT_EQ(TakeOutput(), "Upload /filled/file old=$OldFilepath 0 sftp bob bytes=00\n");
+}
+
 // Else a client could fill the memory with them.
 TEST_F(FileTriggersTest, NothingIsDoneThatTooManyWouldWaitFor) {
   int error;
