@@ -32,6 +32,7 @@ static VUnicodeString FindUnknownVariable(std::wstring_view path) {
       if (kOfOthers.find(rest[1]) != kOfOthers.npos) return VUnicodeString(rest.substr(0, 2));
       continue;
     }
+    if (rest.starts_with(L"$(")) return VUnicodeString(rest.substr(0, rest.find(L')') + 1));
     const auto end = std::find_if_not(rest.begin() + 1, rest.end(), [](wchar_t ch) {
       return iswalnum(static_cast<wint_t>(ch)) || ch == L'_' || ch == L'{' || ch == L'}';
     });

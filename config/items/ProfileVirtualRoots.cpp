@@ -169,6 +169,10 @@ class RootReader {
     const auto fail = [&](uint32_t id) {
       return parser_.Fail(report_, id, parser_.FindPlace(entry));
     };
+    // Permissions on a line of their own would be a name, and those above them have all.
+    if (parts[0].IsEmpty() || parts[0].find(L'=') != VUnicodeString::npos) {
+      return fail(msg::RootParameterUnknown);
+    }
     for (size_t i = 1; i < parts.GetCount(); ++i) {
       const size_t equals = std::min(parts[i].find(L'='), parts[i].length());
       VUnicodeString key = parts[i].Left(equals);

@@ -62,6 +62,10 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "Invalid SFTP virtual directory format on line 1 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {\nUnrestricted {AllowUsers{ann:root}}\n}\n",
        "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
+      {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:home\n perm={read}}}}",
+       "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
+      {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann\n :perm={read}}}}",
+       "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:perm={read,home}}}}",
        "Unknown SFTP virtual directory permission on line 1 in file 'FILE'\nValid permissions are "
        "read, write, deletefile, list, create, deletedir, all,\nallfile, alldir\n"},
@@ -164,12 +168,15 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "variable\n"}},
       {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/home/%u\" AllowUsers{*} }\n"
        " Alias \"b\" { Directory \"$HOME/${USER}/$USER\" AllowUsers{*} }\n"
-       " Alias \"c\" { Directory \"/100%/$Home/$User$USER\" AllowUsers{*} } }",
+       " Alias \"c\" { Directory \"/100%/$Home/$User$USER\" AllowUsers{*} }\n"
+       " Alias \"d\" { Directory \"/srv/$(USER)/a\" AllowUsers{*} } }",
        {"1 '%u' in the path '/home/%u' on line 1 : 'FILE' stands for itself.  The variables are "
         "$USER and $HOME, and each is replaced once\n",
         "1 '${USER}' in the path '$HOME/${USER}/$USER' on line 2 : 'FILE' stands for itself.  The "
         "variables are $USER and $HOME, and each is replaced once\n",
         "1 '$USER' in the path '/100%/$Home/$User$USER' on line 3 : 'FILE' stands for itself.  The "
+        "variables are $USER and $HOME, and each is replaced once\n",
+        "1 '$(USER)' in the path '/srv/$(USER)/a' on line 4 : 'FILE' stands for itself.  The "
         "variables are $USER and $HOME, and each is replaced once\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
        {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
