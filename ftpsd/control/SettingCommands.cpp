@@ -10,7 +10,8 @@ static constexpr char kLanguage[] = "EN";
 // ---- Parameters. ----
 
 void FtpCommandProcessor::ProcessType() {
-  const std::string type = ToUpper(SkipSpace(argument_));
+  std::string type = ToUpper(SkipSpace(argument_));
+  if (type == "L 8") type = "I";  // as old clients call it
   if (!type.starts_with('A') && !type.starts_with('I')) return Reply(msg::FtpTypeInvalid);
   VString format(type.substr(1));
   format.Trim();

@@ -7,6 +7,7 @@
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/ISocketCredentials.h"
+#include "OpenSSL/TlsMessages.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/VfsMessages.h"
@@ -139,7 +140,9 @@ void FtpDataProcessor::OnConnected(SocketStatus status) {
   ISslSocket& tls = *connection_->GetTlsSocket();
   if (status != 0) {
     if (!isRefused_) sink_.LogDataFailure(tls.GetCredentials().ExplainHandshake(status));
-    return FailConnection(msg::FtpDataNegotiationFailed);
+    // Only TLS that was refused keeps clients from trying again.
+    const bool isBroken = status == ECONNRESET || status == msg::SslNegotiationIncomplete;
+    return FailConnection(isBroken ? msg::FtpDataConnectionFailed : msg::FtpDataNegotiationFailed);
   }
   sink_.ReportTlsNegotiation(tls);
   OnConnectionReady();

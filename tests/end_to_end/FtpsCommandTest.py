@@ -25,7 +25,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.check_replies(
             client, ("syst", "215 UNIX Type: L8"), ("SYST x", "501"), ("NOOPX", "500"),
             (" NOOP", "500"), ("x" * 40_000, "500 Invalid command.  Command exceeded"),
-            ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "501"),
+            ("TYPE a n", "200 Type set to 'A N'"), ("TYPE L 8", "200 Type set to 'I'"),
             ("TYPE A T", "501 Invalid format"), ("STRU f", "200 STRU F"), ("MODE z", "504 MODE"),
             ("REST -1", "501"), ("REST 18446744073709551616", "501"), ("ABOR", "226"),
             ("OPTS", "501"), ("OPTS UTF8 maybe", "501"), ("OPTS utf-8 nlst", "200"),

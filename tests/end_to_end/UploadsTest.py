@@ -353,13 +353,14 @@ class UploadsTest(ftps.FtpsTest):
         impatient.makepasv()
         self.assertEqual([impatient.ask(command)[:3] for command in ("RETR /slow\r\nABOR", "NOOP")],
                          ["450", "226"])
-        broken = self.open_ftps()
-        address = broken.makepasv()
-        broken.sock.sendall(b"RETR /slow\r\n")
-        self.assertEqual(select.select([broken.sock], [], [], 0.5)[0], [])
-        with socket.create_connection(address) as data:
-            data.sendall(b"not TLS\r\n")
-        self.assertEqual(broken.getmultiline()[:3], "535")
+        for sent, reply in ((b"not TLS\r\n", "535"), (b"", "425")):
+            broken = self.open_ftps()
+            address = broken.makepasv()
+            broken.sock.sendall(b"RETR /slow\r\n")
+            self.assertEqual(select.select([broken.sock], [], [], 0.5)[0], [])
+            with socket.create_connection(address) as data:
+                data.sendall(sent)
+            self.assertEqual(broken.getmultiline()[:3], reply)
         # It would take as much as it was told, for the whole.
         sized = self.open_ftps()
         sized.makepasv()
