@@ -167,9 +167,8 @@ TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   EXPECT_EQ(Write("/docs/old.exe", open_flag::kOpenExisting), uint32_t{EACCES});
   std::filesystem::create_symlink("old.exe", folder / "docs/harmless");
   const auto link = [&](const char* target) {
-    return Run([&](auto done) {
-      files->CreateLink("/docs/new.txt", target, /*symbolic=*/false, done);
-    });
+    return Run(
+        [&](auto done) { files->CreateLink("/docs/new.txt", target, /*symbolic=*/false, done); });
   };
   EXPECT_EQ(link("/docs/old.exe"), uint32_t{EACCES});
   EXPECT_EQ(link("/docs/harmless"), 0u);  // a link, too
