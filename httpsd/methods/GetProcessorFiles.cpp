@@ -114,9 +114,10 @@ HttpPacket GetProcessor::CreateFilePacket() {
   HttpPacket packet = CreateResponsePacket(
       isPartial_ ? http_status::kPartialContent : http_status::kOk, page_ == kSpeedTestPage);
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
+  // A mirror would take a part for the whole by its size, and where it has none by its time.
   if (!isGrowing_) packet.SetContentLength(end_ - next_);
+  packet.SetLastModified(isGrowing_ ? 0 : attributes_.modifyTime.seconds);
   packet.SetContentType(GetMimeTypeForPath(path_));
-  packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
   if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));
   // The client's pages name these with their version.

@@ -5,6 +5,7 @@ import re
 import subprocess
 import tempfile
 
+import https
 import tervox
 import webdav
 from tervox import FOLDER, run, wait_for
@@ -68,6 +69,17 @@ class ClientsTest(webdav.WebDavTest):
         run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
             "cd /a\\ b; put file'", cwd=self.here, timeout=60)
         self.assertEqual([self.read("file"), self.read("a b/file")], [b"old\n", b"new\n"])
+
+    def test_lftp_takes_no_part_for_the_whole(self):
+        """Its mirror compares times where HEAD tells no length, and deletes the source."""
+        run("mkdir up; echo whole > up/file; touch -d yesterday up/file", cwd=self.here)
+        client = https.Client(self.daemon, https.basic(self.user))
+        self.addCleanup(client.close)
+        client.send(client.format("PUT", "/file", headers={"Content-Length": 9}) + b"part")
+        wait_for(lambda: os.path.exists(f"{self.home}/file"), "the upload")
+        run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
+            "mirror -R --no-perms --Remove-source-files up .'", cwd=self.here, timeout=60)
+        self.assertEqual((self.read("file"), os.listdir(f"{self.here}/up")), (b"whole\n", []))
 
     def test_cadaver(self):
         run(MAKE_TREE, cwd=self.here)
