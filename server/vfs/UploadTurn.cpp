@@ -326,7 +326,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::FileInUse);
     }
-    if (claim.isWhole && !claim.isNew && IsLate(claim)) {
+    if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -396,7 +396,7 @@ void UploadTurn::AwaitOthers() {
 // Clocks count some milliseconds at a time. Of two uploads so close, that of a client who has hung
 // up is the earlier: he may have come back with the other at once.
 bool UploadTurn::IsLate(const Claim& claim) const {
-  const Moment latest = claim.asked + (claim.hasHungUp ? -20ms : 50ms);
+  const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
   const auto isLater = [&](const auto& other) {
     return other.asked > latest && other.file == entry_->file;
   };
@@ -406,10 +406,17 @@ bool UploadTurn::IsLate(const Claim& claim) const {
          });
 }
 
+void UploadTurn::Remember(const File& file) const {
+  table_->ended[table_->endedCount++ % Table::kRemembered] = {file, entry_->asked};
+}
+
+void UploadTurn::NoteSuccessor(const struct stat& file) const {
+  const Access table;
+  if (entry_ && table) Remember(Identify(file));
+}
+
 void UploadTurn::Leave() {
-  if (entry_->HasWhole()) {
-    table_->ended[table_->endedCount++ % Table::kRemembered] = {entry_->file, entry_->asked};
-  }
+  if (entry_->HasWhole()) Remember(entry_->file);
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;

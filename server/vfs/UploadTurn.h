@@ -64,6 +64,7 @@ class UploadTurn {
     bool isShared = false;       // writes side by side with others that share the file
     Kind kind = Kind::Upload;
     bool isWhole = false;  // has its turn at once
+    bool empties = false;  // has it later, as it isn't sure yet that the user may write the file
     bool isNew = false;    // has just made the file, which may look like one that is gone
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
@@ -108,6 +109,8 @@ class UploadTurn {
   void SetOpen(bool refusesOthers);
   bool HasRivals() const;
   bool IsDownloaded() const;  // at this moment, by the same user
+  // A new file, written in this turn, has taken the name of the one that the turn is of.
+  void NoteSuccessor(const struct stat& file) const;
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
@@ -171,6 +174,7 @@ class UploadTurn {
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
+  void Remember(const File& file) const;  // as one whose upload has ended
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;

@@ -133,7 +133,7 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
                                          std::shared_ptr<UploadTurn>& turn) const {
   auto claim = UploadTurn::FindClaim(*this, request);
   if (!claim) return {};
-  const bool empties = std::exchange(claim->isWhole, false);
+  const bool empties = claim->empties = std::exchange(claim->isWhole, false);
   claim->isOpen = false;  // perhaps the user can't write it
   claim->isLooking = static_cast<bool>(request.mayReplace);
   turn = std::make_shared<UploadTurn>();

@@ -72,14 +72,19 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     start = VCombinePath(start, target);
   }
 
-  WorkOn(start, symbolic ? Place::Target : GetPlaceOfLink(start), 0,
-         [&](const Status& found, const RealPath& file) {
-           if (!found) return done(found);
-           WorkOn(link, Place::NewName, root_right::kCreateLink,
-                  [&](const Status& reached, const RealPath& name) {
-                    reached ? create(name, file) : done(reached);
-                  });
-         });
+  const auto createFor = [&](const Status& found, const RealPath& file) {
+    if (!found) return done(found);
+    WorkOn(link, Place::NewName, root_right::kCreateLink,
+           [&](const Status& reached, const RealPath& name) {
+             reached ? create(name, file) : done(reached);
+           });
+  };
+  if (symbolic) return WorkOn(start, Place::Target, 0, createFor);
+  // A link gets a second name like any file. But another server's system may follow it.
+  WorkOn(start, GetPlaceOfLink(start), 0, [&](const Status& found, const RealPath& file) {
+    const bool isSure = !found || IsLocal(file);
+    isSure ? createFor(found, file) : WorkOn(start, Place::Existing, 0, createFor);
+  });
 }
 
 // In another root, each of the two names would pass by the rights of the other, also those that it

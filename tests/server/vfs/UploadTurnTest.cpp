@@ -47,6 +47,17 @@ TEST_F(UploadTurnTest, AnUploadThatWasAskedForEarlierIsNotTheLaterOne) {
   EXPECT_TRUE(
       UploadTurn().Enter(file, {.user = "ann", .isWhole = true, .isNew = true, .asked = before}));
   EXPECT_TRUE(UploadTurn().Enter(file, {.user = "ann", .isWhole = true}));
+  // Where it isn't sure at first whether the user may write the file.
+  const UploadTurn::Claim late = {.user = "ann", .empties = true, .asked = before};
+  EXPECT_EQ(UploadTurn().Enter(file, late).GetId(), msg::UploadReplaced);
+  // The later one lies in a new file, which has the name now.
+  later.emplace();
+  ASSERT_TRUE(later->Enter({1, 4}, {.user = "ann", .isWhole = true}));
+  struct stat successor = {};
+  successor.st_dev = 1;
+  successor.st_ino = 5;
+  later->NoteSuccessor(successor);
+  EXPECT_EQ(enter({1, 5}), msg::UploadReplaced);
   // His client has tried again at once.
   EXPECT_EQ(UploadTurn().Enter(file, {.user = "ann", .isWhole = true, .hasHungUp = true}).GetId(),
             msg::UploadReplaced);
