@@ -132,12 +132,13 @@ TEST_F(UserloomTest, TellsOfHomesThatStay) {
   }
 }
 
-TEST_F(UserloomTest, TellsOfAccountsThatItHides) {
+TEST_F(UserloomTest, TellsOfAccountsThatItHidesOrShows) {
   const std::pair<const char*, const char*> cases[] = {
       {"add -g ROOT", "The system has a group 'ROOT'"},
-      {"rm -g root", ""},
+      {"rm -g root", "The system has a group 'ROOT'"},
       {"add -u root -p one", "The system has a user 'root'"},
       {"password -u root -p two", ""},
+      {"rm -u root", "The system has a user 'root'"},
       {"add -u users -p one", ""},  // which is a group there
   };
   for (const auto& [arguments, start] : cases) {
@@ -209,11 +210,11 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
       {"add -g team\n\0add -g more\n"s, nul},
       {"add -g team\nadd -u ann -p one\0two\n"s, nul},
       {"add -u ann -p one\nmod -a -g team ann\n", "Invalid command on line 2: mod\n"},
-      {"\nadd -u ann  -p one\n", "Syntax error on line 2: Invalid command line argument ''.\n"},
+      {"\nadd -u ann -p\n", "Syntax error on line 2: Missing command line argument after 'add'.\n"},
       {"add -u ann -p one\n\nadd -g Ann\n",
        "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
       {"add -u ann -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
-      {"add -u ann -p \"o'ne two\" -n 'Ann Lee'\r\n\nADD -g team -d O'Neil", ""},
+      {"add -u ann  -p \"o'ne two\" -n 'Ann Lee' \r\n\nADD -g team -d O'Neil", ""},
   };
   for (const auto& [lines, error] : cases) {
     EXPECT_FALSE(std::filesystem::exists(path_));

@@ -80,7 +80,7 @@ Command ParseAdd(Arguments& arguments) {
 // word they stand for themselves. False when one is left open.
 bool SplitLine(std::wstring_view line, VArray<VUnicodeString>& words) {
   const std::wstring text = std::wstring(line) + L' ';
-  for (size_t at = 0; at < text.size();) {
+  for (size_t at = 0; (at = text.find_first_not_of(L' ', at)) != text.npos;) {
     const bool isQuoted = text[at] == L'"' || text[at] == L'\'';
     const std::wstring end = isQuoted ? std::wstring{text[at], L' '} : L" ";
     at += isQuoted;

@@ -97,10 +97,11 @@ void TellOfHomes(const Names& names, const Names& others, const KovelConfig& con
   }
 }
 
-// New names take the place of the system's; lists find them in any case.
-void TellOfHiddenAccounts(const Names& names, const Names& former, bool areUsers) {
+// Of those who aren't among the others. Names of the database take the place of the system's; lists
+// find them in any case.
+void TellOfSystemAccounts(const Names& names, const Names& others, bool areUsers, uint32_t id) {
   for (const VUnicodeString& name : names) {
-    if (former.contains(name)) continue;
+    if (others.contains(name)) continue;
     VUnicodeString lower = name;
     lower.MakeLower();
     AccessControlPrincipal account;
@@ -108,7 +109,7 @@ void TellOfHiddenAccounts(const Names& names, const Names& former, bool areUsers
         account.Resolve(VString(lower), !areUsers, nullptr) != PrincipalLookup::Found) {
       continue;
     }
-    Report(topic::kWarning, areUsers ? msg::SystemUserHidden : msg::SystemGroupHidden, name);
+    Report(topic::kWarning, id, name);
   }
 }
 
@@ -137,10 +138,13 @@ bool Run(const Command& command, const VUnicodeString& configPath, VConsoleDesti
   if (!database.IsModified()) return true;
   if (!database.Save(error) || !database.CommitTemporaryFile(error)) return false;
   const Names newUsers = ListNames(database, /*ofUsers=*/true);
+  const Names newGroups = ListNames(database, /*ofUsers=*/false);
   TellOfHomes(newUsers, users, config, msg::HomeExistsAlready);
   TellOfHomes(users, newUsers, config, msg::HomeStays);
-  TellOfHiddenAccounts(newUsers, users, /*areUsers=*/true);
-  TellOfHiddenAccounts(ListNames(database, /*ofUsers=*/false), groups, /*areUsers=*/false);
+  TellOfSystemAccounts(newUsers, users, /*areUsers=*/true, msg::SystemUserHidden);
+  TellOfSystemAccounts(users, newUsers, /*areUsers=*/true, msg::SystemUserShown);
+  TellOfSystemAccounts(newGroups, groups, /*areUsers=*/false, msg::SystemGroupHidden);
+  TellOfSystemAccounts(groups, newGroups, /*areUsers=*/false, msg::SystemGroupShown);
   return true;
 }
 
