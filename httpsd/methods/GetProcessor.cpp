@@ -115,10 +115,11 @@ Status GetProcessor::TryToOpen() {
                             [this](IFileHandle& file) { ReadWhole(file); });
   };
   const Status status = open(/*isDownload=*/true);
-  isGrowing_ = IsHead() && status.GetId() == msg::FileBeingUploaded;
-  if (!isGrowing_) return status;
+  if (!IsHead() || status.GetId() != msg::FileBeingUploaded) return status;
   AddResponseHeader(kRetryAfter, kSecondsToRetry);  // for the browser client, which asks first
-  return open(/*isDownload=*/false);
+  const Status opened = open(/*isDownload=*/false);
+  if (opened) timeBefore_ = static_cast<IFileHandle&>(*handle_).GetTimeBeforeUpload();
+  return opened;
 }
 
 void GetProcessor::OnFileOpened(const Status& status) {

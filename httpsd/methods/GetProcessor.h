@@ -50,7 +50,7 @@ class GetProcessor final : public RequestProcessor {
 
   std::optional<std::string> page_;  // the anonymous file that answers, by its path
   bool isCached_ = false;
-  bool isGrowing_ = false;  // somebody uploads what HEAD asks for
+  std::optional<int64_t> timeBefore_;  // somebody uploads what HEAD asks for
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_{6};
 

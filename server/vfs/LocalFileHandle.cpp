@@ -208,6 +208,11 @@ void LocalFileHandle::Sync(StatusCompletion done) {
   done(status);
 }
 
+int64_t LocalFileHandle::GetTimeBeforeUpload() const {
+  struct stat found;
+  return file_.GetStatus(&found) ? UploadTurn::FindTimeBefore(found) : 0;
+}
+
 void LocalFileHandle::CutWhenBroken() {
   isCutWhenBroken_ = !turn_ || !turn_->IsDownloaded();
 }
@@ -302,8 +307,8 @@ Status LocalFileHandle::Close(uint32_t reason) {
   // What lies behind an upload that fails may be somebody else's, who has stored the file since.
   const bool isOwnPart = isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
   const Status cut = reason == 0 || isOwnPart ? CutOffRest() : Status();
-  struct stat written = {};
-  if (replacement_) (void)file_.GetStatus(&written);
+  struct stat written;
+  if (replacement_ && turn_ && file_.GetStatus(&written)) turn_->NoteSuccessor(written);
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
@@ -316,7 +321,6 @@ Status LocalFileHandle::Close(uint32_t reason) {
     RunAsOpener([&] {
       if (isWhole && status) {
         status = replacement_->TakeName();
-        if (status && turn_) turn_->NoteSuccessor(written);
       } else {
         replacement_->Discard();
       }

@@ -17,6 +17,7 @@ class LocalFileHandle : public IFileHandle {
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
+  int64_t GetTimeBeforeUpload() const override;
   void CutWhenBroken() override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,

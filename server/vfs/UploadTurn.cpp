@@ -1,6 +1,8 @@
 #include "server/vfs/UploadTurn.h"
 
+#include <fcntl.h>
 #include <pthread.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +45,7 @@ struct UploadTurn::Entry {
   File file, user;
   Place place;  // all 0 on this machine
   uint64_t begin;
+  int64_t timeBefore;
   Moment asked, opened;
   Written written;
   // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
@@ -75,6 +78,11 @@ struct UploadTurn::Table {
     Moment asked;
   } ended[kRemembered];  // the latest uploads that had their file whole
   size_t endedCount;
+  struct Loss {
+    File file, user;
+    Moment told;
+  } losses[kRemembered];
+  size_t lossCount;
 
   size_t used;  // only these are looked at
   Entry entries[kLimit];
@@ -302,6 +310,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->place = place;
     entry->user = user;
     entry->begin = kNotBegun;
+    entry->timeBefore = claim.timeBefore;
     entry->asked = claim.asked;
     entry->opened = claim.isOpen ? Moment::clock::now() : kNotOpened;
     entry->written = {};
@@ -327,6 +336,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
+      RememberLoss();
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -356,6 +366,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   whole.isWhole |= isNew;
   whole.isNew = isNew;
   whole.size = found.st_size;
+  whole.timeBefore = isNew ? 0 : found.st_mtim.tv_sec;
   const Status status = Enter(Identify(found), whole);
   if (!status) return status;
   if (claim.kind == Kind::Download) {
@@ -410,6 +421,38 @@ void UploadTurn::Remember(const File& file) const {
   table_->ended[table_->endedCount++ % Table::kRemembered] = {file, entry_->asked};
 }
 
+void UploadTurn::RememberLoss() const {
+  table_->losses[table_->lossCount++ % Table::kRemembered] = {entry_->file, entry_->user,
+                                                              Moment::clock::now()};
+}
+
+bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
+  struct stat found;
+  return fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 &&
+         HasJustLost(user, Identify(found));
+}
+
+bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
+  const File loser = ComputeShortHash(VString(user.GetUserName()));
+  const Moment since = Moment::clock::now() - 10s;
+  const Access table;
+  return table && std::ranges::any_of(table_->losses, [&](const Table::Loss& loss) {
+           return loss.told > since && loss.file == file && loss.user == loser;
+         });
+}
+
+int64_t UploadTurn::FindTimeBefore(const struct stat& file) {
+  const File written = Identify(file);
+  const Access table;
+  if (!table) return 0;
+  std::optional<int64_t> earliest;
+  for (const Entry& entry : table.GetEntries()) {
+    if (!entry.isUsed || !entry.isWhole || entry.file != written) continue;
+    earliest = std::min(entry.timeBefore, earliest.value_or(entry.timeBefore));
+  }
+  return earliest.value_or(0);
+}
+
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
   const Access table;
   if (entry_ && table) Remember(Identify(file));
@@ -417,6 +460,7 @@ void UploadTurn::NoteSuccessor(const struct stat& file) const {
 
 void UploadTurn::Leave() {
   if (entry_->HasWhole()) Remember(entry_->file);
+  if (IsReplaced()) RememberLoss();
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;

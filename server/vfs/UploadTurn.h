@@ -34,7 +34,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.5";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.6";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -71,6 +71,7 @@ class UploadTurn {
     bool keepsContent = false;
     bool isOpen = true;          // else SetOpen follows, and it refuses nobody before
     uint64_t size = UINT64_MAX;  // of what is downloaded, where that is known
+    int64_t timeBefore = 0;      // of the last change before the upload; 0 for a new file
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();
@@ -150,6 +151,15 @@ class UploadTurn {
   // still being written.
   bool IsReplacedAtEnd();
 
+  // Where the file is being uploaded now: the time of the version that was there before, or 0.
+  static int64_t FindTimeBefore(const struct stat& file);
+  // Some clients delete what they take for their part when an upload has failed. Just after another
+  // one has taken the file from this user, that has his name.
+  static bool HasJustLost(const IUser& user, int folder, const char* name);
+  static bool HasJustLost(const IUser& user, const Place& place) {
+    return HasJustLost(user, Identify(place));
+  }
+
   // For a download, behind each read: fails with msg::FileBeingUploaded when an upload may have
   // written any of it since the file was opened. What was only appended since isn't counted in.
   Status CheckRead(uint64_t offset, size_t& count) const;
@@ -166,6 +176,7 @@ class UploadTurn {
   class Access;
 
   static File Identify(const Place& place);
+  static bool HasJustLost(const IUser& user, const File& file);
   Status Enter(const File& file, const Place& place, const Claim& claim);
 
   void AwaitOthers();
@@ -175,6 +186,7 @@ class UploadTurn {
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
   void Remember(const File& file) const;  // as one whose upload has ended
+  void RememberLoss() const;              // to another upload
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;

@@ -72,13 +72,15 @@ void VirtualFileSystem::DeleteFile(
     if (!found) return finish(found);
     if (!mayDelete) return finish(Status(EACCES));
     if (IsLocal(at)) return GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
+    const auto place = LocateOnServer(at.path, *at.root);
+    if (UploadTurn::HasJustLost(*session_.GetUser(), place)) {
+      return finish(Status(msg::UploadReplaced));
+    }
     const auto sent = UploadTurn::Moment::clock::now();
-    GetBackEnd(at).DeleteFile(
-        at.GetTarget(),
-        [finish, sent, place = LocateOnServer(at.path, *at.root)](const Status& deleted) {
-          if (deleted) UploadTurn::OnDeleted(place, sent);
-          finish(deleted);
-        });
+    GetBackEnd(at).DeleteFile(at.GetTarget(), [finish, sent, place](const Status& deleted) {
+      if (deleted) UploadTurn::OnDeleted(place, sent);
+      finish(deleted);
+    });
   });
 }
 

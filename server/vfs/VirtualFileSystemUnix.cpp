@@ -180,7 +180,13 @@ void VirtualFileSystemUnix::DeleteDirectory(const VString& path, StatusCompletio
 }
 
 void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion done) {
-  done(OnName(path, Unlink));
+  done(OnName(path, [this](int folder, const char* name) {
+    if (!UploadTurn::HasJustLost(*files_.GetSession().GetUser(), folder, name)) {
+      return Unlink(folder, name);
+    }
+    VSetLastError(msg::UploadReplaced);
+    return -1;
+  }));
 }
 
 Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,

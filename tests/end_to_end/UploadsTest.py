@@ -153,6 +153,8 @@ class UploadsTest(ftps.FtpsTest):
                     upload = self.begin(earlier, name)
                     self.put_whole(later, name)
                     self.assertFalse(upload.finish())
+                    if earlier is Put:  # what rclone does then
+                        self.assertEqual(self.open_https().request("DELETE", name).status, 409)
                     self.assertTrue(self.read(name) == WHOLE)
 
     def test_empty_file_over_an_empty_one(self):
@@ -324,9 +326,14 @@ class UploadsTest(ftps.FtpsTest):
         for kind in Sftp, Scp, Ftps, Put:
             with self.subTest(kind.__name__):
                 name = f"/{kind.__name__}"
+                run(f"install -o {self.user.name} /dev/null {self.home}{name}")
+                os.utime(self.home + name, (1, 1))
                 upload = self.begin(kind, name)
                 web, ftp = self.open_https(), self.open_ftps()
-                self.assertNotIn("Content-Length", web.request("HEAD", name).headers)
+                # By the size of a part, mirrors would take that for the whole.
+                head = web.request("HEAD", name).headers
+                self.assertEqual([head["Content-Length"], head["Last-Modified"]],
+                                 [None, "Thu, 01 Jan 1970 00:00:01 GMT"])
                 with ftp.protect(socket.create_connection(ftp.makepasv(), 60)) as data:
                     web.send(web.format("GET", name, headers={"Range": "bytes=1-"}))
                     ftp.sock.sendall(f"RETR {name}\r\n".encode())
@@ -487,7 +494,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.5", "r+b") as file:
+        with open("/run/tervox-uploads.6", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):
