@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/RunAs.h"
@@ -36,12 +38,17 @@ void LocalDirectoryHandle::GetNextEntries(
 }
 
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
+  // Clients who ask again after a break would take a part for the file. Other web servers show
+  // none.
+  const auto hidden =
+      owner_->IsWeb() ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     const bool leadsOut = name == ".." && IsAtTop();
     const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
+    if (std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) continue;
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
     if (status.st_mode != 0) attributes.FromStat(status);

@@ -343,6 +343,11 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
+    // What it takes over from others is no version.
+    for (const Entry& other : table.GetEntries()) {
+      if (!IsRival(other) || !other.isWhole) continue;
+      entry->timeBefore = std::min(entry->timeBefore, other.timeBefore);
+    }
     if (claim.isWhole) Replace(table.GetEntries(), 0);
     if (!MustWait(table.GetEntries())) return {};
   }
@@ -670,14 +675,29 @@ bool UploadTurn::IsBeingWritten(const Entry& other) const {
          other.changed.load() != kUnchanged;
 }
 
+bool UploadTurn::KeepsDownloadsWaiting(Entry& entry) {
+  const Moment changed = entry.changed;
+  // A later upload may have taken all that this one could still write.
+  const bool isOver = entry.limit != kEnd && entry.limit <= entry.reached;
+  return changed != kUnchanged && !isOver && Moment::clock::now() - changed < kLongestSilence &&
+         entry.IsAlive();
+}
+
 bool UploadTurn::MustDownloadWait() const {
-  const Moment now = Moment::clock::now();
-  return std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
-    // A later upload may have taken all that this one could still write.
-    const bool isOver = other.limit != kEnd && other.limit <= other.reached;
-    return IsBeingWritten(other) && !isOver && now - other.changed.load() < kLongestSilence &&
-           other.IsAlive();
+  return std::ranges::any_of(table_->GetUsed(), [this](Entry& other) {
+    return IsBeingWritten(other) && KeepsDownloadsWaiting(other);
   });
+}
+
+std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
+  std::vector<File> files;
+  const Access table;
+  if (!table) return files;
+  for (Entry& entry : table.GetEntries()) {
+    const bool isNew = entry.isUsed && entry.isWhole && entry.timeBefore == 0;
+    if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
+  }
+  return files;
 }
 
 void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {

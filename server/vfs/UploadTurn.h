@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "Library/VUtils/loop/Deadline.h"
 #include "server/interfaces/IClientSession.h"
@@ -153,6 +154,8 @@ class UploadTurn {
 
   // Where the file is being uploaded now: the time of the version that was there before, or 0.
   static int64_t FindTimeBefore(const struct stat& file);
+  // Those that nobody has had whole yet, and for which downloads wait.
+  static std::vector<File> FindNewFiles();
   // Some clients delete what they take for their part when an upload has failed. Just after another
   // one has taken the file from this user, that has his name.
   static bool HasJustLost(const IUser& user, int folder, const char* name);
@@ -191,6 +194,7 @@ class UploadTurn {
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;
   void Leave();
+  static bool KeepsDownloadsWaiting(Entry& entry);
   bool IsBeingWritten(const Entry& other) const;
   bool MustDownloadWait() const;
   void TellDownloads(uint64_t from, bool isGone) const;
