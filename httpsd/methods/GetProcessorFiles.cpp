@@ -125,11 +125,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // A user's file is never shown: its scripts would run with the rights of the client's page.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    const std::string name(GetLastComponent(shown)), encoded = PercentEncode(name);
-    const bool isPlain = encoded == name;  // some clients know only this form
-    packet.SetHeader(
-        Group::Entity, "Content-Disposition",
-        "attachment; filename" + (isPlain ? "=\"" + name + "\"" : "*=UTF-8''" + encoded));
+    packet.SetHeader(Group::Entity, "Content-Disposition",
+                     "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown)));
   }
   return packet;
 }
