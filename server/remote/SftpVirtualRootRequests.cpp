@@ -269,9 +269,11 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
         const Status allowed = CheckWritten(file);
         allowed ? create(file) : answer(allowed);
       };
-      const bool isPlaced = GetPlaced() == LastName::Placed;
-      return Locate(target, isPlaced ? LastName::Placed : LastName::Followed, answer,
-                    createAllowed);
+      // The server's system may follow a link, whatever was looked at here.
+      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+        if (GetPlaced() != LastName::Placed) return createAllowed(file, answer);
+        Locate(FromServerPath(*channel_, file), LastName::Placed, answer, createAllowed);
+      });
     }
     VString text = target;
     ToServerPath(*channel_, text) ? create(text) : answer(Status::FromSystemResult(false));
