@@ -214,7 +214,7 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
       {"add -u ann -p one\n\nadd -g Ann\n",
        "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
       {"add -u ann -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
-      {"add -u ann  -p \"o'ne two\" -n 'Ann Lee' \r\n\nADD -g team -d O'Neil", ""},
+      {"add -u ann  -p \"o'ne two\" -n 'Ann Lee' \r\n \nADD -g team -d O'Neil", ""},
   };
   for (const auto& [lines, error] : cases) {
     EXPECT_FALSE(std::filesystem::exists(path_));

@@ -109,6 +109,7 @@ bool RunLine(const VUnicodeString& line, uint32_t number, UserDatabaseFile& data
   if (flaw != 0) {
     return fail(msg::ArgsLineNotValid, VReportMessageParams(flaw).GetSingleLineTextTrimmed());
   }
+  if (words.IsEmpty()) return true;
   if (words[0].CompareNoCase(L"add") != 0) return fail(msg::ArgsCommandNotValid, words[0].c_str());
 
   VReportMessageParams cause;
