@@ -323,6 +323,8 @@ Status LocalFileHandle::Close(uint32_t reason) {
         status = replacement_->TakeName();
       } else {
         replacement_->Discard();
+        struct stat winner;
+        if (isReplaced && replacement_->FindPresent(winner)) turn_->NoteWinner(winner);
       }
     });
   }

@@ -61,3 +61,7 @@ Status Replacement::TakeName() {
 void Replacement::Discard() {
   Unlink(name_.GetFolder(), made_.c_str());
 }
+
+bool Replacement::FindPresent(struct stat& status) const {
+  return StatName(name_, status) == 0;
+}

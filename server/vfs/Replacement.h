@@ -19,6 +19,7 @@ class Replacement {
   // Where that fails, the new file is gone: the other one has changed or lost its name since, say.
   Status TakeName();
   void Discard();
+  bool FindPresent(struct stat& status) const;  // what has the name now
 
  private:
   void CopyAccess(int file) const;

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <ctime>
 #include <span>
 #include <thread>
 
@@ -336,7 +337,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
-      RememberLoss();
+      RememberLoss(entry_->file);
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -426,9 +427,14 @@ void UploadTurn::Remember(const File& file) const {
   table_->ended[table_->endedCount++ % Table::kRemembered] = {file, entry_->asked};
 }
 
-void UploadTurn::RememberLoss() const {
-  table_->losses[table_->lossCount++ % Table::kRemembered] = {entry_->file, entry_->user,
+void UploadTurn::RememberLoss(const File& file) const {
+  table_->losses[table_->lossCount++ % Table::kRemembered] = {file, entry_->user,
                                                               Moment::clock::now()};
+}
+
+void UploadTurn::NoteWinner(const struct stat& file) const {
+  const Access table;
+  if (entry_ && table) RememberLoss(Identify(file));
 }
 
 bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
@@ -465,7 +471,7 @@ void UploadTurn::NoteSuccessor(const struct stat& file) const {
 
 void UploadTurn::Leave() {
   if (entry_->HasWhole()) Remember(entry_->file);
-  if (IsReplaced()) RememberLoss();
+  if (IsReplaced()) RememberLoss(entry_->file);
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;
@@ -721,7 +727,12 @@ void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
   if (from >= told_ && !isWhole && !wasSilent) return;
   told_ = std::min(told_, from);
   const Access table;
-  if (table) TellDownloads(from, isWhole || wasSilent);
+  if (!table) return;
+  TellDownloads(from, isWhole || wasSilent);
+  // Others may have got it meanwhile, and must go on seeing it.
+  if (!wasSilent || entry_->timeBefore != 0) return;
+  const auto silence = std::chrono::duration_cast<std::chrono::seconds>(now - last);
+  entry_->timeBefore = ::time(nullptr) - silence.count();
 }
 
 Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {

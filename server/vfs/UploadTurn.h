@@ -113,6 +113,8 @@ class UploadTurn {
   bool IsDownloaded() const;  // at this moment, by the same user
   // A new file, written in this turn, has taken the name of the one that the turn is of.
   void NoteSuccessor(const struct stat& file) const;
+  // Such a file is that of the upload to which this one has lost.
+  void NoteWinner(const struct stat& file) const;
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
@@ -188,8 +190,8 @@ class UploadTurn {
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
-  void Remember(const File& file) const;  // as one whose upload has ended
-  void RememberLoss() const;              // to another upload
+  void Remember(const File& file) const;      // as one whose upload has ended
+  void RememberLoss(const File& file) const;  // to another upload
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;

@@ -488,6 +488,11 @@ class UploadsTest(ftps.FtpsTest):
             return self.open_https().request("GET", "/slow").status == 200
 
         wait_for(is_served, "the download")
+        # A mirror would delete what it has got, did it vanish from the list again.
+        size = os.path.getsize(f"{self.home}/slow")
+        slow.client.send(b"a" * 50_000)
+        wait_for(lambda: os.path.getsize(f"{self.home}/slow") > size + 40_000, "the data")
+        self.assertIn(b"/slow<", self.open_https().request("PROPFIND", "/").body)
         log.sendall(b"a")
         wait_for(lambda: os.path.getsize(f"{self.home}/long") == (24 << 20) + 2, "the line")
         self.assertEqual(len(reader.receive().body), 24 << 20)
