@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "server/vfs/NameCalls.h"
@@ -59,12 +60,21 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
   return status;
 }
 
+// Lists don't show what is being uploaded, so the client may take the folder for an empty one.
+static bool IsHidden(int folder, const char* name) {
+  const auto hidden = UploadTurn::FindNewFiles();
+  struct stat found;
+  return !hidden.empty() && fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 &&
+         std::ranges::find(hidden, UploadTurn::Identify(found)) != hidden.end();
+}
+
 Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
+      if (IsHidden(folder, name)) return Status(msg::FileInUse);
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;
     }

@@ -372,7 +372,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   whole.isWhole |= isNew;
   whole.isNew = isNew;
   whole.size = found.st_size;
-  whole.timeBefore = isNew ? 0 : found.st_mtim.tv_sec;
+  whole.timeBefore = isNew ? 0 : std::max<int64_t>(found.st_mtim.tv_sec, 1);
   const Status status = Enter(Identify(found), whole);
   if (!status) return status;
   if (claim.kind == Kind::Download) {
@@ -471,7 +471,10 @@ void UploadTurn::NoteSuccessor(const struct stat& file) const {
 
 void UploadTurn::Leave() {
   if (entry_->HasWhole()) Remember(entry_->file);
-  if (IsReplaced()) RememberLoss(entry_->file);
+  // It may have lost before its first byte.
+  if (entry_->kind == Kind::Upload && (IsReplaced() || entry_->limit == 0)) {
+    RememberLoss(entry_->file);
+  }
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;

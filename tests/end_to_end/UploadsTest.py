@@ -225,6 +225,12 @@ class UploadsTest(ftps.FtpsTest):
         upload = self.begin(Sftp, "/temporary")
         os.unlink(self.home + "/temporary")
         self.assertTrue(upload.finish())
+        # Lists over HTTPS don't show it, so some clients take its folder for an empty one.
+        run(f"install -d -o {self.user.name} {self.home}/folder")
+        upload = self.begin(Sftp, "/folder/new")
+        self.assertEqual(self.open_https().request("DELETE", "/folder").status, 423)
+        self.assertTrue(upload.finish())
+        self.assertEqual(self.open_https().request("DELETE", "/folder").status, 204)
 
     def test_script_finds_a_file_that_was_renamed_meanwhile(self):
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
