@@ -38,10 +38,7 @@ void LocalDirectoryHandle::GetNextEntries(
 }
 
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
-  // Clients who ask again after a break would take a part for the file. Other web servers show
-  // none.
-  const auto hidden =
-      owner_->IsWeb() ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  const auto hidden = hidesNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);

@@ -10,6 +10,7 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
                        const VString& path);
 
   void Open(StatusCompletion done) override;  // a second call starts the listing anew
+  void HideNewFiles() override { hidesNewFiles_ = true; }
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
@@ -22,4 +23,5 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
+  bool hidesNewFiles_ = false;
 };

@@ -323,10 +323,18 @@ Status LocalFileHandle::Close(uint32_t reason) {
         status = replacement_->TakeName();
       } else {
         replacement_->Discard();
-        struct stat winner;
-        if (isReplaced && replacement_->FindPresent(winner)) turn_->NoteWinner(winner);
       }
     });
+  }
+  if (turn_ && (isGone || isReplaced)) {
+    struct stat winner;
+    bool isThere = false;
+    RunAsOpener([&] {
+      std::string name;
+      isThere = replacement_ ? replacement_->FindPresent(winner)
+                             : ToSystemPath(place_, name) && lstat(name.c_str(), &winner) == 0;
+    });
+    if (isThere) turn_->NoteWinner(winner);
   }
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);

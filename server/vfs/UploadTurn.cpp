@@ -62,6 +62,8 @@ struct UploadTurn::Entry {
   std::atomic<bool> isGone;
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
+  // Perhaps before its first byte.
+  bool HasLost() const { return kind == Kind::Upload && (reached > limit || limit == 0); }
   void Hold();
   void LetGo();
   bool IsAlive();
@@ -445,11 +447,20 @@ bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
 
 bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   const File loser = ComputeShortHash(VString(user.GetUserName()));
-  const Moment since = Moment::clock::now() - 10s;
+  const Moment since = Moment::clock::now() - 10min;
   const Access table;
-  return table && std::ranges::any_of(table_->losses, [&](const Table::Loss& loss) {
-           return loss.told > since && loss.file == file && loss.user == loser;
-         });
+  if (!table) return false;
+  const auto found = std::ranges::find_if(table_->losses, [&](const Table::Loss& loss) {
+    return loss.told > since && loss.file == file && loss.user == loser;
+  });
+  if (found != std::end(table_->losses)) {
+    *found = {};
+    return true;
+  }
+  // Some do so while they still have it open.
+  return std::ranges::any_of(table.GetEntries(), [&](const Entry& entry) {
+    return entry.isUsed && entry.file == file && entry.user == loser && entry.HasLost();
+  });
 }
 
 int64_t UploadTurn::FindTimeBefore(const struct stat& file) {
@@ -471,10 +482,7 @@ void UploadTurn::NoteSuccessor(const struct stat& file) const {
 
 void UploadTurn::Leave() {
   if (entry_->HasWhole()) Remember(entry_->file);
-  // It may have lost before its first byte.
-  if (entry_->kind == Kind::Upload && (IsReplaced() || entry_->limit == 0)) {
-    RememberLoss(entry_->file);
-  }
+  if (entry_->HasLost()) RememberLoss(entry_->file);
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;

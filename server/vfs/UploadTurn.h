@@ -158,8 +158,8 @@ class UploadTurn {
   static int64_t FindTimeBefore(const struct stat& file);
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
-  // Some clients delete what they take for their part when an upload has failed. Just after another
-  // one has taken the file from this user, that has his name.
+  // Some clients delete what they take for their part when an upload has failed. The first time
+  // after another one has taken the file from this user, it is that one's.
   static bool HasJustLost(const IUser& user, int folder, const char* name);
   static bool HasJustLost(const IUser& user, const Place& place) {
     return HasJustLost(user, Identify(place));

@@ -35,7 +35,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ~VirtualFileSystem() override;
 
   Protocol GetProtocol() const { return protocol_; }
-  bool IsWeb() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
   const wchar_t* GetProtocolName() const;
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
@@ -313,6 +312,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsAllowed(Move move, const NamePlaces& found) const;
   bool MayReplace(const Move& move) const;
   Status PrepareMove(Move& move, const VString& to) const;
+  bool IsWeb() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status CheckReplacement(const VString& destination, const Spared* spared = nullptr) const;
