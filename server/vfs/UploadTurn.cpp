@@ -339,7 +339,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
-      RememberLoss(entry_->file);
+      if (!claim.hasHungUp) RememberLoss(entry_->file);
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -430,6 +430,7 @@ void UploadTurn::Remember(const File& file) const {
 }
 
 void UploadTurn::RememberLoss(const File& file) const {
+  if (session_ && session_->HasClientHungUp()) return;  // he won't hear of it
   table_->losses[table_->lossCount++ % Table::kRemembered] = {file, entry_->user,
                                                               Moment::clock::now()};
 }
@@ -457,9 +458,10 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
     *found = {};
     return true;
   }
-  // Some do so while they still have it open.
+  // Some do so while they still have it open. Others are gone, and nobody knows yet.
   return std::ranges::any_of(table.GetEntries(), [&](const Entry& entry) {
-    return entry.isUsed && entry.file == file && entry.user == loser && entry.HasLost();
+    return entry.isUsed && entry.file == file && entry.user == loser && entry.HasLost() &&
+           entry.changed.load() > Moment::clock::now() - kLongestSilence;
   });
 }
 
