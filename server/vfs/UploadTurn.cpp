@@ -343,12 +343,16 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::UploadReplaced);
     }
+    // The system gives a new file the number of one that is gone.
+    for (Table::Loss& loss : table_->losses) {
+      if (claim.isNew && loss.file == file) loss = {};
+    }
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
-    // What it takes over from others is no version.
-    for (const Entry& other : table.GetEntries()) {
-      if (!IsRival(other) || !other.isWhole) continue;
+    // What it takes over from them is no version.
+    for (Entry& other : table.GetEntries()) {
+      if (!IsRival(other) || !other.isWhole || !KeepsDownloadsWaiting(other)) continue;
       entry->timeBefore = std::min(entry->timeBefore, other.timeBefore);
     }
     if (claim.isWhole) Replace(table.GetEntries(), 0);
@@ -451,13 +455,13 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   const Moment since = Moment::clock::now() - 10min;
   const Access table;
   if (!table) return false;
-  const auto found = std::ranges::find_if(table_->losses, [&](const Table::Loss& loss) {
-    return loss.told > since && loss.file == file && loss.user == loser;
-  });
-  if (found != std::end(table_->losses)) {
-    *found = {};
-    return true;
+  bool hasLost = false;
+  for (Table::Loss& loss : table_->losses) {
+    if (loss.told <= since || loss.file != file || loss.user != loser) continue;
+    loss = {};
+    hasLost = true;
   }
+  if (hasLost) return true;
   // Some do so while they still have it open. Others are gone, and nobody knows yet.
   return std::ranges::any_of(table.GetEntries(), [&](const Entry& entry) {
     return entry.isUsed && entry.file == file && entry.user == loser && entry.HasLost() &&
@@ -470,8 +474,9 @@ int64_t UploadTurn::FindTimeBefore(const struct stat& file) {
   const Access table;
   if (!table) return 0;
   std::optional<int64_t> earliest;
-  for (const Entry& entry : table.GetEntries()) {
-    if (!entry.isUsed || !entry.isWhole || entry.file != written) continue;
+  for (Entry& entry : table.GetEntries()) {
+    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == written;
+    if (!isMeant || !KeepsDownloadsWaiting(entry)) continue;
     earliest = std::min(entry.timeBefore, earliest.value_or(entry.timeBefore));
   }
   return earliest.value_or(0);
@@ -743,7 +748,7 @@ void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
   if (!table) return;
   TellDownloads(from, isWhole || wasSilent);
   // Others may have got it meanwhile, and must go on seeing it.
-  if (!wasSilent || entry_->timeBefore != 0) return;
+  if (isFirst || now - last < kLongestSilence || entry_->timeBefore != 0) return;
   const auto silence = std::chrono::duration_cast<std::chrono::seconds>(now - last);
   entry_->timeBefore = ::time(nullptr) - silence.count();
 }

@@ -72,7 +72,7 @@ class UploadTurn {
     bool keepsContent = false;
     bool isOpen = true;          // else SetOpen follows, and it refuses nobody before
     uint64_t size = UINT64_MAX;  // of what is downloaded, where that is known
-    int64_t timeBefore = 0;      // of the last change before the upload; 0 for a new file
+    int64_t timeBefore = 1;      // of the last change before the upload; 0 for a new file
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();

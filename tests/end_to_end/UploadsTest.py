@@ -153,9 +153,10 @@ class UploadsTest(ftps.FtpsTest):
                     upload = self.begin(earlier, name)
                     self.put_whole(later, name)
                     self.assertFalse(upload.finish())
-                    if earlier is Put:  # what rclone does then
-                        self.assertEqual(self.open_https().request("DELETE", name).status, 409)
                     self.assertTrue(self.read(name) == WHOLE)
+                    if earlier is Put:  # rclone deletes it then, and a user does so again
+                        self.assertEqual([self.open_https().request("DELETE", name).status
+                                          for _ in range(2)], [409, 204])
 
     def test_empty_file_over_an_empty_one(self):
         """Such files are signs for others, who go by their time."""
