@@ -326,16 +326,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
       }
     });
   }
-  if (turn_ && (isGone || isReplaced)) {
-    struct stat winner;
-    bool isThere = false;
-    RunAsOpener([&] {
-      std::string name;
-      isThere = replacement_ ? replacement_->FindPresent(winner)
-                             : ToSystemPath(place_, name) && lstat(name.c_str(), &winner) == 0;
-    });
-    if (isThere) turn_->NoteWinner(winner);
-  }
+  if (turn_ && (isGone || isReplaced)) NoteWinner();
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
   if (try_ && (reason != 0 || transfer_.lostData != 0)) RunAsOpener([this] { DeleteTry(); });
@@ -360,6 +351,18 @@ void LocalFileHandle::TakePresentName() {
   const VString place = FindPresentPath(file_);
   VString shown = place;
   if (!place.IsEmpty() && place != place_ && owner_->RealToClientPath(shown)) SetRealPath(place);
+}
+
+// What has the name now.
+void LocalFileHandle::NoteWinner() const {
+  struct stat winner;
+  bool isThere = false;
+  RunAsOpener([&] {
+    std::string name;
+    isThere = replacement_ ? replacement_->FindPresent(winner)
+                           : ToSystemPath(place_, name) && lstat(name.c_str(), &winner) == 0;
+  });
+  if (isThere) turn_->NoteWinner(winner);
 }
 
 // Programs of this machine take no turns.

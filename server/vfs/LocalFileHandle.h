@@ -42,6 +42,7 @@ class LocalFileHandle : public IFileHandle {
   bool HasName() const;
   bool HasLostData() const;
   void TakePresentName();
+  void NoteWinner() const;
   void NoteWritten();
   bool IsAsWritten() const;
   void DeleteTry();

@@ -91,6 +91,7 @@ struct UploadTurn::Table {
   Entry entries[kLimit];
 
   std::span<Entry> GetUsed() { return {entries, used}; }
+  std::span<Loss> GetLosses() { return {losses, std::min(lossCount, kRemembered)}; }
 };
 
 UploadTurn::Table* UploadTurn::table_ = nullptr;
@@ -344,8 +345,10 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::UploadReplaced);
     }
     // The system gives a new file the number of one that is gone.
-    for (Table::Loss& loss : table_->losses) {
-      if (claim.isNew && loss.file == file) loss = {};
+    if (claim.isNew) {
+      for (Table::Loss& loss : table_->GetLosses()) {
+        if (loss.file == file) loss = {};
+      }
     }
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
@@ -456,7 +459,7 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   const Access table;
   if (!table) return false;
   bool hasLost = false;
-  for (Table::Loss& loss : table_->losses) {
+  for (Table::Loss& loss : table_->GetLosses()) {
     if (loss.told <= since || loss.file != file || loss.user != loser) continue;
     loss = {};
     hasLost = true;
