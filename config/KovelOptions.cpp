@@ -214,7 +214,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::EnabledTLSVersions>, &K::CheckTlsVersions, kOnlyInMainFile},
       {Item<&K::ServerPrincipleName>, nullptr, kOnlyInMainFile},
       {Item<&K::SftpHashAlgorithms>},
-      {Item<&K::ForceSftpVersion>},
+      {Item<&K::ForceSftpVersion>, &K::ClampUnlessOff<&K::ForceSftpVersion, 3, 6>},
       {Item<&K::EnvironmentVariableFilter>,
        &K::CheckEach<&K::EnvironmentVariableFilter, IsVariableName>, kOnlyInMainFile},
       {Item<&K::TransportWriteBufferSize>, nullptr, kOnlyInMainFile},
@@ -475,7 +475,7 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
   const bool isMeant = table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
   if (isMeant) return true;
-  if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::IsAllow)) {
+  if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsAnybody)) {
     parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
   } else if (filter.ForgetsFamily(AF_INET6)) {
     parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());

@@ -66,9 +66,19 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
     }
     if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
-    if (config.FailedAuthCommand != FailedAuthCommand) {
-      WarnOfConfig(msg::OptionComesTooLate, path, FailedAuthCommand.GetOptionName());
-    }
+    const auto warnIfChanged = [&](auto option) {
+      if ((config.*option).GetValue() == (this->*option).GetValue()) return;
+      WarnOfConfig(msg::OptionComesTooLate, path, (this->*option).GetOptionName());
+    };
+    warnIfChanged(&KovelConfig::FailedAuthCommand);
+    warnIfChanged(&KovelConfig::EnableAuthenticationBanner);
+    warnIfChanged(&KovelConfig::AuthenticationBannerPath);
+    warnIfChanged(&KovelConfig::KeyExchangeMethods);
+    warnIfChanged(&KovelConfig::HostKeyAlgorithms);
+    warnIfChanged(&KovelConfig::Ciphers);
+    warnIfChanged(&KovelConfig::MACs);
+    warnIfChanged(&KovelConfig::Compressions);
+    warnIfChanged(&KovelConfig::CompressionLevel);
   });
   return failure;
 }

@@ -32,6 +32,10 @@ class ConnectionFilterListEntry {
   bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }
 
   int GetFamily() const { return network_ ? network_->GetFamily() : AF_UNSPEC; }
+  // Not for 0.0.0.0, which no peer has and some take for all addresses.
+  bool AllowsAnybody() const {
+    return allow_ && !(kind_ == Kind::Address && network_->IsAnyAddress());
+  }
   bool IsWholeFamily() const { return network_ && prefix_ == 0; }
 
   // Whether the peer is meant when it asks for `port`; 0 stands for the connection itself. A name

@@ -23,6 +23,7 @@ ClientSessionUnix::ClientSessionUnix() : CommonClientSession(CreateUser) {}
 void ClientSessionUnix::Start(void*, ISocket* socket, IInternetAddress* local,
                               IInternetAddress* client) {
   SetConnectionAddresses(client, local);
+  exchangeConfig_ = GetConfig();
   SetSocket(socket);
   connection_ = socket;
   const bool isLocal = client && local && client->ToString(false) == local->ToString(false);
@@ -53,15 +54,15 @@ void ClientSessionUnix::StartTransport() {
 // ---- What the transport may use. ----
 
 VString ClientSessionUnix::GetKexAlgorithms() {
-  return VString(GetConfig()->KeyExchangeMethods);
+  return VString(exchangeConfig_->KeyExchangeMethods);
 }
 
 VString ClientSessionUnix::GetHostKeyAlgorithms() {
-  return VString(GetConfig()->HostKeyAlgorithms);
+  return VString(exchangeConfig_->HostKeyAlgorithms);
 }
 
 SSH2::AlgorithmLists ClientSessionUnix::GetAlgorithmLists() {
-  const auto config = GetConfig();
+  const auto& config = exchangeConfig_;
   return {VString(config->Ciphers), VString(config->MACs), VString(config->Compressions),
           config->CompressionLevel};
 }
@@ -71,11 +72,11 @@ std::optional<VUnicodeString> ClientSessionUnix::GetServicePrincipalName() {
 }
 
 bool ClientSessionUnix::IsSshRsaAllowed() {
-  return GetConfig()->AllowSHA1AlgorithmsForRSAKeys;
+  return exchangeConfig_->AllowSHA1AlgorithmsForRSAKeys;
 }
 
 VString ClientSessionUnix::GetServerSigAlgs() {
-  return SSH::IntersectAlgorithmList(VString(GetConfig()->PublicKeyAlgorithms),
+  return SSH::IntersectAlgorithmList(VString(exchangeConfig_->PublicKeyAlgorithms),
                                      SSH2::GetAlgorithmTables().serverUserKey,
                                      IsSshRsaAllowed() ? SSH::SshRsa::Allow : SSH::SshRsa::Drop);
 }

@@ -33,6 +33,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"SessionChannelMaximumPacket 300000",
        [](Config c) { return c.SessionChannelMaximumPacket == 262144; }},
       {"EnableSharingForSFTPOpen -1", [](Config c) { return c.EnableSharingForSFTPOpen == 2; }},
+      {"ForceSftpVersion 0", [](Config c) { return c.ForceSftpVersion == 0; }},
+      {"ForceSftpVersion 7", [](Config c) { return c.ForceSftpVersion == 6; },
+       std::string(kRange) + "6\n"},
+      {"ForceSftpVersion 1", [](Config c) { return c.ForceSftpVersion == 3; },
+       std::string(kRange) + "3\n"},
       {"Ciphers none-such,aes128-ctr", [](Config c) { return c.Ciphers == L"aes128-ctr"; },
        "1 The option Ciphers in file 'FILE' on line 1 has the following invalid algorithm(s): "
        "none-such.  Valid algorithms are aes256-gcm@openssh.com,aes128-gcm@openssh.com,"
@@ -86,6 +91,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option FileExtensionsDenied in file 'FILE' on line 2 has the following invalid "
        "entries: *, a.b, com cmd\n"},
       {"ConnectionFilterTableV2 {{ip 10.1.2.3}}", [](Config) { return true; },
+       "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
+       "matches is refused\n"},
+      {"ConnectionFilterTableV2 {{ip 0.0.0.0, access allow}}", [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
        "matches is refused\n"},
       {"ConnectionFilterTableV2 {{host a.test} {netmask 0.0.0.0/0, access allow}}\n"

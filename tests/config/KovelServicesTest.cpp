@@ -100,11 +100,10 @@ TEST_F(KovelTest, ASubconfigurationMayExchangeHomeAndVirtualDirectories) {
 }
 
 TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
+  const std::string late = "FailedAuthCommand x\nCiphers aes256-ctr";
   WriteTestFile(folder_ / "users",
-                "AuthenticationsAllowed {publickey, password, keyboard-interactive}\n"
-                "FailedAuthCommand x");
-  WriteTestFile(folder_ / "network",
-                "AuthenticationsAllowed {keyboard-interactive}\nFailedAuthCommand x");
+                "AuthenticationsAllowed {publickey, password, keyboard-interactive}\n" + late);
+  WriteTestFile(folder_ / "network", "AuthenticationsAllowed {keyboard-interactive}\n" + late);
   const std::string users =
       "SubconfigurationUserMap {{users{*} path\"" + folder_ / "users" + "\"}}\n";
   const std::string clients =
@@ -114,9 +113,11 @@ TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
   EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
   const std::string log = Join(log_->texts);
   EXPECT_NE(log.find("aren't offered: password.  "), std::string::npos);
-  const std::string warning = "FailedAuthCommand has no effect in the subconfiguration '";
-  EXPECT_NE(log.find(warning + folder_ / "users"), std::string::npos);
-  EXPECT_EQ(log.find(warning + folder_ / "network"), std::string::npos);
+  for (const std::string option : {"FailedAuthCommand", "Ciphers"}) {
+    const std::string warning = option + " has no effect in the subconfiguration '";
+    EXPECT_NE(log.find(warning + folder_ / "users"), std::string::npos);
+    EXPECT_EQ(log.find(warning + folder_ / "network"), std::string::npos);
+  }
 }
 
 // An account of the internal database.

@@ -65,10 +65,10 @@ class ScpTest(tervox.DaemonTest):
                 ("scp -f \"data[1]\" 'data[2'*", bytes(7), 0,
                  b"C0644 1 data[1]\nx\0C0644 1 data[2]\ny\0"),
                 ("scp -f 'data'?", bytes(3), 0, b"C0644 2 data1\n1\n\0"),
-                ("scp -f 'data?'", bytes(3), 255, b"No such file or directory \n"),
-                ("scp -f a", b"\0", 255, b"C0644 2 a\n"),
-                ("scp -f a a", b"\0\0", 255, b"C0644 2 a\na\n\0"),
-                ("scp -fx a", b"\0", 255, b"invalid \n")):
+                ("scp -f 'data?'", bytes(3), 1, b"No such file or directory \n"),
+                ("scp -f a", b"\0", 1, b"C0644 2 a\n"),
+                ("scp -f a a", b"\0\0", 1, b"C0644 2 a\na\n\0"),
+                ("scp -fx a", b"\0", 1, b"invalid \n")):
             with self.subTest(command):
                 answer = self.speak(command, said)
                 self.assertEqual((answer[0], answer[1].endswith(heard)), (status, True),
@@ -195,15 +195,15 @@ class ScpTest(tervox.DaemonTest):
                        b"C0644 18446744073709551616 a", b"C" + b"0" * 70000):
             with self.subTest(record[:40]):
                 status, answers = self.speak("scp -r -t in", record + b"\nx\0")
-                self.assertEqual(status, 255)
+                self.assertEqual(status, 1)
                 self.assertRegex(answers, rb"^\0\x02scp: \d{5}: Malformed control string: .*\n$")
         self.assertEqual(os.listdir(f"{self.home}/in"), [])
         self.assertFalse(os.path.exists(f"{self.home}/out"))
 
     def test_unfinished_file(self):
         self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhello"), (0, b"\0\0\0"))
-        self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhell"), (255, b"\0\0"))
-        self.assertEqual(self.speak("scp -r -t .", b"D0755 0 b\n"), (255, b"\0\0"))
+        self.assertEqual(self.speak("scp -t a", b"C0644 5 a\nhell"), (1, b"\0\0"))
+        self.assertEqual(self.speak("scp -r -t .", b"D0755 0 b\n"), (1, b"\0\0"))
 
     def test_commands(self):
         run(f"mkdir {self.home}/a1 {self.home}/a2; touch {self.home}/file")
@@ -213,11 +213,11 @@ class ScpTest(tervox.DaemonTest):
                 ("scp -d -t missing", "No such file"), ("scp -d -t file", "Not a directory")):
             with self.subTest(command):
                 status, answers = self.speak(command, b"")
-                self.assertEqual((status, answers[:6]), (255, b"\x02scp: "))
+                self.assertEqual((status, answers[:6]), (1, b"\x02scp: "))
                 self.assertIn(complaint, answers.decode())
         for target, reason in (("missing/new", b"No such file"), ("file", b"File exists")):
             status, answers = self.speak(f"scp -r -t {target}", b"D0755 0 a\n")
-            self.assertEqual(status, 255)
+            self.assertEqual(status, 1)
             self.assertRegex(answers, b"^\0\x02scp: .*Failed to create directory .*" + reason)
         self.daemon.reload("AccessControl { Login { AllowUsers{*} } }")
         self.assertIn(b"SCP access is denied", self.speak("scp -t a1", b"")[1])

@@ -114,6 +114,21 @@ class UserRulesTest(tervox.DaemonTest):
                 with contextlib.suppress(paramiko.SSHException):  # his home has no shell
                     self.assertNotIn("root:", self.execute(client, "cat /etc/passwd"))
 
+    def test_new_keys_are_exchanged_by_the_lists_of_the_first(self):
+        user = Account()
+        daemon = self.start(self.with_subconfiguration(
+            user, """Ciphers aes256-ctr
+                MACs hmac-sha2-512
+                KeyExchangeMethods diffie-hellman-group14-sha256
+                HostKeyAlgorithms rsa-sha2-512"""))
+        with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
+            offered = client.get_security_options()
+            offered.ciphers, offered.digests = ["aes128-ctr"], ["hmac-sha2-256"]
+            offered.kex = ["curve25519-sha256@libssh.org"]
+            client.connect(username=user.name, password=user.password)
+            client.renegotiate_keys()
+            self.assertEqual(self.execute(client, "echo here"), "here\n")
+
     def test_nobody_inherits_files_by_the_number_of_his_account(self):
         daemon, leaver = self.start(), Account()
         uid = run(f"id -u {leaver.name}").strip()

@@ -95,7 +95,7 @@ void ScpClient::CloseIfDone() {
   status->PutUInt32(channel->GetRemoteChannel());
   status->PutString("exit-status");
   status->PutBoolean(false);
-  status->PutUInt32(hasFailed_ ? UINT32_MAX : 0);
+  status->PutUInt32(hasFailed_ ? 1 : 0);  // 255 would be a broken connection to scripts
   channel->SendPacket(status);
   channel->SendEof();
   channel->Close(/*detach=*/false, /*sendExitStatus=*/false);

@@ -231,6 +231,9 @@ SSHPacketPointer SftpSubsystem::BeginReply(SSHPacketPointer reply, uint8_t numbe
 
 void SftpSubsystem::SendStatus(uint32_t id, const Status& status) {
   const uint32_t code = GetSftpStatusCode(status.GetId(), requestVersion_);
+  // Some clients know a missing file, or the missing folder of a new one, only by this very text.
+  static const VReportMessageParams missing(msg::SftpNoSuchFile);
+  if (code == SSH_FX_NO_SUCH_FILE) return SendStatus(id, code, missing);
   if (!status) return SendStatus(id, code, status.GetReport());
   // Most uploads are long rows of these.
   static const VReportMessageParams success(msg::SftpSuccess);

@@ -41,13 +41,11 @@ void SftpSubsystem::AnswerInit(SSHPacket& init) {
 }
 
 bool SftpSubsystem::ChooseVersion(uint32_t offered) {
-  const uint32_t configured = session_->GetConfig()->ForceSftpVersion;
+  const uint32_t forced = session_->GetConfig()->ForceSftpVersion;
   // OpenSSH's client has none but the oldest: who asks for more lets it make the connection.
   // Without a locale, such a client has names of question marks in the newer ones.
   SetVersion(std::min(offered, knowsNewVersions_ ? kNewestVersion : kOldestVersion));
-  if (configured == 0) return true;
-
-  const uint32_t forced = std::clamp(configured, kOldestVersion, kNewestVersion);
+  if (forced == 0) return true;
   if (offered < forced) {
     VReportMessageParams refusal(msg::SftpVersionForced);
     AddInsert(refusal, forced);

@@ -26,8 +26,11 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
     client.Begin(version);
     for (const auto& [type, path, answers] : kCases) {
       // Attributes and wanted attributes begin alike.
-      EXPECT_EQ(client.Ask(type, path, 0, uint8_t{5}), answers[version - 3])
-          << path << " in version " << version;
+      const std::string answer = client.Ask(type, path, 0, uint8_t{5});
+      EXPECT_EQ(answer, answers[version - 3]) << path << " in version " << version;
+      VString text;
+      client.reply.GetString(text);
+      EXPECT_EQ(text == "No such file", answer == "status 2") << text;
     }
   }
   // What is older than version 3 knows no texts.

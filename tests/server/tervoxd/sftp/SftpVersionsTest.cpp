@@ -9,8 +9,8 @@ TEST_F(SftpVersionsTest, BothSidesAgreeOnOne) {
     uint32_t offered, forced, agreed;
     bool maySelect;
   } kCases[] = {
-      {2, 0, 2, false}, {3, 0, 3, true},  {6, 0, 6, true},  {7, 0, 6, true},
-      {6, 5, 5, false}, {6, 9, 6, false}, {3, 1, 3, false}, {4, 5, 0, false},
+      {2, 0, 2, false}, {3, 0, 3, true},  {6, 0, 6, true},
+      {7, 0, 6, true},  {6, 5, 5, false}, {4, 5, 0, false},
   };
   for (const auto& [offered, forced, agreed, maySelect] : kCases) {
     SCOPED_TRACE(offered * 10 + forced);
