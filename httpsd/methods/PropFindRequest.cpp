@@ -94,7 +94,7 @@ bool PropFindRequest::ParseChoice(const XmlNode& choice, Elements& unknown) {
 
 bool PropFindRequest::ParsePropList(const XmlNode& list, Elements& unknown) {
   for (const XmlNode& element : list.children) {
-    if (!element.children.empty() || element.localName.empty()) return false;
+    if (element.localName.empty()) return false;
     const auto known = std::ranges::find_if(
         kProperties, [&](const Property& property) { return element.Is("DAV:" + property.name); });
     if (known == std::end(kProperties)) {

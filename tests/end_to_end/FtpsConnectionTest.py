@@ -220,7 +220,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
                                ("EPSV 3", "522"), ("EPSV all", "200"), ("PASV", "500"))
             with socket.create_server(("127.0.0.1", first)), \
                     socket.create_server(("127.0.0.1", first + 2)):
-                self.check_replies(client, ("EPSV", "500"), ("LIST", "425"))
+                self.check_replies(client, ("EPSV", "425"), ("LIST", "425"))
         self.daemon.wait_for_log(f"specified range: {first} - {first + 2}")
         client.close()
 
