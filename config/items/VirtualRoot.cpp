@@ -1,6 +1,7 @@
 #include "config/items/VirtualRoot.h"
 
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "config/items/AccessListText.h"
 
 namespace {
@@ -60,4 +61,8 @@ std::vector<AccessControlList*> GetAccessLists(VirtualRootArray& roots) {
   std::vector<AccessControlList*> lists;
   for (VirtualRoot& root : roots) lists.push_back(&root.accessList);
   return lists;
+}
+
+VString VirtualRoot::Remote::Describe(const VString& path) const {
+  return VUnicodeToUTF8(host) + VString(":" + std::to_string(port) + ":") + path;
 }

@@ -56,6 +56,8 @@ struct VirtualRoot {
     VUnicodeString password{L"", StringMode::Secure};
     VUnicodeString directory;
 
+    VString Describe(const VString& path) const;  // for people, and to tell files apart
+
     VUnicodeString authenticationMethods = L"password,publickey";
     VUnicodeString keyStore;
     bool usePassphrase = false;

@@ -22,6 +22,8 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};
   }
+  // The client has seen none of them, and the folder then isn't empty.
+  directory->HideNewFiles();
   DirectoryReader reader(files, directory);
   while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);

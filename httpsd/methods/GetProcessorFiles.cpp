@@ -116,7 +116,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
   // A mirror would take a part for the whole by its size, and where it has none by its time.
   if (!timeBefore_) packet.SetContentLength(end_ - next_);
-  packet.SetLastModified(timeBefore_.value_or(attributes_.modifyTime.seconds));
+  packet.SetLastModified(
+      std::min(timeBefore_.value_or(IFileHandle::kUnknownTime), attributes_.modifyTime.seconds));
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
   if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));

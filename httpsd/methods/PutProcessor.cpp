@@ -48,7 +48,8 @@ bool PutProcessor::Open() {
   // A client who wants a new file may find there what his own earlier try has left.
   SSH2::SftpAttrib found(6);
   isNew_ = IsForNewFile(headers) || !file_calls::Stat(GetFiles(), path_, found);
-  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true);
+  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
+                                       isNew_ ? 0 : found.modifyTime.seconds);
   if (status) return true;
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);

@@ -43,8 +43,9 @@ static bool IsConditionUnmet(const OpenRequest& request, uint32_t error) {
 }
 
 Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags,
-                                        bool keepsContent) {
-  const OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags, keepsContent);
+                                        bool keepsContent, int64_t timeBefore) {
+  OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags, keepsContent);
+  request.timeBefore = timeBefore;
   const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
   if (IsConditionUnmet(request, status.GetId())) return Status(msg::ConditionNotMet);
   if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);

@@ -95,11 +95,17 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
+  const auto hidden = hidesNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  const auto isHidden = [&](const VString& name) {
+    const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
+    return std::ranges::find(hidden, file) != hidden.end();
+  };
   for (SftpName& found : names) {
     if (!IsName(found.name) || !HasRealLength(found)) continue;
+    const VString name = FromServerPath(*channel_, found.name);
+    if (!hidden.empty() && isHidden(name)) continue;
     entries_.push_back(
-        {FromServerPath(*channel_, found.name),
-         ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
+        {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
     const size_t size = GetSize(entries_.back());
     kept_ += size;
     listed_ += size;

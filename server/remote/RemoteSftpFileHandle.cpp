@@ -84,6 +84,10 @@ void RemoteSftpFileHandle::Sync(StatusCompletion done) {
 
 // ---- Attributes. ----
 
+int64_t RemoteSftpFileHandle::GetTimeBeforeUpload() const {
+  return UploadTurn::FindTimeBefore(UploadTurn::IdentifyOnServer(GetRealPath()));
+}
+
 void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF), {});
   traffic_->Flush();

@@ -18,6 +18,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
                  StatusCompletion done) override;
   void Confirm(StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
+  int64_t GetTimeBeforeUpload() const override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers

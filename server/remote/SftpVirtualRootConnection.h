@@ -105,7 +105,6 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void SetSilent(bool isSilent);
   void OnTick();
   void Drop(const VReportMessageParams& reason);
-  VString Describe(const VString& path) const;
 
   VirtualFileSystem* files_;  // until Disconnect
   const VirtualRoot::Remote settings_;

@@ -53,11 +53,6 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
              });
 }
 
-VString SftpVirtualRootConnection::Describe(const VString& path) const {
-  return VUnicodeToUTF8(settings_.host) + VString(":" + std::to_string(settings_.port) + ":") +
-         path;
-}
-
 // Version 3 has only "failure" for a name that is taken, which callers must tell from the rest.
 static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, const VString& path,
                                             StatusCompletion done) {
@@ -98,7 +93,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
     }
     if (IsEmptying(flags)) ReadAhead::OnChange(*traffic_, 0);
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
-                         shown = Describe(path), isCommonRoot = IsCommonRoot(there),
+                         shown = settings_.Describe(path), isCommonRoot = IsCommonRoot(there),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
       const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
       handle->SetRealPath(shown);
@@ -130,7 +125,7 @@ void SftpVirtualRootConnection::MakeDirectoryHandle(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString&, auto created) {
     const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
-    directory->SetRealPath(Describe(path));
+    directory->SetRealPath(settings_.Describe(path));
     created({}, directory);
   });
 }

@@ -84,8 +84,10 @@ class IFileHandle : public FileSystemHandle {
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  // Of a file that somebody uploads: when it was changed before; 0 for a new one.
-  virtual int64_t GetTimeBeforeUpload() const { return 0; }
+  // Of a file that somebody uploads: when it was changed before. 0 for a new one, and kUnknownTime
+  // where nobody has looked, or the upload is over.
+  static constexpr int64_t kUnknownTime = INT64_MAX;
+  virtual int64_t GetTimeBeforeUpload() const { return kUnknownTime; }
   // From the first data on, the same where the upload breaks off: a part with the rest of the old
   // file behind it would look whole to clients who ask for its size. But what he is downloading may
   // be what he sends back, and stays.

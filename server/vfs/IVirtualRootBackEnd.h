@@ -25,6 +25,8 @@ struct OpenRequest {
   // does a read when one has begun to.
   bool isDownload = false;
   std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
+  // On another server, as the caller has found it. See IFileHandle::GetTimeBeforeUpload.
+  int64_t timeBefore = IFileHandle::kUnknownTime;
   bool isResolved = false;  // set by the file system: the path must not contain a link
   // Set by the file system: a local file that the client may replace, but not write, is replaced
   // once the new one is whole.

@@ -82,8 +82,9 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
   Replacement& replacement = replacement_.emplace(path, links);
   const int made = replacement ? replacement.Create() : -1;
   if (made == -1) {
+    const int error = VGetLastError();
     replacement_.reset();
-    return Status(EACCES);  // as it was without
+    return Status(error == ENOSPC || error == EDQUOT ? error : EACCES);  // EACCES without it
   }
   OpenRequest whole = request;
   whole.keepsContent = true;
@@ -210,7 +211,8 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 
 int64_t LocalFileHandle::GetTimeBeforeUpload() const {
   struct stat found;
-  return file_.GetStatus(&found) ? UploadTurn::FindTimeBefore(found) : 0;
+  return file_.GetStatus(&found) ? UploadTurn::FindTimeBefore(UploadTurn::Identify(found))
+                                 : kUnknownTime;
 }
 
 void LocalFileHandle::CutWhenBroken() {

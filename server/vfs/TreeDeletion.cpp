@@ -61,8 +61,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
 }
 
 // Lists don't show what is being uploaded, so the client may take the folder for an empty one.
-static bool IsHidden(int folder, const char* name) {
-  const auto hidden = UploadTurn::FindNewFiles();
+static bool IsAmong(const std::vector<UploadTurn::File>& hidden, int folder, const char* name) {
   struct stat found;
   return !hidden.empty() && fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 &&
          std::ranges::find(hidden, UploadTurn::Identify(found)) != hidden.end();
@@ -71,10 +70,11 @@ static bool IsHidden(int folder, const char* name) {
 Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
+  const auto hidden = UploadTurn::FindNewFiles();
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
-      if (IsHidden(folder, name)) return Status(msg::FileInUse);
+      if (IsAmong(hidden, folder, name)) return Status(msg::FileInUse);
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;
     }

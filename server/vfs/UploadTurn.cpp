@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -62,8 +63,6 @@ struct UploadTurn::Entry {
   std::atomic<bool> isGone;
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
-  // Perhaps before its first byte.
-  bool HasLost() const { return kind == Kind::Upload && (reached > limit || limit == 0); }
   void Hold();
   void LetGo();
   bool IsAlive();
@@ -74,24 +73,34 @@ struct UploadTurn::Entry {
 
 // Sessions outlive an update of their daemon: when this changes, its file needs another name.
 struct UploadTurn::Table {
-  static constexpr size_t kLimit = 16384, kRemembered = 1024;
+  static constexpr size_t kLimit = 16384;
 
-  struct Ended {
-    File file;
-    Moment asked;
-  } ended[kRemembered];  // the latest uploads that had their file whole
-  size_t endedCount;
-  struct Loss {
+  struct Record {
     File file, user;
-    Moment told;
-  } losses[kRemembered];
-  size_t lossCount;
+    Moment at;
+  };
+  // The latest ones. Nobody can tell which files share a row, and so push out those of others.
+  using Memory = std::array<std::array<Record, 4>, 16384>;
+  Memory ended;   // who had their file whole, and when they had asked for it
+  Memory losses;  // who lost it to a later one, and when his client knows
+  uint64_t key;
 
   size_t used;  // only these are looked at
   Entry entries[kLimit];
 
   std::span<Entry> GetUsed() { return {entries, used}; }
-  std::span<Loss> GetLosses() { return {losses, std::min(lossCount, kRemembered)}; }
+  auto& GetRow(Memory& memory, const File& file) const {
+    const uint64_t text[] = {key, file[0], file[1]};
+    return memory[ComputeShortHash({reinterpret_cast<const char*>(text), sizeof text})[0] %
+                  memory.size()];
+  }
+  void Remember(Memory& memory, const Record& record) const {
+    auto& row = GetRow(memory, record.file);
+    const auto own = std::ranges::find_if(row, [&](const Record& other) {
+      return other.file == record.file && other.user == record.user;
+    });
+    *(own != row.end() ? own : std::ranges::min_element(row, {}, &Record::at)) = record;
+  }
 };
 
 UploadTurn::Table* UploadTurn::table_ = nullptr;
@@ -169,6 +178,9 @@ bool UploadTurn::OpenTable(int* error, const char* path) {
     return false;
   }
   table_ = static_cast<Table*>(data);
+  if (const Access table; table && table_->key == 0) {
+    (void)!getrandom(&table_->key, sizeof table_->key, GRND_NONBLOCK);
+  }
   const auto noteProcess = [] { thisProcess = getpid(); };
   noteProcess();
   pthread_atfork(nullptr, nullptr, noteProcess);
@@ -331,6 +343,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry_ = entry;
     reached_ = 0;
     told_ = kEnd;
+    isRefused_ = false;
     if (claim.kind == Kind::Download && MustDownloadWait()) {
       Leave();
       return Status(msg::FileBeingUploaded);
@@ -340,16 +353,12 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
-      if (!claim.hasHungUp) RememberLoss(entry_->file);
+      if (!claim.hasHungUp) RememberLoss(file, user, Moment::clock::now());
       Leave();
       return Status(msg::UploadReplaced);
     }
     // The system gives a new file the number of one that is gone.
-    if (claim.isNew) {
-      for (Table::Loss& loss : table_->GetLosses()) {
-        if (loss.file == file) loss = {};
-      }
-    }
+    if (claim.isNew) ForgetLosses(file, {});
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
@@ -423,28 +432,35 @@ void UploadTurn::AwaitOthers() {
 // up is the earlier: he may have come back with the other at once.
 bool UploadTurn::IsLate(const Claim& claim) const {
   const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
-  const auto isLater = [&](const auto& other) {
-    return other.asked > latest && other.file == entry_->file;
+  const auto isLater = [&](const Table::Record& other) {
+    return other.at > latest && other.file == entry_->file;
   };
-  return std::ranges::any_of(table_->ended, isLater) ||
+  return std::ranges::any_of(table_->GetRow(table_->ended, entry_->file), isLater) ||
          std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
-           return isLater(other) && IsRival(other) && other.HasWhole() && other.IsAlive();
+           return other.asked > latest && IsRival(other) && other.HasWhole() && other.IsAlive();
          });
 }
 
 void UploadTurn::Remember(const File& file) const {
-  table_->ended[table_->endedCount++ % Table::kRemembered] = {file, entry_->asked};
+  table_->Remember(table_->ended, {file, entry_->user, entry_->asked});
 }
 
-void UploadTurn::RememberLoss(const File& file) const {
-  if (session_ && session_->HasClientHungUp()) return;  // he won't hear of it
-  table_->losses[table_->lossCount++ % Table::kRemembered] = {file, entry_->user,
-                                                              Moment::clock::now()};
+void UploadTurn::RememberLoss(const File& file, const File& user, Moment at) {
+  table_->Remember(table_->losses, {file, user, at});
 }
 
 void UploadTurn::NoteWinner(const struct stat& file) const {
   const Access table;
-  if (entry_ && table) RememberLoss(Identify(file));
+  if (entry_ && table) RememberLoss(Identify(file), entry_->user, Moment::clock::now());
+}
+
+// His client is told now.
+Status UploadTurn::RefuseWrite() {
+  const Access table;
+  if (table && !std::exchange(isRefused_, true)) {
+    RememberLoss(entry_->file, entry_->user, Moment::clock::now());
+  }
+  return Status(msg::UploadReplaced);
 }
 
 bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
@@ -455,34 +471,31 @@ bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
 
 bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   const File loser = ComputeShortHash(VString(user.GetUserName()));
-  const Moment since = Moment::clock::now() - 10min;
+  const Moment now = Moment::clock::now();
   const Access table;
-  if (!table) return false;
-  bool hasLost = false;
-  for (Table::Loss& loss : table_->GetLosses()) {
-    if (loss.told <= since || loss.file != file || loss.user != loser) continue;
-    loss = {};
-    hasLost = true;
-  }
-  if (hasLost) return true;
-  // Some do so while they still have it open. Others are gone, and nobody knows yet.
-  return std::ranges::any_of(table.GetEntries(), [&](const Entry& entry) {
-    return entry.isUsed && entry.file == file && entry.user == loser && entry.HasLost() &&
-           entry.changed.load() > Moment::clock::now() - kLongestSilence;
-  });
+  const auto isKnown = [&](const Table::Record& loss) {
+    return loss.file == file && loss.user == loser && loss.at > now - 10min && loss.at <= now;
+  };
+  const bool hasLost = table && std::ranges::any_of(table_->GetRow(table_->losses, file), isKnown);
+  if (hasLost) ForgetLosses(file, loser);
+  return hasLost;
 }
 
-int64_t UploadTurn::FindTimeBefore(const struct stat& file) {
-  const File written = Identify(file);
-  const Access table;
-  if (!table) return 0;
-  std::optional<int64_t> earliest;
-  for (Entry& entry : table.GetEntries()) {
-    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == written;
-    if (!isMeant || !KeepsDownloadsWaiting(entry)) continue;
-    earliest = std::min(entry.timeBefore, earliest.value_or(entry.timeBefore));
+void UploadTurn::ForgetLosses(const File& file, const std::optional<File>& user) {
+  for (Table::Record& loss : table_->GetRow(table_->losses, file)) {
+    if (loss.file == file && loss.user == user.value_or(loss.user)) loss = {};
   }
-  return earliest.value_or(0);
+}
+
+int64_t UploadTurn::FindTimeBefore(const File& file) {
+  int64_t earliest = IFileHandle::kUnknownTime;
+  const Access table;
+  if (!table) return earliest;
+  for (Entry& entry : table.GetEntries()) {
+    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == file;
+    if (isMeant && KeepsDownloadsWaiting(entry)) earliest = std::min(earliest, entry.timeBefore);
+  }
+  return earliest;
 }
 
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
@@ -490,9 +503,12 @@ void UploadTurn::NoteSuccessor(const struct stat& file) const {
   if (entry_ && table) Remember(Identify(file));
 }
 
-void UploadTurn::Leave() {
+void UploadTurn::Leave(bool isStored) {
   if (entry_->HasWhole()) Remember(entry_->file);
-  if (entry_->HasLost()) RememberLoss(entry_->file);
+  // He has no reason to delete it, or won't hear of one.
+  const bool isNoLoser = isStored || (session_ && session_->HasClientHungUp());
+  const bool isOvertaken = entry_->kind == Kind::Upload && entry_->limit != kEnd;
+  if (isNoLoser && isOvertaken) ForgetLosses(entry_->file, entry_->user);
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;
@@ -532,6 +548,8 @@ bool UploadTurn::IsDownloaded() const {
 }
 
 void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
+  // A mount may just be about to close its file. Whoever waits longer has given it up.
+  const Moment givenUp = Moment::clock::now() + 1s;
   // What begins behind this may be a later piece of the same file. Who begins at its start writes
   // all of it.
   const bool isWhole = from == 0 && entry_->begin == kNotBegun;
@@ -540,7 +558,12 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   for (Entry& other : entries) {
     if (!IsRival(other) || other.kind == Kind::Logging) continue;
     if (!isWhole && other.begin > from && !other.isLooking) continue;
+    const bool hadAll = other.limit == kEnd;
     other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
+    const bool isOvertaken = other.limit == 0 || other.reached > other.limit;
+    if (hadAll && isOvertaken && other.kind == Kind::Upload) {
+      RememberLoss(other.file, other.user, givenUp);
+    }
   }
 }
 
@@ -644,7 +667,9 @@ Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
   // that leaves him.
   const bool isFirst = entry_->begin == kNotBegun || entry_->kind == Kind::Logging;
   if (isFirst || (offset < entry_->begin && entry_->limit == kEnd)) {
-    if (Status turn = Take(offset); !turn) return turn;
+    if (Status turn = Take(offset); !turn) {
+      return turn.GetId() == msg::UploadReplaced ? RefuseWrite() : turn;
+    }
   }
   ++entry_->underWay;
   if (end > entry_->reached) entry_->reached = end;
@@ -653,7 +678,7 @@ Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
     return {};
   }
   EndWrite();
-  return Status(msg::UploadReplaced);
+  return RefuseWrite();
 }
 
 void UploadTurn::EndWrite() {
@@ -690,8 +715,8 @@ bool UploadTurn::IsReplacedAtEnd() {
   if (!entry_) return false;
   const Access table;
   // Of a try that had nothing to write yet, the next one has the file all the same.
-  if (IsReplaced() || (entry_->isCreated && entry_->limit == 0)) return true;
-  if (table) Leave();
+  if (isRefused_ || (entry_->isCreated && entry_->limit == 0)) return true;
+  if (table) Leave(/*isStored=*/true);
   return false;
 }
 

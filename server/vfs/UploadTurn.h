@@ -35,12 +35,13 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.6";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.7";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
   using File = std::array<uint64_t, 2>;
   static File Identify(const struct stat& status) { return {status.st_dev, status.st_ino}; }
+  static File IdentifyOnServer(const VString& shown) { return Identify(Locate(shown)); }
   // On another server, the names that lead there. The last one stands for all of a deeper path.
   using Place = std::array<uint64_t, 12>;
   static Place Locate(std::string_view placeOnAnotherServer);
@@ -70,9 +71,9 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
-    bool isOpen = true;          // else SetOpen follows, and it refuses nobody before
-    uint64_t size = UINT64_MAX;  // of what is downloaded, where that is known
-    int64_t timeBefore = 1;      // of the last change before the upload; 0 for a new file
+    bool isOpen = true;              // else SetOpen follows, and it refuses nobody before
+    uint64_t size = UINT64_MAX;      // of what is downloaded, where that is known
+    int64_t timeBefore = INT64_MAX;  // as IFileHandle::GetTimeBeforeUpload
     // Its client's last sign. A log-in and the user's shell may hold up an upload until a later one
     // has come and gone.
     Moment asked = std::chrono::steady_clock::now();
@@ -150,12 +151,12 @@ class UploadTurn {
   Status Empty(VFile& file);
   // Whether another upload has what was written here.
   bool IsReplaced() const;
-  // The same as the last word: false ends the turn, and nobody can take the file for one that is
+  // The same as the last word. Whoever had written all before another came is no loser: it is as if
+  // that one had begun later. False ends the turn, and nobody can take the file for one that is
   // still being written.
   bool IsReplacedAtEnd();
 
-  // Where the file is being uploaded now: the time of the version that was there before, or 0.
-  static int64_t FindTimeBefore(const struct stat& file);
+  static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
   // Some clients delete what they take for their part when an upload has failed. The first time
@@ -190,12 +191,15 @@ class UploadTurn {
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
-  void Remember(const File& file) const;      // as one whose upload has ended
-  void RememberLoss(const File& file) const;  // to another upload
+  void Remember(const File& file) const;  // as one whose upload has ended
+  // His client knows of it at that moment.
+  static void RememberLoss(const File& file, const File& user, Moment at);
+  static void ForgetLosses(const File& file, const std::optional<File>& user);
+  Status RefuseWrite();
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;
   void KillStoppedRivals(std::span<Entry> entries) const;
-  void Leave();
+  void Leave(bool isStored = false);
   static bool KeepsDownloadsWaiting(Entry& entry);
   bool IsBeingWritten(const Entry& other) const;
   bool MustDownloadWait() const;
@@ -210,6 +214,7 @@ class UploadTurn {
 
   uint64_t reached_ = 0;    // by writes: what the entry has again after the last change
   int changes_ = 0;         // under way
+  bool isRefused_ = false;  // for a later upload
   uint64_t told_ = kEnd;    // downloads know that it writes from here on
   Entry* entry_ = nullptr;  // null before Enter, and when there is no table or no room in it
   SessionPointer session_;  // that of the claim's channel

@@ -122,9 +122,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
 }
 
 UploadTurn::Place VirtualFileSystem::LocateOnServer(const VString& path, size_t root) const {
-  const VirtualRoot::Remote& server = roots_[root].remote;
-  return UploadTurn::Locate(VString(server.host) + VString(":" + std::to_string(server.port)) +
-                            path);
+  return UploadTurn::Locate(roots_[root].remote.Describe(path));
 }
 
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
@@ -135,6 +133,7 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   if (!claim) return {};
   const bool empties = claim->empties = std::exchange(claim->isWhole, false);
   claim->isOpen = false;  // perhaps the user can't write it
+  claim->timeBefore = request.timeBefore;
   claim->isLooking = static_cast<bool>(request.mayReplace);
   turn = std::make_shared<UploadTurn>();
   request.turn = turn;

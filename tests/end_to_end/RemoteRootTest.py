@@ -178,6 +178,25 @@ class BehindSshdTest(remote.RemoteTest):
                          self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
+    def test_mirrors_take_no_part_for_a_version(self):
+        run(f"install -m 666 /dev/null {self.far}/old; touch -d 2001-02-03 {self.far}/old")
+        self.front(https.Daemon)
+        client, *uploads = (self.open_https() for _ in range(3))
+        self.assertEqual(client.request("MKCOL", "/far/folder").status, 201)
+        names = "/far/folder/new", "/far/old"
+        for name, upload in zip(names, uploads):
+            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000}) + b"a" * 200_000)
+            wait_for(lambda: os.path.exists(self.far + name[4:]) and self.get_far(name[5:]), "a part")
+        head = client.request("HEAD", "/far/old").headers
+        self.assertEqual([head["Content-Length"], head["Last-Modified"]],
+                         [None, "Sat, 03 Feb 2001 00:00:00 GMT"])
+        self.assertNotIn(b"/new<", client.request("PROPFIND", "/far/folder").body)
+        self.assertGreaterEqual(client.request("DELETE", "/far/folder").status, 400)
+        for upload, status in zip(uploads, (201, 204)):
+            upload.send(b"a" * 200_000)
+            self.assertEqual(upload.receive().status, status)
+        self.assertIn(b"/new<", client.request("PROPFIND", "/far/folder").body)
+
     def test_file_that_is_cut_meanwhile(self):
         self.front(https.Daemon)
         uploads = {name: self.open_https() for name in ("/far/by-name", "/far/by-handle")}

@@ -158,6 +158,16 @@ class UploadsTest(ftps.FtpsTest):
                         self.assertEqual([self.open_https().request("DELETE", name).status
                                           for _ in range(2)], [409, 204])
 
+    def test_file_that_was_written_before_the_later_one(self):
+        """Some mounts write by several connections, and go on before a file is closed."""
+        earlier = self.begin(Sftp, "/file").file
+        self.put_whole(Sftp, "/file")
+        other = Sftp(self, "/other").file.sftp
+        other.remove("/file")
+        earlier.sftp._request(paramiko.sftp.CMD_CLOSE, earlier.handle)
+        self.put_whole(Sftp, "/file")
+        other.remove("/file")
+
     def test_empty_file_over_an_empty_one(self):
         """Such files are signs for others, who go by their time."""
         for kind in Sftp, Scp, Ftps, Put:
@@ -506,7 +516,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.6", "r+b") as file:
+        with open("/run/tervox-uploads.7", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):
