@@ -9,6 +9,7 @@
 #include <functional>
 #include <thread>
 
+#include "Library/VUtils/system/Descriptors.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "keyassist/proxy/ProxyMessages.h"
 
@@ -27,7 +28,7 @@ struct StartReport {
 
 // Other threads may have held locks at the fork, so nothing here allocates or formats.
 [[noreturn]] void RunChild(char* const* arguments, const std::array<int, 3>& standard,
-                           int reportPipe, long descriptorLimit) {
+                           int reportPipe) {
   const auto fail = [reportPipe](int step) {
     const StartReport report{step, errno};
     [[maybe_unused]] const ssize_t written = write(reportPipe, &report, sizeof report);
@@ -36,9 +37,7 @@ struct StartReport {
   for (int target = 0; target < kFirstOwnDescriptor; ++target) {
     if (standard[target] != -1 && dup2(standard[target], target) == -1) fail(target);
   }
-  if (close_range(kFirstOwnDescriptor, ~0u, CLOSE_RANGE_CLOEXEC) == -1) {
-    for (int fd = kFirstOwnDescriptor; fd < descriptorLimit; ++fd) fcntl(fd, F_SETFD, FD_CLOEXEC);
-  }
+  CloseAtExecFrom(kFirstOwnDescriptor);
   signal(SIGPIPE, SIG_DFL);
   prctl(PR_SET_PDEATHSIG, SIGTERM);  // a signal may end the parent before it can call Stop
   execvp(arguments[0], arguments);
@@ -89,7 +88,6 @@ int ProxyProcess::Start(std::vector<std::string> words, const std::array<int, 3>
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
-  const long descriptorLimit = sysconf(_SC_OPEN_MAX);
   const auto fail = [&](const StartReport& report) {
     failure = Describe(report, words);
     return report.error;
@@ -98,7 +96,7 @@ int ProxyProcess::Start(std::vector<std::string> words, const std::array<int, 3>
   if (const int error = OpenProxyPipe(readEnd, writeEnd)) return fail({StartReport::kExec, error});
 
   id_ = fork();
-  if (id_ == 0) RunChild(arguments.data(), standard, writeEnd, descriptorLimit);
+  if (id_ == 0) RunChild(arguments.data(), standard, writeEnd);
   const int forkError = id_ == -1 ? errno : 0;
   close(writeEnd);
   StartReport report;

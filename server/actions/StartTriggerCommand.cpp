@@ -7,6 +7,7 @@
 #include <csignal>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/Descriptors.h"
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -18,8 +19,8 @@
   ForgetUserLimits();  // they are for what he runs
   const int null = open("/dev/null", O_RDWR);
   if (null != -1 && dup2(null, STDIN_FILENO) != -1 && dup2(null, STDOUT_FILENO) != -1 &&
-      dup2(null, STDERR_FILENO) != -1 &&
-      close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0) {
+      dup2(null, STDERR_FILENO) != -1) {
+    CloseAtExecFrom(STDERR_FILENO + 1);
     execvp(arguments[0], arguments);
   }
   const int error = errno;

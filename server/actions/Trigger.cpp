@@ -63,7 +63,12 @@ void Trigger::RunNextActions() {
   while (next_ < work_->actions.size()) {
     if (!queue_->AdmitAction(*this)) return;
     Action& action = work_->actions[next_++];
-    if (Start(action) && action.wait) return;
+    const Outcome outcome = Start(action);
+    if (outcome == Outcome::Postponed) {
+      --next_;
+      return queue_->PostponeAction(*this);
+    }
+    if (outcome == Outcome::Running && action.wait) return;
   }
 }
 
@@ -129,22 +134,30 @@ void Trigger::TakeUp() {
 
 // ---- Running. ----
 
-// False: it has ended already.
-bool Trigger::Start(Action& action) {
+// The system has no room for another process, or its files, at the moment.
+static bool IsPassing(int error) {
+  return error == EAGAIN || error == ENOMEM || error == EMFILE || error == ENFILE;
+}
+
+Trigger::Outcome Trigger::Start(Action& action) {
   const wchar_t* const command = action.command.text.c_str();
   Log(topic::kDebug, msg::TriggerCommandExecuted, command);
   pid_t pid;
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
+    if (IsPassing(VGetLastError())) {
+      Log(topic::kWarning, msg::TriggerInformation, error.GetSingleLineTextTrimmed());
+      return Outcome::Postponed;
+    }
     Log(work_->record.GetTopic(), msg::TriggerCommandFailed, command,
         error.GetSingleLineTextTrimmed());
     OnActionEnded();
-    return false;
+    return Outcome::Ended;
   }
   action.pid = pid;
   GetServer()->RegisterChild(pid, this);
-  return true;
+  return Outcome::Running;
 }
 
 void Trigger::OnChildExit(pid_t pid, int status) {

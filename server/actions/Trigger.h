@@ -53,7 +53,8 @@ class Trigger final : public VUnknown<IChildNotify> {
   void PutAway();
   void TakeUp();
 
-  bool Start(Action& action);
+  enum class Outcome { Running, Ended, Postponed };
+  Outcome Start(Action& action);
   void OnActionEnded();
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 

@@ -52,6 +52,13 @@ static void LookAgainLater() {
   nextLook.Set(kSeconds, ResumeWaitingTriggers);
 }
 
+static void KeepWaiting(Trigger& trigger) {
+  WaitingTriggers& waiting = waitingTriggers[trigger.GetOwner()];
+  trigger.Wait();
+  waiting.size += trigger.GetWaitingSize();
+  ActionPlaces::SetWaitingSize(trigger.GetOwner(), waiting.size);
+}
+
 bool TriggerQueue::AdmitAction(Trigger& trigger) {
   if (std::exchange(hasPlaceForFirst, false)) return true;
   const ActionPlaces::Owner& owner = trigger.GetOwner();
@@ -59,12 +66,18 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
   const bool isFirst = found == waitingTriggers.end() || found->second.triggers.empty();
   if (isFirst && TakePlace(owner)) return true;
   if (waitingTriggers.empty()) LookAgainLater();
-  WaitingTriggers& waiting = waitingTriggers[owner];
-  waiting.triggers.push_back(VUnknownPointer<Trigger>::Retain(&trigger));
-  trigger.Wait();
-  waiting.size += trigger.GetWaitingSize();
-  ActionPlaces::SetWaitingSize(owner, waiting.size);
+  auto& triggers = waitingTriggers[owner].triggers;
+  KeepWaiting(**triggers.insert(triggers.end(), VUnknownPointer<Trigger>::Retain(&trigger)));
   return false;
+}
+
+void TriggerQueue::PostponeAction(Trigger& trigger) {
+  const ActionPlaces::Owner& owner = trigger.GetOwner();
+  const pid_t next = ActionPlaces::GiveBack(owner);
+  if (next != 0 && next != getpid()) kill(next, kActionEndedSignal);
+  LookAgainLater();
+  waitingTriggers[owner].triggers.push_front(VUnknownPointer<Trigger>::Retain(&trigger));
+  KeepWaiting(trigger);
 }
 
 void TriggerQueue::OnActionFinished(Trigger& trigger) {
@@ -85,6 +98,7 @@ void ResumeWaitingTriggers() {
       waiting.size -= trigger->GetWaitingSize();
       hasPlaceForFirst = true;
       trigger->RunNextActions();
+      if (!triggers.empty() && triggers.front().Get() == trigger.Get()) break;  // postponed
     }
     ActionPlaces::SetWaitingSize(owner, waiting.size);
   }

@@ -12,6 +12,7 @@
 class TriggerQueue final : public VUnknown<ITriggerSink> {
  public:
   bool AdmitAction(Trigger& trigger) override;
+  void PostponeAction(Trigger& trigger) override;
   void OnTriggerStarted(Trigger& trigger) override;
   void OnActionFinished(Trigger& trigger) override;
   void OnTriggerFinished(Trigger& trigger) override;

@@ -28,10 +28,27 @@
 static constexpr size_t kMostRefusalsAtOnce = 10;
 static constexpr uint32_t kRefusalSeconds = 5;
 
-static void ReportSystemError(uint32_t id, int error) {
+static void ReportSystemError(int32_t topic, uint32_t id, int error) {
   VReportMessageParams message(id);
   message.AddMessageInsert(static_cast<uint32_t>(error));
-  ReportMessage(topic::kError, message);
+  ReportMessage(topic, message);
+}
+
+static uint32_t OpenCommonTables() {
+  constexpr bool (*kTables[])(int* error) = {
+      [](int* error) { return UploadTurn::OpenTable(error); },
+      [](int* error) { return RenameTurn::OpenTable(error); },
+      [](int* error) { return RemoteOutage::OpenTable(error); },
+      [](int* error) { return ActionPlaces::OpenTable(error); },
+  };
+  int lacking = 0;
+  for (const auto open : kTables) {
+    int error = 0;
+    if (!open(&error)) return static_cast<uint32_t>(error);
+    if (error != 0) lacking = error;
+  }
+  if (lacking != 0) ReportSystemError(topic::kWarning, msg::NothingInCommon, lacking);
+  return 0;
 }
 
 VServerUnix::~VServerUnix() {
@@ -42,10 +59,9 @@ VServerUnix::~VServerUnix() {
 uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
-  if (int error; !UploadTurn::OpenTable(&error) || !RenameTurn::OpenTable(&error) ||
-                 !RemoteOutage::OpenTable(&error) || !ActionPlaces::OpenTable(&error)) {
-    ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
-    return static_cast<uint32_t>(error);
+  if (const uint32_t error = OpenCommonTables()) {
+    ReportMessage(topic::kError, VReportMessageParams(error));
+    return error;
   }
   return RegisterServices();
 }
@@ -166,7 +182,7 @@ void VServerUnix::RunLoop() {
   while (!MayStop()) {
     int error;
     if (selector_->RunOnce(&error, GetLongestWait()) == LoopResult::PollFailed) {
-      ReportSystemError(msg::SelectFailed, error);
+      ReportSystemError(topic::kError, msg::SelectFailed, error);
     }
     if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
@@ -374,7 +390,7 @@ bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
     return true;
   }
   if (pid == -1) {
-    ReportSystemError(msg::SessionForkFailed, errno);
+    ReportSystemError(topic::kError, msg::SessionForkFailed, errno);
     return false;
   }
   CommonClientSession::IncrementSessionCounter();

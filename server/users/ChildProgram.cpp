@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "Library/VUtils/system/Descriptors.h"
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "server/users/ChildKeeper.h"
@@ -49,7 +50,8 @@ static bool TakeStreams(const ProcessPipes& streams) {
   }
   if (isatty(STDIN_FILENO) && ioctl(STDIN_FILENO, TIOCSCTTY, 0) != 0) return false;
   // The rest closes when the program begins; until then PAM may need it.
-  return close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
+  CloseAtExecFrom(STDERR_FILENO + 1);
+  return true;
 }
 
 // What clients take for a failure of the server's, where the program's own could end alike.

@@ -8,11 +8,10 @@ template <class Data>
 class SharedTable {
  public:
   // For the master, before its first fork. The data lies in a file; where there can be none, each
-  // daemon has its own. False with an errno: then there is none.
+  // daemon has its own, and the errno says why. False with an errno: then there is none.
   bool Open(int* error, const char* path) {
     void* data;
-    return memory_.Open(path, sizeof(Data), &data, error) ||
-           memory_.Create(sizeof(Data), &data, error);
+    return memory_.OpenOrCreate(path, sizeof(Data), &data, error);
   }
 
   // Calls `work` with the data while nobody else has it. Does nothing where there is none.

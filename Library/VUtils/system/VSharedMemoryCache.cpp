@@ -82,6 +82,14 @@ bool VSharedMemoryCache::Open(const char* path, size_t size, void** data, int* e
   return false;
 }
 
+bool VSharedMemoryCache::OpenOrCreate(const char* path, size_t size, void** data, int* error) {
+  if (Open(path, size, data, error)) return true;
+  int failure;
+  if (Create(size, data, &failure)) return true;
+  *error = failure;
+  return false;
+}
+
 void* VSharedMemoryCache::GetData() const {
   return base_ ? static_cast<char*>(base_) + kHeaderSize : nullptr;
 }

@@ -20,6 +20,8 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   // The same for a block that lasts as long as a process has it open, or a child of one. The file
   // itself stays. It should lie where only the processes' own user may create files.
   bool Open(const char* path, size_t size, void** data, int* error);
+  // The same, or else as Create. *error then says why there is no file, and is 0 if there is.
+  bool OpenOrCreate(const char* path, size_t size, void** data, int* error);
   void* GetData() const;  // zeroed when created; null when nothing is mapped
 
   // 0, or an errno: then the lock isn't held and the data must not be touched.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include <csignal>
 #include <regex>
@@ -120,6 +121,23 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
                 "101 bob 00007: Login trigger info: Trigger 'false' failed (pid: N)\n",
                 "1  Trigger 'false' failed (pid: N)\n",
             }));
+}
+
+// Too many processes or open files, for a moment.
+TEST_F(TriggerTest, WhatCannotStartNowKeepsItsTurn) {
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const int lowest = dup(STDERR_FILENO);
+  close(lowest);
+  const rlimit none = {static_cast<rlim_t>(lowest), usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  for (const char* const name : {"a", "b"}) Fire({Command("touch " + output_ + name)});
+  ResumeWaitingTriggers();
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(GetActiveTriggerCount(), 2u);
+  ResumeWaitingTriggers();
+  FinishAll();
+  EXPECT_TRUE(std::filesystem::exists(output_ + "a") && std::filesystem::exists(output_ + "b"));
 }
 
 TEST_F(TriggerTest, ArgumentsBeyondTheSystemsLimitAreNamedAsTheCause) {

@@ -203,6 +203,7 @@ TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
 TEST_F(FileTriggersTest, KnowTheRootOfTheirFile) {
   struct Queue : VUnknown<ITriggerSink> {
     bool AdmitAction(Trigger&) override { return false; }
+    void PostponeAction(Trigger&) override {}
     void OnTriggerStarted(Trigger& trigger) override {
       aliases += std::wstring(trigger.GetRootAlias().c_str()) + L";";
     }

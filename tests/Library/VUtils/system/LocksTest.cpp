@@ -106,6 +106,15 @@ TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
   EXPECT_EQ(cache->Unlock(), 0);
 }
 
+TEST(VSharedMemoryCache, TellsWhyItLiesInNoFile) {
+  const auto cache = MakeObject<VSharedMemoryCache>();
+  void* data = nullptr;
+  int error = 0;
+  EXPECT_TRUE(cache->OpenOrCreate("/none/such", 1, &data, &error));
+  EXPECT_EQ(error, ENOENT);
+  EXPECT_EQ(cache->GetData(), data);
+}
+
 TEST(VSharedMemoryCache, HasNothingToLockWhenItCouldNotBeMade) {
   const auto cache = MakeObject<VSharedMemoryCache>();
   void* data = &data;
