@@ -185,6 +185,8 @@ static bool IsPassing(const Status& failure) {
                                    msg::FileBeingUploaded,
                                    msg::TooManyCommandsWait,
                                    ETXTBSY,
+                                   ENOSPC,
+                                   EDQUOT,
                                    msg::SftpChannelClosed,
                                    ECONNREFUSED,
                                    ECONNRESET,

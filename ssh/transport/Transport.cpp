@@ -59,6 +59,10 @@ void Transport::StartConnection() {
   const auto self = VUnknownPointer<Transport>::Retain(this);
   const int on = 1;
   socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
+  // Channels take turns only before the kernel has their data. On slow lines a shell would wait for
+  // the megabytes of a download that it takes ahead.
+  constexpr int kMostUnsentBytes = 128 * 1024;
+  socket_->SetOption(TCP_NOTSENT_LOWAT, &kMostUnsentBytes, sizeof kMostUnsentBytes, IPPROTO_TCP);
   connectTime_ = VGetMonotonicTime();
   if (!ChangeState(ExpectKexInit)) return;
 
