@@ -49,7 +49,7 @@ bool PutProcessor::Open() {
   SSH2::SftpAttrib found(6);
   isNew_ = IsForNewFile(headers) || !file_calls::Stat(GetFiles(), path_, found);
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
-                                       isNew_ ? 0 : found.modifyTime.seconds);
+                                       isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) return true;
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);

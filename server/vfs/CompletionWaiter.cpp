@@ -25,16 +25,17 @@ StatusCompletion CompletionWaiter::GetCompletion() {
 
 Status CompletionWaiter::Wait() {
   assert(state_);  // the second wait would have no end
-  if (!state_->isDone) RunAsSelf([this] { TurnRemoteLoop(); });
+  if (!state_->isDone)
+    RunAsSelf([this] { TurnRemoteLoop(longestWait_, [this] { return state_->isDone; }); });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
   state_.reset();  // a late answer finds nobody
   return status;
 }
 
-void CompletionWaiter::TurnRemoteLoop() {
+void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone) {
   using namespace std::chrono;
-  const auto deadline = steady_clock::now() + longestWait_;
-  while (!state_->isDone) {
+  const auto deadline = steady_clock::now() + longest;
+  while (!isDone()) {
     const auto left = ceil<milliseconds>(deadline - steady_clock::now());
     if (left <= 0ms) return;
     if (GetRemoteLoop().RunOnce(nullptr, static_cast<int>(left.count())) != LoopResult::Continue) {

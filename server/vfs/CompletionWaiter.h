@@ -2,6 +2,7 @@
 
 #include <cassert>
 #include <chrono>
+#include <functional>
 #include <memory>
 
 #include "server/vfs/Status.h"
@@ -11,6 +12,8 @@ class VSelector;
 // The event loop of the remote roots: their sockets, name look-ups and deferred calls belong to it.
 // It is a child of the session's loop, which runs it too.
 VSelector& GetRemoteLoop();
+// Runs that loop alone, until `isDone` or for so long.
+void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone);
 
 // Blocks until one completion has run. Meanwhile only the remote roots' loop runs, in the daemon's
 // identity, so the caller is never re-entered. After the time limit Wait fails with ETIMEDOUT, and
@@ -36,8 +39,6 @@ class CompletionWaiter {
     bool isDone = false;
     Status status;
   };
-
-  void TurnRemoteLoop();
 
   std::shared_ptr<State> state_ = std::make_shared<State>();
   std::chrono::seconds longestWait_;

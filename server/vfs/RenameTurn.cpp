@@ -30,12 +30,11 @@ RenameTurn::Table* RenameTurn::table_ = nullptr;
 bool RenameTurn::OpenTable(int* error, const char* path) {
   static auto& memory = *new VSharedMemoryCache;
   void* data;
-  if (!memory.Open(path, sizeof(Table), &data, error) &&
-      !memory.Create(sizeof(Table), &data, error)) {
+  if (!memory.OpenOrCreate(path, sizeof(Table), &data, error)) return false;
+  if (const int failure = memory.Lock()) {
+    *error = failure;
     return false;
   }
-  *error = memory.Lock();
-  if (*error) return false;
   table_ = static_cast<Table*>(data);
   if (!table_->isReady) {
     for (Turn& turn : table_->turns) turn.lock.Initialize();

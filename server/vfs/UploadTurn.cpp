@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <pthread.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,6 +19,7 @@
 #include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "server/vfs/UploadMemory.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -63,6 +63,7 @@ struct UploadTurn::Entry {
   std::atomic<bool> isGone;
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
+  UploadMemory::Upload GetUpload() const { return {file, user, asked}; }
   void Hold();
   void LetGo();
   bool IsAlive();
@@ -75,32 +76,11 @@ struct UploadTurn::Entry {
 struct UploadTurn::Table {
   static constexpr size_t kLimit = 16384;
 
-  struct Record {
-    File file, user;
-    Moment at;
-  };
-  // The latest ones. Nobody can tell which files share a row, and so push out those of others.
-  using Memory = std::array<std::array<Record, 4>, 16384>;
-  Memory ended;   // who had their file whole, and when they had asked for it
-  Memory losses;  // who lost it to a later one, and when his client knows
-  uint64_t key;
-
+  UploadMemory memory;
   size_t used;  // only these are looked at
   Entry entries[kLimit];
 
   std::span<Entry> GetUsed() { return {entries, used}; }
-  auto& GetRow(Memory& memory, const File& file) const {
-    const uint64_t text[] = {key, file[0], file[1]};
-    return memory[ComputeShortHash({reinterpret_cast<const char*>(text), sizeof text})[0] %
-                  memory.size()];
-  }
-  void Remember(Memory& memory, const Record& record) const {
-    auto& row = GetRow(memory, record.file);
-    const auto own = std::ranges::find_if(row, [&](const Record& other) {
-      return other.file == record.file && other.user == record.user;
-    });
-    *(own != row.end() ? own : std::ranges::min_element(row, {}, &Record::at)) = record;
-  }
 };
 
 UploadTurn::Table* UploadTurn::table_ = nullptr;
@@ -173,14 +153,9 @@ class UploadTurn::Access {
 
 bool UploadTurn::OpenTable(int* error, const char* path) {
   void* data;
-  if (!GetMemory().Open(path, sizeof(Table), &data, error) &&
-      !GetMemory().Create(sizeof(Table), &data, error)) {
-    return false;
-  }
+  if (!GetMemory().OpenOrCreate(path, sizeof(Table), &data, error)) return false;
   table_ = static_cast<Table*>(data);
-  if (const Access table; table && table_->key == 0) {
-    (void)!getrandom(&table_->key, sizeof table_->key, GRND_NONBLOCK);
-  }
+  if (const Access table; table) table_->memory.ChooseSecret();
   const auto noteProcess = [] { thisProcess = getpid(); };
   noteProcess();
   pthread_atfork(nullptr, nullptr, noteProcess);
@@ -349,16 +324,17 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileBeingUploaded);
     }
     if (std::ranges::count_if(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
+      if (claim.kind != Kind::Reading) NoteLoss();
       Leave();
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
-      if (!claim.hasHungUp) RememberLoss(file, user, Moment::clock::now());
+      if (!claim.hasHungUp) NoteLoss();
       Leave();
       return Status(msg::UploadReplaced);
     }
     // The system gives a new file the number of one that is gone.
-    if (claim.isNew) ForgetLosses(file, {});
+    if (claim.isNew) table_->memory.ForgetLosses(file);
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
@@ -432,34 +408,27 @@ void UploadTurn::AwaitOthers() {
 // up is the earlier: he may have come back with the other at once.
 bool UploadTurn::IsLate(const Claim& claim) const {
   const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
-  const auto isLater = [&](const Table::Record& other) {
-    return other.at > latest && other.file == entry_->file;
-  };
-  return std::ranges::any_of(table_->GetRow(table_->ended, entry_->file), isLater) ||
+  return table_->memory.HasEnded(entry_->file, latest) ||
          std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
            return other.asked > latest && IsRival(other) && other.HasWhole() && other.IsAlive();
          });
 }
 
-void UploadTurn::Remember(const File& file) const {
-  table_->Remember(table_->ended, {file, entry_->user, entry_->asked});
-}
-
-void UploadTurn::RememberLoss(const File& file, const File& user, Moment at) {
-  table_->Remember(table_->losses, {file, user, at});
-}
-
 void UploadTurn::NoteWinner(const struct stat& file) const {
   const Access table;
-  if (entry_ && table) RememberLoss(Identify(file), entry_->user, Moment::clock::now());
+  if (!entry_ || !table) return;
+  const UploadMemory::Upload lost = {Identify(file), entry_->user, entry_->asked};
+  table_->memory.NoteLoss(lost, Moment::clock::now());
 }
 
-// His client is told now.
+// To whom it is told now.
+void UploadTurn::NoteLoss() const {
+  table_->memory.NoteLoss(entry_->GetUpload(), Moment::clock::now());
+}
+
 Status UploadTurn::RefuseWrite() {
   const Access table;
-  if (table && !std::exchange(isRefused_, true)) {
-    RememberLoss(entry_->file, entry_->user, Moment::clock::now());
-  }
+  if (table && !std::exchange(isRefused_, true)) NoteLoss();
   return Status(msg::UploadReplaced);
 }
 
@@ -470,21 +439,8 @@ bool UploadTurn::HasJustLost(const IUser& user, int folder, const char* name) {
 }
 
 bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
-  const File loser = ComputeShortHash(VString(user.GetUserName()));
-  const Moment now = Moment::clock::now();
   const Access table;
-  const auto isKnown = [&](const Table::Record& loss) {
-    return loss.file == file && loss.user == loser && loss.at > now - 10min && loss.at <= now;
-  };
-  const bool hasLost = table && std::ranges::any_of(table_->GetRow(table_->losses, file), isKnown);
-  if (hasLost) ForgetLosses(file, loser);
-  return hasLost;
-}
-
-void UploadTurn::ForgetLosses(const File& file, const std::optional<File>& user) {
-  for (Table::Record& loss : table_->GetRow(table_->losses, file)) {
-    if (loss.file == file && loss.user == user.value_or(loss.user)) loss = {};
-  }
+  return table && table_->memory.TakeLoss(file, ComputeShortHash(VString(user.GetUserName())));
 }
 
 int64_t UploadTurn::FindTimeBefore(const File& file) {
@@ -500,15 +456,15 @@ int64_t UploadTurn::FindTimeBefore(const File& file) {
 
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
   const Access table;
-  if (entry_ && table) Remember(Identify(file));
+  if (entry_ && table) table_->memory.NoteEnd({Identify(file), entry_->user, entry_->asked});
 }
 
 void UploadTurn::Leave(bool isStored) {
-  if (entry_->HasWhole()) Remember(entry_->file);
+  if (entry_->HasWhole()) table_->memory.NoteEnd(entry_->GetUpload());
   // He has no reason to delete it, or won't hear of one.
-  const bool isNoLoser = isStored || (session_ && session_->HasClientHungUp());
+  const bool isNoLoser = isStored || (!isRefused_ && session_ && session_->HasClientHungUp());
   const bool isOvertaken = entry_->kind == Kind::Upload && entry_->limit != kEnd;
-  if (isNoLoser && isOvertaken) ForgetLosses(entry_->file, entry_->user);
+  if (isNoLoser && isOvertaken) table_->memory.ForgetLoss(entry_->GetUpload());
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;
@@ -539,6 +495,13 @@ bool UploadTurn::HasRivals() const {
          });
 }
 
+bool UploadTurn::HasBusyRivalsHere() const {
+  const Access table;
+  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](const Entry& other) {
+           return IsRival(other) && other.process == entry_->process && other.IsBusy(entry_->begin);
+         });
+}
+
 bool UploadTurn::IsDownloaded() const {
   const Access table;
   return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](Entry& other) {
@@ -562,7 +525,7 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
     other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
     const bool isOvertaken = other.limit == 0 || other.reached > other.limit;
     if (hadAll && isOvertaken && other.kind == Kind::Upload) {
-      RememberLoss(other.file, other.user, givenUp);
+      table_->memory.NoteLoss(other.GetUpload(), givenUp);
     }
   }
 }

@@ -111,6 +111,8 @@ class UploadTurn {
   }
   void SetOpen(bool refusesOthers);
   bool HasRivals() const;
+  bool HasBusyRivalsHere()
+      const;                  // in this process, whose writes to another server aren't answered
   bool IsDownloaded() const;  // at this moment, by the same user
   // A new file, written in this turn, has taken the name of the one that the turn is of.
   void NoteSuccessor(const struct stat& file) const;
@@ -191,10 +193,7 @@ class UploadTurn {
   bool IsRival(const Entry& other) const;
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
-  void Remember(const File& file) const;  // as one whose upload has ended
-  // His client knows of it at that moment.
-  static void RememberLoss(const File& file, const File& user, Moment at);
-  static void ForgetLosses(const File& file, const std::optional<File>& user);
+  void NoteLoss() const;
   Status RefuseWrite();
   void Replace(std::span<Entry> entries, uint64_t from);
   bool MustWait(std::span<Entry> entries) const;

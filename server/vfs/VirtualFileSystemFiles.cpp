@@ -155,7 +155,12 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
       return taken;
     }
   }
-  return IsEmptying(request.flags) ? turn->BeginChange() : Status();
+  if (!IsEmptying(request.flags)) return {};
+  const Status begun = turn->BeginChange();
+  // What this process has sent for an earlier upload may come there later than the opening.
+  constexpr std::chrono::seconds kLongestWait(20);
+  if (begun) TurnRemoteLoop(kLongestWait, [&] { return !turn->HasBusyRivalsHere(); });
+  return begun;
 }
 
 Status VirtualFileSystem::AskMayReplace(const RealPath& at, const OpenRequest& request) const {

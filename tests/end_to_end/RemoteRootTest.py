@@ -178,6 +178,22 @@ class BehindSshdTest(remote.RemoteTest):
                          self.full_disk)
         self.assertEqual(os.listdir(f"{self.far}/small"), [])
 
+    def test_uploads_to_one_name_by_one_connection(self):
+        self.front()
+        transport = self.open_sftp().get_channel().get_transport()
+        clients = [paramiko.SFTPClient.from_transport(transport) for _ in range(2)]
+        for _ in range(20):
+            files = [client.open("/far/a", "w") for client in clients[:1]]
+            files[0].set_pipelined(True)
+            files[0].write(b"a" * 3_000_000)
+            files.append(clients[1].open("/far/a", "w"))
+            files[1].set_pipelined(True)
+            files[1].write(b"b" * 500_000)
+            for file in reversed(files):
+                with contextlib.suppress(OSError):
+                    file.close()
+            self.assertTrue(self.get_far("a") == b"b" * 500_000)
+
     def test_mirrors_take_no_part_for_a_version(self):
         run(f"install -m 666 /dev/null {self.far}/old; touch -d 2001-02-03 {self.far}/old")
         self.front(https.Daemon)

@@ -444,6 +444,8 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(put("/sftp"), 423)
         self.assertRaises(OSError, Sftp, self, "/sftp", other)
         self.assertRaises(ftplib.error_temp, Ftps, self, "/sftp", other)
+        # rclone deletes it then.
+        self.assertEqual(self.open_https(other).request("DELETE", "/sftp").status, 409)
         self.assertTrue(upload.finish())
 
         upload = self.begin(Ftps, "/ftps")
