@@ -2,6 +2,7 @@
 
 #include "ftpsd/control/FtpCommandProcessor.h"
 #include "ftpsd/data/FileTransfers.h"
+#include "ftpsd/data/PassingFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
@@ -36,10 +37,11 @@ void FtpCommandProcessor::ProcessCdup() {
 void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   VirtualFileSystem& files = GetFiles();
   VString path = given;
-  const Status known = files.MakeAbsoluteClientPath(path);
+  Status found = files.MakeAbsoluteClientPath(path);
   if (path.length() > 1) path.TrimRight('/');
-  if (!known || !files.SetDefaultDirectory(path, /*isVirtual=*/true) ||
-      !files.GetDefaultDirectory(path)) {
+  if (found) found = files.SetDefaultDirectory(path, /*isVirtual=*/true);
+  if (IsPassing(found)) return ReplyFailure(found, msg::FtpDirectoryNotFound);
+  if (!found || !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
   Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
@@ -58,7 +60,7 @@ void FtpCommandProcessor::ProcessMkd() {
 void FtpCommandProcessor::MakeDirectory() {
   const SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
-  if (!status) return Reply(msg::FtpDirectoryNotMade, status);
+  if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
   (void)GetFiles().MakeAbsoluteClientPath(path);  // it did so for the call above
   Reply(msg::FtpDirectoryMade, QuotePath(path));
@@ -89,9 +91,11 @@ void FtpCommandProcessor::ProcessDele() {
 
 void FtpCommandProcessor::ProcessRnfr() {
   SftpAttrib attributes(kAttributeVersion);
-  if (argument_.IsEmpty() || !file_calls::Stat(GetFiles(), argument_, attributes)) {
+  const Status found =
+      argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
+  if (!found) {
     currentCommand_ = {};  // RNTO may not follow
-    return Reply(msg::FtpNothingToRename, Status(ENOENT));
+    return ReplyFailure(IsPassing(found) ? found : Status(ENOENT), msg::FtpNothingToRename);
   }
   renameFrom_ = argument_;
   Reply(msg::FtpRenamePending);
@@ -111,9 +115,9 @@ void FtpCommandProcessor::ProcessSize() {
   Status status =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (attributes.type == SftpFileType::Directory) status = Status(ENOENT);
-  if (!status) return Reply(msg::FtpSizeFailed, status);
+  if (!status) return ReplyFailure(status, msg::FtpSizeFailed);
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
-  if (!status) return Reply(msg::FtpTextSizeFailed, status);
+  if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
@@ -123,7 +127,7 @@ void FtpCommandProcessor::ProcessMdtm() {
   SftpAttrib attributes(kAttributeVersion);
   Status status = file_calls::Stat(GetFiles(), argument_, attributes);
   if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
-  if (!status) return Reply(msg::FtpMdtmFailed, status);
+  if (!status) return ReplyFailure(status, msg::FtpMdtmFailed);
   const std::string time = FormatFactTime(attributes.modifyTime);
   Reply(time.empty() ? msg::FtpMdtmInvalid : msg::FtpModifyTime, time);
 }
@@ -132,7 +136,7 @@ void FtpCommandProcessor::ProcessMlst() {
   const VString path = argument_.IsEmpty() ? "." : argument_;
   SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::Stat(GetFiles(), path, attributes);
-  if (!status) return Reply(msg::FtpMlstFailed, status);
+  if (!status) return ReplyFailure(status, msg::FtpMlstFailed);
   VString name = path;
   if (path == ".") (void)file_calls::Realpath(GetFiles(), name);
   const VString entry = FormatFactEntry(facts_, attributes, name);
@@ -169,7 +173,7 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   Status status = files.MakeAbsoluteClientPath(path);
   if (status) status = file_calls::SetStat(files, path, attributes);
   if (status) status = file_calls::Stat(files, path, attributes);
-  if (!status) return Reply(msg::FtpFactsNotModified, status);
+  if (!status) return ReplyFailure(status, msg::FtpFactsNotModified);
   path = encoding_.ShowPath(path);
   Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path));
 }

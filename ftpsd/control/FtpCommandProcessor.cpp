@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
+#include "ftpsd/data/PassingFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/interfaces/LogTopics.h"
@@ -201,7 +202,11 @@ void FtpCommandProcessor::AddInsert(VReportMessageParams& message, const Status&
 }
 
 void FtpCommandProcessor::ReplyOutcome(const Status& status, uint32_t success, uint32_t failure) {
-  status ? Reply(success) : Reply(failure, status);
+  status ? Reply(success) : ReplyFailure(status, failure);
+}
+
+void FtpCommandProcessor::ReplyFailure(const Status& failure, uint32_t id) {
+  Reply(IsPassing(failure) ? msg::FtpFileUnavailableNow : id, failure);
 }
 
 void FtpCommandProcessor::ReplyLines(uint32_t id, const std::vector<VString>& lines) {

@@ -78,6 +78,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   static void AddInsert(VReportMessageParams& message, const VUnicodeString& text);
   static void AddInsert(VReportMessageParams& message, const Status& status);
   void ReplyOutcome(const Status& status, uint32_t success, uint32_t failure);
+  void ReplyFailure(const Status& failure, uint32_t id);  // or a 450 where that may pass
   void ReplyLines(uint32_t id, const std::vector<VString>& lines);
   void SendReply(const VReportMessageParams& reply, bool isOfTransfer = false);
   void LogReply(const VReportMessageParams& reply, bool isOfTransfer = false) const;

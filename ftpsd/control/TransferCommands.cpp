@@ -119,7 +119,7 @@ void FtpCommandProcessor::ProcessMlsd() {
   SSH2::SftpAttrib attributes(kAttributeVersion);
   const Status status =
       file_calls::Stat(GetFiles(), argument_.IsEmpty() ? "." : argument_, attributes);
-  if (!status) return Reply(msg::FtpMlsdFailed, status);
+  if (!status) return ReplyFailure(status, msg::FtpMlsdFailed);
   if (attributes.type != SSH2::SftpFileType::Directory) return Reply(msg::FtpNotADirectory);
   RunTransferCommand(TransferKind::Mlsd);
 }

@@ -8,10 +8,10 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/ISocketCredentials.h"
 #include "OpenSSL/TlsMessages.h"
+#include "ftpsd/data/PassingFailure.h"
 #include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/VfsMessages.h"
-#include "ssh/sftp/client/SftpClientMessages.h"
 
 static constexpr size_t kBlockSize = 256 * 1024;
 static constexpr size_t kThrottledBlockSize = 32 * 1024;  // a throttle holds back whole blocks
@@ -177,24 +177,6 @@ void FtpDataProcessor::CloseConnection(Ending ending) {
 }
 
 // ---- Transfers. ----
-
-// Whether the client may try again, as most do after a reply of the 400s. The server of a remote
-// root may be back soon.
-static bool IsPassing(const Status& failure) {
-  constexpr uint32_t kPassing[] = {msg::FileInUse,
-                                   msg::FileBeingUploaded,
-                                   msg::TooManyCommandsWait,
-                                   ETXTBSY,
-                                   ENOSPC,
-                                   EDQUOT,
-                                   msg::SftpChannelClosed,
-                                   ECONNREFUSED,
-                                   ECONNRESET,
-                                   ETIMEDOUT,
-                                   EHOSTUNREACH,
-                                   ENETUNREACH};
-  return std::ranges::find(kPassing, failure.GetId()) != std::end(kPassing);
-}
 
 VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer> transfer,
                                                        bool isUpload) {

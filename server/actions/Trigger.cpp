@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <optional>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
@@ -134,9 +136,16 @@ void Trigger::TakeUp() {
 
 // ---- Running. ----
 
-// The system has no room for another process, or its files, at the moment.
+static std::optional<std::chrono::steady_clock::time_point> shortSince;
+
+// The system has no room for another process, or its files, at the moment. But sessions that stay
+// for their commands may be what fills it, and have to give way.
 static bool IsPassing(int error) {
-  return error == EAGAIN || error == ENOMEM || error == EMFILE || error == ENFILE;
+  constexpr std::chrono::seconds kLongestWait(10);
+  if (error != EAGAIN && error != ENOMEM && error != EMFILE && error != ENFILE) return false;
+  const auto now = std::chrono::steady_clock::now();
+  if (!shortSince) shortSince = now;
+  return now - *shortSince < kLongestWait;
 }
 
 Trigger::Outcome Trigger::Start(Action& action) {
@@ -146,7 +155,7 @@ Trigger::Outcome Trigger::Start(Action& action) {
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
-    if (IsPassing(VGetLastError())) {
+    if (IsPassing(VGetLastError()) && owner_ != kStrangers) {
       Log(topic::kWarning, msg::TriggerInformation, error.GetSingleLineTextTrimmed());
       return Outcome::Postponed;
     }
@@ -155,6 +164,7 @@ Trigger::Outcome Trigger::Start(Action& action) {
     OnActionEnded();
     return Outcome::Ended;
   }
+  shortSince.reset();
   action.pid = pid;
   GetServer()->RegisterChild(pid, this);
   return Outcome::Running;

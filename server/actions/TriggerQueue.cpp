@@ -73,8 +73,10 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
 
 void TriggerQueue::PostponeAction(Trigger& trigger) {
   const ActionPlaces::Owner& owner = trigger.GetOwner();
-  const pid_t next = ActionPlaces::GiveBack(owner);
-  if (next != 0 && next != getpid()) kill(next, kActionEndedSignal);
+  if (GetServerConfig()->ConcurrentTriggerActionLimitEnabled) {
+    ActionPlaces::GiveBack(owner);  // the next one would fail as well, and isn't told
+    ActionPlaces::Take(owner, 0);   // waits
+  }
   LookAgainLater();
   waitingTriggers[owner].triggers.push_front(VUnknownPointer<Trigger>::Retain(&trigger));
   KeepWaiting(trigger);

@@ -6,9 +6,13 @@
 #include "server/remote/Later.h"
 #include "server/remote/RemoteAnswers.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/UploadWait.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
+
+// Megabytes may still be on a slow line. A server that falls silent loses its connection.
+static constexpr std::chrono::hours kLongestFlush{1};
 
 static constexpr uint32_t kIdentifying = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
 
@@ -23,6 +27,7 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
       writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
       canWrite_(IsWriting(request.access)),
+      appends_(IsOnlyAppending(request.access)),
       turn_(request.turn) {
   transfer_.mayCreate = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
@@ -119,7 +124,12 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
     ReadAhead::OnChange(*traffic_, attributes.size);
     if (turn_) {
-      if (Status turn = turn_->BeginChange(); !turn) return done(turn);
+      Status turn = turn_->BeginChange();
+      if (turn && attributes.size == 0) {
+        turn = AwaitEarlierWrites(*turn_);
+        if (!turn) turn_->EndChange();
+      }
+      if (!turn) return done(turn);
       done = [turn = turn_, done = std::move(done)](const Status& status) {
         turn->EndChange();
         done(status);
@@ -200,17 +210,33 @@ bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
   return status && found.size == written_->size && found.modifyTime == written_->modifyTime;
 }
 
+// Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
+Status RemoteSftpFileHandle::SettleStream() {
+  const bool isStream = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appends_;
+  if (!isStream || !writes_->MayHaveGap()) return {};
+  CompletionWaiter writing(kLongestFlush);
+  writes_->Confirm(writing.GetCompletion());
+  const Status written = writing.Wait();
+  if (!writes_->GetGap() || (turn_ && !turn_->BeginChange())) return written;
+  SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
+  attributes.SetSize(*writes_->GetGap());
+  (void)WaitFor([&](auto done) {
+    file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(std::move(done)));
+  });
+  if (turn_) turn_->EndChange();
+  return written;
+}
+
 Status RemoteSftpFileHandle::CloseOnServer() {
-  // Megabytes may still be on a slow line. A server that falls silent loses its connection.
-  constexpr std::chrono::hours kLongestWait{1};
   traffic_->Flush();
   SSH2::SftpChannel& channel = file_->GetChannel();
   const bool isLost = channel.IsClosed();
-  CompletionWaiter closing(kLongestWait), writing(kLongestWait);
+  const Status settled = isLost ? Status() : SettleStream();
+  CompletionWaiter closing(kLongestFlush), writing(kLongestFlush);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));
   writes_->Confirm(writing.GetCompletion());
   const Status closed = closing.Wait(), written = writing.Wait();
-  if (!written) return written;
+  if (!settled || !written) return settled ? written : settled;
   // Only the answer to the close says that the server keeps what it was sent.
   return isLost && canWrite_ ? Status(msg::SftpChannelClosed) : closed;
 }

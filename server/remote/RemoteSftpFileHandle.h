@@ -31,6 +31,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
 
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
   Status CloseOnServer();
+  Status SettleStream();
   void NoteWritten();
   void DeleteTry();
   bool IsAsWritten(const VString& pathOnServer) const;
@@ -39,7 +40,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const RemoteTrafficPointer traffic_;
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
-  const bool canWrite_;
+  const bool canWrite_, appends_;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file

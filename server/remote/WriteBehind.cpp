@@ -45,12 +45,12 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
   const Status turn = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!turn) {
     return GetRemoteLoop().QueueCall(
-        [=, size = data.size()] { self->OnAnswer(request, turn.GetReport(), size); });
+        [=, size = data.size()] { self->OnAnswer(request, turn.GetReport(), offset, size); });
   }
   file_->GetChannel().Write(*file_, offset, data,
                             [=, size = data.size()](const SSH2::SftpReport& report) {
                               if (self->turn_) self->turn_->EndWrite();
-                              self->OnAnswer(request, report, size);
+                              self->OnAnswer(request, report, offset, size);
                             });
 }
 
@@ -60,10 +60,12 @@ bool WriteBehind::HasRoom() const {
          traffic_->writtenBehind <= RemoteTraffic::kMostWrittenBehind;
 }
 
-void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, size_t size) {
+void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uint64_t offset,
+                           size_t size) {
   traffic_->writtenBehind -= size;
   isAnswered_[request - settled_] = true;
   for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
+  if (report != 0) gap_ = std::min(offset, gap_.value_or(offset));
   if (report == 0) {
     confirmed_ += size;
   } else if (failure_.Succeeded()) {

@@ -22,6 +22,10 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
+  // Where the first gap begins that a failed write has left. Later ones may have succeeded, on a
+  // disk that was full for a moment.
+  std::optional<uint64_t> GetGap() const { return gap_; }
+  bool MayHaveGap() const { return gap_ || (settled_ > 0 && !isAnswered_.empty()); }
 
  private:
   struct Waiting {
@@ -31,7 +35,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   void Gather(SSH2::SSHPacket::Bytes data, uint64_t offset);
   void Send(SSH2::SSHPacket::Bytes data, uint64_t offset);
-  void OnAnswer(uint64_t request, const SSH2::SftpReport& report, size_t size);
+  void OnAnswer(uint64_t request, const SSH2::SftpReport& report, uint64_t offset, size_t size);
   bool HasRoom() const;
   void AnswerWaiting();
 
@@ -47,6 +51,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t settled_ = 0;    // requests before those
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
+  std::optional<uint64_t> gap_;
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;
   bool isAnswerQueued_ = false;

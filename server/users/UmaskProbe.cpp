@@ -76,9 +76,9 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
   }
 
   const VUnicodeString name = user.GetUserName();
-  const auto fail = [&](const VReportMessageParams& message) -> mode_t {
-    LogForUser(user, name, topic::kError, message);
-    return config->DefaultUmask;
+  const auto fail = [&](const VReportMessageParams& message, int32_t topic = topic::kError) {
+    LogForUser(user, name, topic, message);
+    return mode_t{config->DefaultUmask};
   };
   ProcessPipes pipes;
   pipes.leavesNothing = true;
@@ -94,7 +94,8 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
-    return fail(MakeSessionMessage(user, msg::UmaskNotFound, name));
+    // As of a shell that only says that the account has none.
+    return fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
   }
   uint32_t mask;
   if (!VParseUInt32(number.c_str(), &mask, 8) || mask > 0777) {

@@ -25,8 +25,7 @@ StatusCompletion CompletionWaiter::GetCompletion() {
 
 Status CompletionWaiter::Wait() {
   assert(state_);  // the second wait would have no end
-  if (!state_->isDone)
-    RunAsSelf([this] { TurnRemoteLoop(longestWait_, [this] { return state_->isDone; }); });
+  TurnRemoteLoop(longestWait_, [this] { return state_->isDone; });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
   state_.reset();  // a late answer finds nobody
   return status;
@@ -35,11 +34,13 @@ Status CompletionWaiter::Wait() {
 void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone) {
   using namespace std::chrono;
   const auto deadline = steady_clock::now() + longest;
-  while (!isDone()) {
-    const auto left = ceil<milliseconds>(deadline - steady_clock::now());
-    if (left <= 0ms) return;
-    if (GetRemoteLoop().RunOnce(nullptr, static_cast<int>(left.count())) != LoopResult::Continue) {
-      return;
+  const auto turn = [&] {
+    while (!isDone()) {
+      const auto left = ceil<milliseconds>(deadline - steady_clock::now());
+      if (left <= 0ms) return;
+      const LoopResult result = GetRemoteLoop().RunOnce(nullptr, static_cast<int>(left.count()));
+      if (result != LoopResult::Continue) return;
     }
-  }
+  };
+  if (!isDone()) RunAsSelf(turn);
 }

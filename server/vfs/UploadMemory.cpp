@@ -62,6 +62,13 @@ void UploadMemory::ForgetLosses(const Key& file) {
   }
 }
 
+void UploadMemory::ForgetEarlierLosses(const Upload& stored) {
+  for (Record& record : GetRow(lost_, stored.file)) {
+    const bool isHis = record.upload.file == stored.file && record.upload.user == stored.user;
+    if (isHis && record.at < stored.asked) record = {};
+  }
+}
+
 bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
   const Moment now = Moment::clock::now();
   Row& row = GetRow(lost_, file);

@@ -465,6 +465,7 @@ void UploadTurn::Leave(bool isStored) {
   const bool isNoLoser = isStored || (!isRefused_ && session_ && session_->HasClientHungUp());
   const bool isOvertaken = entry_->kind == Kind::Upload && entry_->limit != kEnd;
   if (isNoLoser && isOvertaken) table_->memory.ForgetLoss(entry_->GetUpload());
+  if (isStored && !isOvertaken) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;

@@ -1,6 +1,10 @@
 #include "server/vfs/UploadWait.h"
 
+#include <cerrno>
+
 #include "Library/VUtils/loop/Deadline.h"
+#include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VfsMessages.h"
 
 void AwaitUpload(VirtualFileSystem& files, std::chrono::milliseconds longest,
@@ -16,4 +20,11 @@ void AwaitUpload(VirtualFileSystem& files, std::chrono::milliseconds longest,
                            (void)timer;
                            AwaitUpload(*kept, longest - kPause, open, done);
                          });
+}
+
+Status AwaitEarlierWrites(const UploadTurn& turn) {
+  constexpr std::chrono::seconds kLongestWait(20);
+  const auto isAlone = [&] { return !turn.HasBusyRivalsHere(); };
+  TurnRemoteLoop(kLongestWait, isAlone);
+  return Status(isAlone() ? 0 : EBUSY);
 }

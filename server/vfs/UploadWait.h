@@ -9,3 +9,7 @@
 // when the first one will do. Meanwhile the session's loop serves on.
 void AwaitUpload(VirtualFileSystem& files, std::chrono::milliseconds longest,
                  std::function<Status()> open, std::function<void(const Status&)> done);
+
+// On another server, before a file is emptied: what this process has sent there for an earlier
+// upload could come later. Meanwhile only the remote roots' loop runs.
+Status AwaitEarlierWrites(const UploadTurn& turn);

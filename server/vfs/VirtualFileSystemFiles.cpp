@@ -3,6 +3,7 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/RootListHandle.h"
 #include "server/vfs/UploadTurn.h"
+#include "server/vfs/UploadWait.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -157,10 +158,7 @@ Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& reques
   }
   if (!IsEmptying(request.flags)) return {};
   const Status begun = turn->BeginChange();
-  // What this process has sent for an earlier upload may come there later than the opening.
-  constexpr std::chrono::seconds kLongestWait(20);
-  if (begun) TurnRemoteLoop(kLongestWait, [&] { return !turn->HasBusyRivalsHere(); });
-  return begun;
+  return begun ? AwaitEarlierWrites(*turn) : begun;
 }
 
 Status VirtualFileSystem::AskMayReplace(const RealPath& at, const OpenRequest& request) const {

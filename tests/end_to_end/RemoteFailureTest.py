@@ -86,6 +86,8 @@ class FailingSshdTest(remote.RemoteTest):
             self.server.stop()
         self.assertRaisesRegex(ftplib.error_temp, "^451", client.voidresp)
         self.assertRaisesRegex(ftplib.error_temp, "^450", client.transfercmd, "STOR /far/file")
+        for command in "CWD /far/folder", "RNFR /far/file", "MKD /far/new", "DELE /far/file":
+            self.assertRegex(client.ask(command), "^450")
         self.server.start_anew()
         client.put("STOR /far/file", b"all of it")
         self.assertEqual(self.get_far("file"), b"all of it")

@@ -3,6 +3,7 @@
 import asyncio
 import contextlib
 import errno
+import ftplib
 import http.client
 import os
 import select
@@ -684,6 +685,32 @@ class BehindBusyServerTest(remote.RemoteTest):
                 wait_for(lambda: not self.daemon.sessions(), "the end of the upload")
                 self.assertEqual(os.listdir(self.far), left)
         self.assertEqual(self.get_far("part"), b"theirs")
+
+
+class CrampedServer(LibraryServer):
+    """Its disk is full for a single write."""
+
+    class Files(asyncssh.SFTPServer):
+        wasFull = False
+
+        def write(self, file, offset, data):
+            if offset >= 1_000_000 and not self.wasFull:
+                self.wasFull = True
+                raise asyncssh.SFTPNoSpaceOnFilesystem("full")
+            return super().write(file, offset, data)
+
+
+class BehindCrampedServerTest(remote.RemoteTest):
+    kind = CrampedServer
+
+    def test_a_broken_upload_has_no_gap(self):
+        """lftp goes on behind it."""
+        content = os.urandom(8_000_000)
+        self.front(ftps.Ftpsd, directory=self.far)
+        self.assertRaises(ftplib.error_temp, self.log_in().put, "STOR /far/file", content)
+        kept = self.get_far("file")
+        self.assertGreater(len(kept), 900_000)
+        self.assertTrue(content.startswith(kept))
 
 
 class BoundlessServer(LibraryServer):

@@ -35,6 +35,15 @@ TEST_F(UploadMemoryTest, ALossIsToldOnceToWhoeverKnowsOfIt) {
   EXPECT_FALSE(memory_->TakeLoss(file_, ann_));
 }
 
+TEST_F(UploadMemoryTest, WhoHasTriedAgainDeletesHisOwn) {
+  memory_->NoteLoss({file_, ann_, now_ - 9s}, now_ - 3s);
+  memory_->NoteLoss({file_, bob_, now_ - 9s}, now_ - 1s);  // to the one that is stored now
+  memory_->ForgetEarlierLosses({file_, ann_, now_ - 2s});
+  memory_->ForgetEarlierLosses({file_, bob_, now_ - 2s});
+  EXPECT_FALSE(memory_->TakeLoss(file_, ann_));
+  EXPECT_TRUE(memory_->TakeLoss(file_, bob_));
+}
+
 TEST_F(UploadMemoryTest, AUserPushesOutNobodyElses) {
   memory_->NoteEnd({file_, ann_, now_});
   for (uint64_t i = 0; i < 4000; ++i) memory_->NoteEnd({{5, i % 1000}, bob_, now_ + 1ms * i});

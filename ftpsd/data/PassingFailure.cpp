@@ -1,0 +1,25 @@
+#include "ftpsd/data/PassingFailure.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/vfs/VfsMessages.h"
+#include "ssh/sftp/client/SftpClientMessages.h"
+
+bool IsPassing(const Status& failure) {
+  constexpr uint32_t kPassing[] = {msg::FileInUse,
+                                   msg::FileBeingUploaded,
+                                   msg::TooManyCommandsWait,
+                                   ETXTBSY,
+                                   EBUSY,
+                                   ENOSPC,
+                                   EDQUOT,
+                                   msg::SftpChannelClosed,
+                                   ECONNREFUSED,
+                                   ECONNRESET,
+                                   ETIMEDOUT,
+                                   EHOSTUNREACH,
+                                   ENETUNREACH};
+  return std::ranges::find(kPassing, failure.GetId()) != std::end(kPassing);
+}
