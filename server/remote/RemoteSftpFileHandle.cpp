@@ -16,6 +16,11 @@ static constexpr std::chrono::hours kLongestFlush{1};
 
 static constexpr uint32_t kIdentifying = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
 
+// Only the number is kept for the log, and a server's own words would be missing in the text.
+static uint32_t GetLoss(const Status& status) {
+  return status.GetId() == msg::SftpServerFailure ? EIO : status.GetId();
+}
+
 // The server may have opened the file for more than was asked, and so for more than the root's
 // rights allow: what the handle can do is decided here.
 RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,
@@ -75,7 +80,7 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
   writes_->Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
-    self->transfer_.KeepLoss(status.GetId());
+    self->transfer_.KeepLoss(GetLoss(status));
     done(status);
   });
 }
@@ -155,7 +160,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
   if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
   transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
-  transfer_.KeepLoss(status.GetId());
+  transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);
   if (!tryPath_.IsEmpty() && (reason != 0 || transfer_.lostData != 0)) DeleteTry();
   return status;

@@ -12,7 +12,6 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
-#include "ssh/sftp/client/SftpClientMessages.h"
 
 FileSystemHandle::FileSystemHandle(VirtualFileSystem& owner)
     : owner_(VUnknownPointer<VirtualFileSystem>::Retain(&owner)) {}
@@ -52,9 +51,7 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   if (loss == 0) return message;
   // The protocols' own reasons say no more than that it broke off.
   constexpr uint32_t kFirstMessage = 0x10000;
-  const bool isProtocols = loss == reason && loss >= kFirstMessage;
-  // Nor do the words of another server, which are gone by now.
-  const bool isExplained = !isProtocols && loss != msg::SftpServerFailure;
+  const bool isExplained = loss != reason || loss < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
   broken.With(message.GetSingleLineTextTrimmed());
   if (isExplained) broken.AddMessageInsert(loss);

@@ -389,13 +389,14 @@ class PropertiesTest(webdav.WebDavTest):
         for content, expected in [
                 ("<x:creationdate/><x:displayname/><x:getetag/>",
                  {"200": ["{DAV:}displayname", "{DAV:}getetag"], "404": ["{DAV:}creationdate"]}),
-                ("<x:quota-used-bytes/>", {"404": ["{DAV:}quota-used-bytes"]}), ("", {"200": []})]:
+                ("<x:quota-used-bytes/>", {"404": ["{DAV:}quota-used-bytes"]}), ("", {"200": []}),
+                # davix asks so.
+                ("<x:getetag><x:a/>1</x:getetag>", {"200": ["{DAV:}getetag"]})]:
             self.assertEqual(statuses(ask(207, f"<x:prop>{content}</x:prop>")), expected)
         # Only a type that is known keeps file managers from looking at the name.
         self.shell("touch a.pdf")
         self.assertNotIn(b"getcontenttype", self.expect(207, "PROPFIND", "/a.pdf").body)
-        for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>",
-                        "<x:prop><x:getetag>1</x:getetag></x:prop>"):
+        for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>"):
             ask(400, content)
 
     def test_patch(self):
