@@ -12,7 +12,6 @@ bool IsPassing(const Status& failure) {
                                    msg::FileBeingUploaded,
                                    msg::TooManyCommandsWait,
                                    ETXTBSY,
-                                   EBUSY,
                                    ENOSPC,
                                    EDQUOT,
                                    msg::SftpChannelClosed,

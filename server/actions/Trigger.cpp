@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <optional>
+#include <utility>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/LastError.h"
@@ -136,16 +136,17 @@ void Trigger::TakeUp() {
 
 // ---- Running. ----
 
-static std::optional<std::chrono::steady_clock::time_point> shortSince;
+using Moment = std::chrono::steady_clock::time_point;
+static Moment shortSince, lastFailure;
 
 // The system has no room for another process, or its files, at the moment. But sessions that stay
 // for their commands may be what fills it, and have to give way.
 static bool IsPassing(int error) {
-  constexpr std::chrono::seconds kLongestWait(10);
+  constexpr std::chrono::seconds kLongestWait(10), kBetweenTries(15);
   if (error != EAGAIN && error != ENOMEM && error != EMFILE && error != ENFILE) return false;
-  const auto now = std::chrono::steady_clock::now();
-  if (!shortSince) shortSince = now;
-  return now - *shortSince < kLongestWait;
+  const Moment now = Moment::clock::now();
+  if (now - std::exchange(lastFailure, now) > kBetweenTries) shortSince = now;
+  return now - shortSince < kLongestWait;
 }
 
 Trigger::Outcome Trigger::Start(Action& action) {
@@ -155,7 +156,7 @@ Trigger::Outcome Trigger::Start(Action& action) {
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
-    if (IsPassing(VGetLastError()) && owner_ != kStrangers) {
+    if (owner_ != kStrangers && IsPassing(VGetLastError())) {
       Log(topic::kWarning, msg::TriggerInformation, error.GetSingleLineTextTrimmed());
       return Outcome::Postponed;
     }
@@ -164,7 +165,7 @@ Trigger::Outcome Trigger::Start(Action& action) {
     OnActionEnded();
     return Outcome::Ended;
   }
-  shortSince.reset();
+  lastFailure = {};
   action.pid = pid;
   GetServer()->RegisterChild(pid, this);
   return Outcome::Running;

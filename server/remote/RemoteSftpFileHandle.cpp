@@ -218,25 +218,38 @@ bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
 // Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
 Status RemoteSftpFileHandle::SettleStream() {
   const bool isStream = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appends_;
-  if (!isStream || !writes_->MayHaveGap()) return {};
-  CompletionWaiter writing(kLongestFlush);
-  writes_->Confirm(writing.GetCompletion());
-  const Status written = writing.Wait();
-  if (!writes_->GetGap() || (turn_ && !turn_->BeginChange())) return written;
+  const bool isDeleted = !tryPath_.IsEmpty();  // if it fails
+  if (!isStream || isDeleted) return {};
+  Status written;
+  if (writes_->MayGetGap()) {
+    CompletionWaiter writing(kLongestFlush);
+    writes_->Confirm(writing.GetCompletion());
+    written = writing.Wait();
+  }
+  if (const auto gap = writes_->FindGap()) CutAt(*gap);
+  return written;
+}
+
+// What lies behind this upload is a piece of another one.
+void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-  attributes.SetSize(*writes_->GetGap());
+  const Status known =
+      WaitFor(attributes, [this](auto done) { Stat(SSH2::sftp_attr::kSize, std::move(done)); });
+  const bool isOwnEnd = known && attributes.size == gap.end;
+  if (!isOwnEnd || (turn_ && (turn_->HasRivals() || !turn_->BeginChange()))) return;
+  attributes = SSH2::SftpAttrib(owner_->GetAttributeVersion());
+  attributes.SetSize(gap.begin);
   (void)WaitFor([&](auto done) {
     file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(std::move(done)));
   });
   if (turn_) turn_->EndChange();
-  return written;
 }
 
 Status RemoteSftpFileHandle::CloseOnServer() {
   traffic_->Flush();
   SSH2::SftpChannel& channel = file_->GetChannel();
+  const Status settled = channel.IsClosed() ? Status() : SettleStream();
   const bool isLost = channel.IsClosed();
-  const Status settled = isLost ? Status() : SettleStream();
   CompletionWaiter closing(kLongestFlush), writing(kLongestFlush);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));
   writes_->Confirm(writing.GetCompletion());

@@ -32,6 +32,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
   Status CloseOnServer();
   Status SettleStream();
+  void CutAt(const WriteBehind::Gap& gap);
   void NoteWritten();
   void DeleteTry();
   bool IsAsWritten(const VString& pathOnServer) const;

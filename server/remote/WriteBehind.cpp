@@ -65,9 +65,10 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
   traffic_->writtenBehind -= size;
   isAnswered_[request - settled_] = true;
   for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
-  if (report != 0) gap_ = std::min(offset, gap_.value_or(offset));
+  if (report != 0) lost_ = std::min(offset, lost_.value_or(offset));
   if (report == 0) {
     confirmed_ += size;
+    end_ = std::max(end_, offset + size);
   } else if (failure_.Succeeded()) {
     // Callers take the end of a file for the end of a transfer.
     failure_ = report.GetExtraValue() == SSH2::SSH_FX_EOF ? Status(EIO) : ToStatus(report);

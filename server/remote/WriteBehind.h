@@ -22,10 +22,15 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
-  // Where the first gap begins that a failed write has left. Later ones may have succeeded, on a
-  // disk that was full for a moment.
-  std::optional<uint64_t> GetGap() const { return gap_; }
-  bool MayHaveGap() const { return gap_ || (settled_ > 0 && !isAnswered_.empty()); }
+  // The first place that a failed write has left out, with something of this upload behind it: a
+  // disk may be full for a moment. `end` is where all of it ends.
+  struct Gap {
+    uint64_t begin, end;
+  };
+  std::optional<Gap> FindGap() const {
+    return lost_ && *lost_ < end_ ? std::optional(Gap{*lost_, end_}) : std::nullopt;
+  }
+  bool MayGetGap() const { return !isAnswered_.empty() && settled_ + isAnswered_.size() > 1; }
 
  private:
   struct Waiting {
@@ -51,7 +56,8 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t settled_ = 0;    // requests before those
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
-  std::optional<uint64_t> gap_;
+  std::optional<uint64_t> lost_;  // the first byte that a write has failed for
+  uint64_t end_ = 0;              // of what has arrived
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;
   bool isAnswerQueued_ = false;

@@ -465,7 +465,8 @@ void UploadTurn::Leave(bool isStored) {
   const bool isNoLoser = isStored || (!isRefused_ && session_ && session_->HasClientHungUp());
   const bool isOvertaken = entry_->kind == Kind::Upload && entry_->limit != kEnd;
   if (isNoLoser && isOvertaken) table_->memory.ForgetLoss(entry_->GetUpload());
-  if (isStored && !isOvertaken) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
+  const bool hasFile = isStored && !isOvertaken && entry_->begin != kNotBegun;
+  if (hasFile) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
   if (entry_->begin != kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;
@@ -567,7 +568,7 @@ Status UploadTurn::WaitForRivals() const {
     }
     std::this_thread::sleep_for(kPause);
   }
-  return Status(EBUSY);
+  return Status(msg::FileInUse);
 }
 
 void UploadTurn::SetCreated() {

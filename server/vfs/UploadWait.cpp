@@ -1,8 +1,7 @@
 #include "server/vfs/UploadWait.h"
 
-#include <cerrno>
-
 #include "Library/VUtils/loop/Deadline.h"
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/UploadTurn.h"
 #include "server/vfs/VfsMessages.h"
@@ -26,5 +25,5 @@ Status AwaitEarlierWrites(const UploadTurn& turn) {
   constexpr std::chrono::seconds kLongestWait(20);
   const auto isAlone = [&] { return !turn.HasBusyRivalsHere(); };
   TurnRemoteLoop(kLongestWait, isAlone);
-  return Status(isAlone() ? 0 : EBUSY);
+  return Status(isAlone() ? 0 : msg::FileInUse);
 }

@@ -705,12 +705,13 @@ class BehindCrampedServerTest(remote.RemoteTest):
 
     def test_a_broken_upload_has_no_gap(self):
         """lftp goes on behind it."""
-        content = os.urandom(8_000_000)
         self.front(ftps.Ftpsd, directory=self.far)
-        self.assertRaises(ftplib.error_temp, self.log_in().put, "STOR /far/file", content)
-        kept = self.get_far("file")
-        self.assertGreater(len(kept), 900_000)
-        self.assertTrue(content.startswith(kept))
+        for size in 8_000_000, 1_500_000:
+            content = os.urandom(size)
+            self.assertRaises(ftplib.error_temp, self.log_in().put, "STOR /far/file", content)
+            kept = self.get_far("file")
+            self.assertGreater(len(kept), 900_000)
+            self.assertTrue(content.startswith(kept))
 
 
 class BoundlessServer(LibraryServer):
