@@ -1,9 +1,9 @@
 #include "server/actions/Trigger.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
-#include <sys/resource.h>
 
 #include <csignal>
 #include <regex>
@@ -19,6 +19,14 @@
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/TemporaryFolder.h"
+
+// Stands in for the C library's, which may have no room for another process.
+static bool isTableFull = false;
+extern "C" pid_t fork() {
+  static const auto real = reinterpret_cast<pid_t (*)()>(dlsym(RTLD_NEXT, "fork"));
+  errno = EAGAIN;
+  return isTableFull ? -1 : real();
+}
 
 using Texts = std::vector<std::string>;
 
@@ -123,17 +131,11 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
             }));
 }
 
-// Too many processes or open files, for a moment.
 TEST_F(TriggerTest, WhatCannotStartNowKeepsItsTurn) {
-  rlimit usual;
-  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
-  const int lowest = dup(STDERR_FILENO);
-  close(lowest);
-  const rlimit none = {static_cast<rlim_t>(lowest), usual.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  isTableFull = true;
   for (const char* const name : {"a", "b"}) Fire({Command("touch " + output_ + name)});
   ResumeWaitingTriggers();
-  setrlimit(RLIMIT_NOFILE, &usual);
+  isTableFull = false;
   EXPECT_EQ(GetActiveTriggerCount(), 2u);
   ResumeWaitingTriggers();
   FinishAll();
