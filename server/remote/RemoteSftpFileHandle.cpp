@@ -32,7 +32,6 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
       writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
       canWrite_(IsWriting(request.access)),
-      appends_(IsOnlyAppending(request.access)),
       turn_(request.turn) {
   transfer_.mayCreate = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
@@ -150,7 +149,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   if (file_->IsClosed()) return Status(EBADF);
   const auto self = Self::Retain(this);
   reads_->Close();
-  Status status = CloseOnServer();
+  Status status = CloseOnServer(reason != 0 || !writes_->GetFailure());
   const bool hasLostFile = canWrite_ && turn_ && turn_->HasLostFile();
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
@@ -216,12 +215,13 @@ bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
 }
 
 // Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
-Status RemoteSftpFileHandle::SettleStream() {
-  const bool isStream = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appends_;
+Status RemoteSftpFileHandle::SettleStream(bool isBroken) {
+  const bool isStream = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp;
   const bool isDeleted = !tryPath_.IsEmpty();  // if it fails
   if (!isStream || isDeleted) return {};
   Status written;
   if (writes_->MayGetGap()) {
+    if (isBroken && turn_) turn_->BeginDeletion();  // or he would be back before the end is sure
     CompletionWaiter writing(kLongestFlush);
     writes_->Confirm(writing.GetCompletion());
     written = writing.Wait();
@@ -235,8 +235,8 @@ void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
   const Status known =
       WaitFor(attributes, [this](auto done) { Stat(SSH2::sftp_attr::kSize, std::move(done)); });
-  const bool isOwnEnd = known && attributes.size == gap.end;
-  if (!isOwnEnd || (turn_ && (turn_->HasRivals() || !turn_->BeginChange()))) return;
+  const bool isOwnEnd = known && attributes.size > gap.begin && attributes.size <= gap.end;
+  if (!isOwnEnd || (turn_ && (!turn_->BeginDeletion() || !turn_->BeginChange()))) return;
   attributes = SSH2::SftpAttrib(owner_->GetAttributeVersion());
   attributes.SetSize(gap.begin);
   (void)WaitFor([&](auto done) {
@@ -245,10 +245,10 @@ void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
   if (turn_) turn_->EndChange();
 }
 
-Status RemoteSftpFileHandle::CloseOnServer() {
+Status RemoteSftpFileHandle::CloseOnServer(bool isBroken) {
   traffic_->Flush();
   SSH2::SftpChannel& channel = file_->GetChannel();
-  const Status settled = channel.IsClosed() ? Status() : SettleStream();
+  const Status settled = channel.IsClosed() ? Status() : SettleStream(isBroken);
   const bool isLost = channel.IsClosed();
   CompletionWaiter closing(kLongestFlush), writing(kLongestFlush);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));

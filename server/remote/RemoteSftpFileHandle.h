@@ -30,8 +30,8 @@ class RemoteSftpFileHandle final : public IFileHandle {
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
-  Status CloseOnServer();
-  Status SettleStream();
+  Status CloseOnServer(bool isBroken);
+  Status SettleStream(bool isBroken);
   void CutAt(const WriteBehind::Gap& gap);
   void NoteWritten();
   void DeleteTry();
@@ -41,7 +41,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const RemoteTrafficPointer traffic_;
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
-  const bool canWrite_, appends_;
+  const bool canWrite_;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file

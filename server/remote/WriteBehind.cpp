@@ -30,7 +30,7 @@ void WriteBehind::Gather(Bytes data, uint64_t offset) {
     };
   }
   gathered_.insert(gathered_.end(), data.begin(), data.end());
-  if (std::exchange(isFlushQueued_, true)) return;
+  if (IsBusy() || std::exchange(isFlushQueued_, true)) return;
   GetRemoteLoop().QueueCall([self = shared_from_this()] {
     self->isFlushQueued_ = false;
     self->traffic_->Flush();
@@ -40,6 +40,7 @@ void WriteBehind::Gather(Bytes data, uint64_t offset) {
 void WriteBehind::Send(Bytes data, uint64_t offset) {
   const uint64_t request = settled_ + isAnswered_.size();
   isAnswered_.push_back(false);
+  end_ = std::max(end_, offset + data.size());
   traffic_->writtenBehind += data.size();
   const auto self = shared_from_this();
   const Status turn = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
@@ -65,10 +66,10 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
   traffic_->writtenBehind -= size;
   isAnswered_[request - settled_] = true;
   for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
+  if (!gathered_.empty() && !IsBusy()) traffic_->Flush();
   if (report != 0) lost_ = std::min(offset, lost_.value_or(offset));
   if (report == 0) {
     confirmed_ += size;
-    end_ = std::max(end_, offset + size);
   } else if (failure_.Succeeded()) {
     // Callers take the end of a file for the end of a transfer.
     failure_ = report.GetExtraValue() == SSH2::SSH_FX_EOF ? Status(EIO) : ToStatus(report);

@@ -22,13 +22,13 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
-  // The first place that a failed write has left out, with something of this upload behind it: a
-  // disk may be full for a moment. `end` is where all of it ends.
+  // What lies behind the first failed write, up to the end of all that was sent: a disk may be full
+  // for a moment, and then takes the later ones, or a part of one.
   struct Gap {
     uint64_t begin, end;
   };
   std::optional<Gap> FindGap() const {
-    return lost_ && *lost_ < end_ ? std::optional(Gap{*lost_, end_}) : std::nullopt;
+    return lost_ ? std::optional(Gap{*lost_, end_}) : std::nullopt;
   }
   bool MayGetGap() const { return !isAnswered_.empty() && settled_ + isAnswered_.size() > 1; }
 
@@ -42,12 +42,15 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Send(SSH2::SSHPacket::Bytes data, uint64_t offset);
   void OnAnswer(uint64_t request, const SSH2::SftpReport& report, uint64_t offset, size_t size);
   bool HasRoom() const;
+  bool IsBusy() const { return isAnswered_.size() >= kMostUnjoined; }
   void AnswerWaiting();
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
   const std::shared_ptr<UploadTurn> turn_;
-  // Clients' writes arrive in pieces of any size: those of one turn of the loop are joined.
+  // Clients' writes arrive in pieces of any size. Those of one turn of the loop are joined, and all
+  // while this many requests are under way: for each small one, sshd copies whatever waits there.
+  static constexpr size_t kMostUnjoined = 8;
   std::vector<uint8_t> gathered_;
   uint64_t gatheredOffset_ = 0;
   bool isFlushQueued_ = false;
@@ -57,7 +60,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
   std::optional<uint64_t> lost_;  // the first byte that a write has failed for
-  uint64_t end_ = 0;              // of what has arrived
+  uint64_t end_ = 0;              // of all that was sent
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;
   bool isAnswerQueued_ = false;

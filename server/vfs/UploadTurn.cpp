@@ -774,7 +774,7 @@ Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
 // ---- Deletion. ----
 
 bool UploadTurn::BeginDeletion() {
-  if (!entry_) return true;
+  if (!entry_ || entry_->isDeleting) return true;
   const Access table;
   // Whoever has the file open may be about to write.
   const auto isInUse = [this](Entry& other) {

@@ -172,8 +172,8 @@ class UploadTurn {
   // written any of it since the file was opened. What was only appended since isn't counted in.
   Status CheckRead(uint64_t offset, size_t& count) const;
 
-  // Before this deletes what it has written. Whoever opens the file meanwhile waits for the end of
-  // this turn, and finds it gone. False when the file is another upload's, or open for one.
+  // Before this deletes what it has written, or cuts it off. Whoever opens the file meanwhile waits
+  // for the end of this turn. False when the file is another upload's, or open for one.
   bool BeginDeletion();
 
  private:

@@ -688,7 +688,7 @@ class BehindBusyServerTest(remote.RemoteTest):
 
 
 class CrampedServer(LibraryServer):
-    """Its disk is full for a single write."""
+    """Its disk is full for a single write, of which it keeps a part."""
 
     class Files(asyncssh.SFTPServer):
         wasFull = False
@@ -696,6 +696,7 @@ class CrampedServer(LibraryServer):
         def write(self, file, offset, data):
             if offset >= 1_000_000 and not self.wasFull:
                 self.wasFull = True
+                super().write(file, offset, data[:4096])
                 raise asyncssh.SFTPNoSpaceOnFilesystem("full")
             return super().write(file, offset, data)
 
@@ -704,11 +705,13 @@ class BehindCrampedServerTest(remote.RemoteTest):
     kind = CrampedServer
 
     def test_a_broken_upload_has_no_gap(self):
-        """lftp goes on behind it."""
+        """lftp and curl go on behind it."""
         self.front(ftps.Ftpsd, directory=self.far)
-        for size in 8_000_000, 1_500_000:
+        for size, there in (8_000_000, 0), (1_500_000, 0), (8_000_000, 300_000):
             content = os.urandom(size)
-            self.assertRaises(ftplib.error_temp, self.log_in().put, "STOR /far/file", content)
+            self.put_far("file", content[:there])
+            command = "APPE /far/file" if there else "STOR /far/file"
+            self.assertRaises(ftplib.error_temp, self.log_in().put, command, content[there:])
             kept = self.get_far("file")
             self.assertGreater(len(kept), 900_000)
             self.assertTrue(content.startswith(kept))

@@ -121,6 +121,32 @@ TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {
   EXPECT_EQ(ends, (std::vector<uint32_t>{0, 0, 0, 0, ENOSPC, ENOSPC}));
 }
 
+TEST_F(RemoteHandlesTest, SmallWritesWaitForOneAnother) {
+  const auto file = Open(file_access::kWriteData);
+  const uint8_t piece[10] = {};
+  std::vector<uint32_t> requests;
+  const auto count = [&] {
+    Turn();
+    while (!s.Next().empty()) requests.push_back(s.id);
+    return requests.size();
+  };
+  for (int i = 0; i < 100; ++i) {
+    file->Write(piece, nullptr, i * sizeof piece, [](const Status&) {});
+    count();
+  }
+  const size_t sent = count();
+  EXPECT_LT(sent, 20u);
+  bool isConfirmed = false;
+  file->Confirm([&](const Status& status) { isConfirmed = status.Succeeded(); });
+  for (size_t i = 0; i < requests.size(); ++i) {
+    s.id = requests[i];
+    s.Status(SSH_FX_OK);
+    count();
+  }
+  EXPECT_EQ(requests.size(), sent + 1);
+  EXPECT_TRUE(isConfirmed);
+}
+
 TEST_F(RemoteHandlesTest, WritesAreConfirmedByTheServer) {
   const auto file = Open(file_access::kWriteData);
   const uint8_t data[] = {'x'};
