@@ -37,15 +37,18 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
 
 AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint16_t minimum,
                                             uint16_t maximum) {
+  constexpr std::chrono::milliseconds kPause(100);
   const AddressPointer host = session.GetServerAddress();
+  const size_t owner = GetOwner(session);
   VReportMessageParams ignored;
   for (int left = maximum - minimum + 1; left > 0; --left) {
     const uint16_t port = GetServerConfig()->NextPassivePort();
+    if (passive_ports::IsKeptFromOwner(port, owner)) continue;
     if (const AddressPointer address = Listen(*host, port, ignored)) return address;
   }
-  const uint16_t claimed = passive_ports::Claim(GetOwner(session), minimum, maximum);
-  for (int left = claimed == 0 ? 0 : 20; left > 0; --left) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // this client alone waits
+  const uint16_t claimed = passive_ports::Claim(owner, minimum, maximum);
+  for (auto left = passive_ports::kLongestWait; claimed != 0 && left > kPause; left -= kPause) {
+    std::this_thread::sleep_for(kPause);  // this client alone waits
     if (const AddressPointer address = Listen(*host, claimed, ignored)) return address;
   }
   return {};

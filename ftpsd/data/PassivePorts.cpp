@@ -12,8 +12,8 @@ namespace {
 // reaches the next one, who is rarely still waiting when he looks.
 struct WaitingPort {
   std::atomic<VFileTime> since;  // 0: nobody waits
-  std::atomic<size_t> owner;
-  std::atomic<bool> isClaimed;
+  std::atomic<size_t> owner, claimant;
+  std::atomic<VFileTime> claimedSince;  // 0: nobody wants it
 };
 
 }  // namespace
@@ -25,7 +25,7 @@ void passive_ports::Share() {
   void* data = nullptr;
   constexpr size_t kSize = sizeof(WaitingPort) * (size_t{UINT16_MAX} + 1);
   // Sessions from before a restart go on.
-  if (!sharedPorts.Open("/run/tervox-passive-ports", kSize, &data, nullptr)) {
+  if (!sharedPorts.Open("/run/tervox-passive-ports.2", kSize, &data, nullptr)) {
     sharedPorts.Create(kSize, &data, nullptr);
   }
   ports = static_cast<WaitingPort*>(data);
@@ -33,7 +33,7 @@ void passive_ports::Share() {
 
 void passive_ports::Add(uint16_t port, size_t owner) {
   if (!ports) return;
-  ports[port].isClaimed = false;
+  ports[port].claimedSince = 0;
   ports[port].owner = owner;
   ports[port].since = VGetMonotonicTime();
 }
@@ -43,7 +43,7 @@ void passive_ports::Remove(uint16_t port) {
 }
 
 bool passive_ports::IsClaimed(uint16_t port) {
-  return ports && ports[port].isClaimed;
+  return ports && ports[port].claimedSince != 0;
 }
 
 uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximum) {
@@ -55,7 +55,7 @@ uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximu
   std::unordered_map<size_t, Holder> holders;
   for (uint32_t port = minimum; port <= maximum; ++port) {
     const VFileTime since = ports[port].since;
-    if (since == 0 || ports[port].isClaimed) continue;
+    if (since == 0 || ports[port].claimedSince != 0) continue;
     Holder& holder = holders[ports[port].owner];
     if (holder.count++ == 0 || since < ports[holder.oldest].since) {
       holder.oldest = static_cast<uint16_t>(port);
@@ -65,6 +65,16 @@ uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximu
   for (const auto& [owner, holder] : holders) {
     if (holder.count > most.count) most = holder;
   }
-  if (most.oldest != 0) ports[most.oldest].isClaimed = true;
+  if (most.oldest != 0) {
+    ports[most.oldest].claimant = newcomer;
+    ports[most.oldest].claimedSince = VGetMonotonicTime();
+  }
   return most.oldest;
+}
+
+bool passive_ports::IsKeptFromOwner(uint16_t port, size_t owner) {
+  if (!ports || ports[port].claimant == owner) return false;
+  const VFileTime since = ports[port].claimedSince;
+  constexpr VFileTime kLongest = kLongestWait.count() * (kFileTimeSecond / 1000);
+  return since != 0 && VGetMonotonicTime() - since < kLongest;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 
@@ -14,7 +15,10 @@ void Add(uint16_t port, size_t owner);
 void Remove(uint16_t port);
 bool IsClaimed(uint16_t port);  // the process should give it up
 
-// Claims the oldest port of the one with the most. 0 when nobody has more than the newcomer would.
+// Claims the oldest port of the one with the most, and keeps it for the newcomer: the other may have
+// asked for one more. 0 when nobody has more than the newcomer would.
 uint16_t Claim(size_t newcomer, uint16_t minimum, uint16_t maximum);
+inline constexpr std::chrono::milliseconds kLongestWait{2000};  // of the newcomer
+bool IsKeptFromOwner(uint16_t port, size_t owner);
 
 }  // namespace passive_ports

@@ -1,8 +1,10 @@
 #include "server/tervoxd/HostKeyFiles.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/tervoxd/TervoxdMessages.h"
@@ -31,11 +33,12 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
 
   auto former = SSH2::TakeHostKeys();
-  bool areAllUsable = !paths.IsEmpty();
+  bool areAllUsable = !paths.IsEmpty(), isFirstUsable = areAllUsable;
   for (size_t i = 0; i < paths.GetCount(); ++i) {
     const VUnicodeString& path = paths[i];
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
       areAllUsable = false;
+      if (i == 0) isFirstUsable = false;
       if (i > 0 || !mayGenerate) Report(topic::kWarning, msg::HostKeyNotUsable, path);
     } else {
       if (SSH2::IsHostKeyLoaded(path.c_str())) {
@@ -52,6 +55,9 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   }
 
   if (!areAllUsable) SSH2::RestoreHostKeys(std::move(former));
+  if (mayGenerate && !SSH2::GetHostKeys().empty() && !isFirstUsable) {
+    Report(topic::kWarning, msg::HostKeyNotUsable, paths[0]);
+  }
   if (SSH2::GetHostKeys().empty()) {
     if (mayGenerate) return;
     if (paths.IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
@@ -80,6 +86,12 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
   LoadHostKeyFiles(config, isToBeMade);
   if (SSH2::GetHostKeys().empty()) {
     if (isToBeMade) {
+      const VUnicodeString folder = VGetDirectoryPart(paths[0]);
+      if (!VFileStatus(folder.c_str()).IsDirectory()) {
+        Report(topic::kError, msg::HostKeyNotGenerated,
+               VReportMessageParams(ENOENT).GetSingleLineTextTrimmed());
+        return msg::HostKeyNotUsable;
+      }
       Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
       return 0;
     }

@@ -8,6 +8,7 @@
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
 #include "server/tervoxd/ClientSessionUnix.h"
+#include "server/tervoxd/CommonKeyOwners.h"
 #include "server/tervoxd/HostKeyFiles.h"
 #include "server/tervoxd/auth/Authentication.h"
 #include "server/tervoxd/auth/gssapi/GssapiAuthenticator.h"
@@ -85,9 +86,11 @@ void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
   }
   SetIdentification(config);
   SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
+  ReportCommonKeyOwners(config.CommonPublicKeyFolder);
 }
 
 uint32_t TervoxServerUnix::TestDaemonSettings(KovelConfig& config, bool isForReload) {
+  ReportCommonKeyOwners(config.CommonPublicKeyFolder);
   return TestHostKeyFiles(config, isForReload);
 }
 

@@ -1,5 +1,6 @@
 """tervox-ftpsd's connections: TLS on both channels, where data connections go, and their ends."""
 
+import concurrent.futures
 import contextlib
 import itertools
 import os
@@ -225,13 +226,32 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client.close()
 
         # Nobody keeps all of them.
-        hoarding = [self.log_in() for _ in range(3)]
-        for client in hoarding:
+        hoarding = [self.log_in() for _ in range(6)]
+        for client in hoarding[:3]:
             self.check_replies(client, ("EPSV", "229"))
         self.user = tervox.Account()
-        self.assertTrue(self.log_in().get("LIST -a"))
+        other = self.log_in()
+        self.assertTrue(other.get("LIST -a"))
         self.check_replies(hoarding[0], ("LIST", "425"))
         self.check_replies(hoarding[1], ("LIST", "150"))
+
+        # Not by asking again and again either.
+        is_over = threading.Event()
+
+        def hoard(client):
+            while not is_over.wait(0.01):
+                client.putcmd("EPSV")
+                client.getline()
+
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            asking = [pool.submit(hoard, client) for client in hoarding[2:]]
+            try:
+                for _ in range(5):
+                    self.assertTrue(other.get("LIST -a"))
+            finally:
+                is_over.set()
+        for each in asking:
+            each.result()
 
     def test_data_goes_to_the_client_alone(self):
         self.serve(level=0)

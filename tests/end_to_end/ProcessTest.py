@@ -99,14 +99,20 @@ class ProcessTest(tervox.DaemonTest):
             self.assertEqual(tervox.log_in(daemon, user.name, answers=answers), "password", option)
 
         # Which both tests tell beforehand; only a start may make the first key.
-        for options, mode, status in (("HostKeyFilenames { /misspelt }", "-reload", 111),
-                                      ("HostKeyFilenames { /misspelt }", "-t", 0),
-                                      ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 111),
-                                      ("HostKeyAlgorithms rsa-sha2-512", "-t", 130)):
+        for options, mode, status, text in (
+                ("HostKeyFilenames { /misspelt }", "-reload", 111, "is not a valid key"),
+                ("HostKeyFilenames { /misspelt }", "-t", 0, "makes it when it starts"),
+                ("HostKeyFilenames { /none/key }", "-t", 18, "No such file or directory"),
+                (f"HostKeyFilenames {{ /misspelt, {daemon.folder}/ecdsa }}", "-t", 0,
+                 "'/misspelt' is not a valid key"),
+                ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 111, "'/x' is not a"),
+                ("HostKeyAlgorithms rsa-sha2-512", "-t", 130, "no client could connect"),
+                (f"CommonPublicKeyFolder {user.home}", "-t", 0, f"'{user.name}' owns the common")):
             daemon.configure(options)
             test = subprocess.run([tervox.program("tervoxd"), mode, "-f", daemon.config],
                                   capture_output=True, text=True)
             self.assertEqual(test.returncode, status, test.stderr)
+            self.assertIn(text, test.stderr)
 
     def test_sessions_outlive_the_master(self):
         user = Account()
