@@ -160,6 +160,7 @@ void FtpsClientSession::Logout() {
     StartAuthenticationTimer();
   }
   LogOff();
+  if (!processor_->IsEnding()) GetServer()->ReleaseSession();
 }
 
 // ---- Limits and facts. ----

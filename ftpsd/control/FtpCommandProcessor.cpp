@@ -94,6 +94,7 @@ void FtpCommandProcessor::OnTimeout() {
 }
 
 void FtpCommandProcessor::RequestClose(uint32_t error) {
+  isEnding_ = true;
   Logout();
   control_->CloseWhenIdle(error);
 }

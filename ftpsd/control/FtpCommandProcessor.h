@@ -30,6 +30,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
   bool HasClientLeft() const;
+  bool IsEnding() const { return isEnding_ || control_->IsClosing(); }
 
  private:
   enum Needs : uint8_t {
@@ -166,6 +167,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Deadline nextLook_;       // while nothing is read
   bool isWaiting_ = false;  // a download, for an upload of its file
   bool hasQuit_ = false;
+  bool isEnding_ = false;
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;

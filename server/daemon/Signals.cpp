@@ -29,8 +29,7 @@ void CatchSignals(VSelector* loop) {
   action.sa_handler = OnSignal;
   action.sa_flags = SA_RESTART;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
-  action.sa_handler = OnGiveWay;
-  sigaction(SIGUSR1, &action, nullptr);
+  HeedGivingWay();
   // The write fails with EPIPE or EFBIG instead.
   signal(SIGPIPE, SIG_IGN);
   signal(SIGXFSZ, SIG_IGN);
@@ -51,6 +50,13 @@ bool IsSignalNoted(int signal) {
 
 bool TakeSignal(int signal) {
   return noted[signal].exchange(false);
+}
+
+void HeedGivingWay() {
+  struct sigaction action = {};
+  action.sa_handler = OnGiveWay;
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGUSR1, &action, nullptr);
 }
 
 void IgnoreGivingWay() {

@@ -15,3 +15,4 @@ bool TakeSignal(int signal);  // whether it came since it was asked for last
 
 // From now on this process gives way to nobody, even if it was asked to and has not looked yet.
 void IgnoreGivingWay();
+void HeedGivingWay();  // as before that

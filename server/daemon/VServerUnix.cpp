@@ -176,6 +176,13 @@ bool VServerUnix::IsTerminating() const {
 void VServerUnix::KeepSession() {
   GetGlobalData().RemoveStranger(getpid());
   IgnoreGivingWay();
+  isKept_ = true;
+}
+
+void VServerUnix::ReleaseSession() {
+  if (!std::exchange(isKept_, false)) return;
+  HeedGivingWay();
+  MakeRoomForStranger(*session_->GetClientAddress());
 }
 
 void VServerUnix::RunLoop() {

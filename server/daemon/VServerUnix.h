@@ -33,6 +33,7 @@ class VServerUnix : public VServer {
   void RequestStop(uint32_t reason) override;
   bool IsTerminating() const override;
   void KeepSession() override;
+  void ReleaseSession() override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -85,6 +86,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
+  bool isKept_ = false;   // its client has logged in
   bool hasLeft_ = false;  // a session's client; it counts as no connection any more
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;

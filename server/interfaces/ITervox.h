@@ -32,6 +32,8 @@ class ITervox {
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
   // Somebody has logged in: this process is no longer ended to make room for other clients.
   virtual void KeepSession() {}
+  // He has logged off, and the connection is a stranger's again.
+  virtual void ReleaseSession() {}
 
   // Looks up the accounts that access lists name and that weren't found so far. To be called before
   // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be
