@@ -13,10 +13,11 @@
 
 void GetProcessor::BeginListing() {
   // As other web servers do. lftp takes the folder for a file else, and writes into the one above.
+  // What begins with "/" it would complete with the user's password, and print.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
-                     PercentEncode(file_calls::ToClient(path_)) + "/");
+                     PercentEncode(GetLastComponent(file_calls::ToClient(path_))) + "/");
     return AnswerHead(std::move(packet));
   }
   path_ = std::string(StripTrailingSlashes(path_));

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 
@@ -94,6 +95,15 @@ std::string MakeFreeName(const char* reason) {
   static int count = 0;
   return std::string(".") + reason + "-" + std::to_string(time(nullptr)) + "-" +
          std::to_string(getpid()) + "-" + std::to_string(++count);
+}
+
+bool IsFreeName(std::string_view name) {
+  constexpr std::string_view kReasons[] = {"copying", "deleted", "owner", "replaced", "upload"};
+  return std::ranges::any_of(kReasons, [name](std::string_view reason) {
+    const std::string begin = "." + std::string(reason) + "-";
+    return name.starts_with(begin) &&
+           name.find_first_not_of("0123456789-", begin.size()) == name.npos;
+  });
 }
 
 bool IsUnchanged(int folder, const char* name, const struct stat& written) {

@@ -28,6 +28,7 @@ bool LetsGo(int folder, const struct stat& one, const struct stat& other);
 // For what loses its name and may have to stay. Other processes and later calls make others: the
 // number of a process comes again.
 std::string MakeFreeName(const char* reason);
+bool IsFreeName(std::string_view name);  // whether it is such a one
 
 bool IsUnchanged(int folder, const char* name, const struct stat& written);
 // Deletes the file if it is still as `written`, and nothing else that has its name by then.

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
+#include <thread>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
@@ -116,11 +118,13 @@ static bool HasChanged(int folder, struct stat& status) {
 }
 
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
-// listed again, for what has no copy yet.
+// listed again, for what has no copy yet. Somebody may delete a member, but a copy of what is being
+// deleted as a whole would be one of a part.
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat opened,
                                                 const RealPath& from, int target,
                                                 const RealPath& to) {
   constexpr int kMostLists = 10;
+  constexpr std::chrono::milliseconds kLongestDeletion{20};  // of one member
   const int folder = source.GetDescriptor();
   const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
                             files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
@@ -129,19 +133,27 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
     if (type != S_IFREG) return LeaveOut();
     return mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
   };
+  const size_t missingBefore = deletedMeanwhile_;
+  const auto isBeingDeleted = [&] { return deletedMeanwhile_ != missingBefore; };
   int lists = 0;
   const auto copyMissing = [&](const char* name, mode_t type) {
     if (!copies_.IsWholeLately()) return Status(msg::MovedWhileCopied);
+    if (IsFreeName(name)) return Status();
     const bool isThere = lists > 0 && faccessat(target, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
     return isThere ? Status() : GoOnAfter(copy(name, type));
   };
   copies_.Enter(target);
   Status copied = ForEach(source, copyMissing);
-  while (copied && HasChanged(folder, opened) && ++lists < kMostLists) {
+  bool hasChanged = false;
+  while (copied && (hasChanged = HasChanged(folder, opened)) && ++lists < kMostLists) {
+    if (isBeingDeleted()) std::this_thread::sleep_for(kLongestDeletion);
     source.Rewind();
     copied = ForEach(source, copyMissing);
   }
   copies_.Leave();
+  if (copied && isBeingDeleted() && (hasChanged || opened.st_nlink == 0)) {
+    return Status(msg::MovedWhileCopied);
+  }
   return copied;
 }
 
@@ -214,7 +226,10 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.
 Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
   const int error = VGetLastError();
-  if (error == ENOENT) return {};
+  if (error == ENOENT) {
+    ++deletedMeanwhile_;
+    return {};
+  }
   return error == ELOOP || error == ENOTDIR ? LeaveOut() : Status(static_cast<uint32_t>(error));
 }
 

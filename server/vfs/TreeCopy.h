@@ -56,6 +56,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member
   std::set<std::string> missing_;   // members that have no copy, and were told of
+  size_t deletedMeanwhile_ = 0;
   std::vector<RealPath> created_;
   // From the one that holds the copy down to that which is being filled.
   FolderChain copies_{RenameTurn::Count};

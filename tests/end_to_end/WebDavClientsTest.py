@@ -66,8 +66,9 @@ class ClientsTest(webdav.WebDavTest):
     def test_lftp_writes_into_the_folder_that_it_has_entered(self):
         self.shell("mkdir 'a b'; echo old > file")
         run("echo new > file", cwd=self.here)
-        run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
-            "cd /a\\ b; put file'", cwd=self.here, timeout=60)
+        told = run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
+                   "cd /a\\ b; put file' 2>&1", cwd=self.here, timeout=60)
+        self.assertNotIn(self.user.password, told)
         self.assertEqual([self.read("file"), self.read("a b/file")], [b"old\n", b"new\n"])
 
     def test_lftp_takes_no_part_for_the_whole(self):

@@ -15,6 +15,7 @@
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
 #include "server/tervoxd/forwarding/KnownAddresses.h"
+#include "server/tervoxd/forwarding/LookupTurns.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
 using SSH2::OpenFailure;
@@ -36,7 +37,14 @@ void LocalForward::OnConnectRequest(SSH2::TcpChannel& channel) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kWarning,
                   MakeSessionMessage(*session_, msg::PortForwardDenied));
   }
-  LookUpTarget();
+  lookup_turns::Await([self = VUnknownPointer<LocalForward>::Retain(this)] {
+    self->hasTurn_ = true;
+    self->LookUpTarget();
+  });
+}
+
+void LocalForward::EndTurn() {
+  if (std::exchange(hasTurn_, false)) lookup_turns::End();
 }
 
 // ---- Where to. ----
@@ -233,6 +241,7 @@ void LocalForward::EndLookup() {
   if (--lookups_ != 0) return;
   patience_.Cancel();
   unanswered_.clear();
+  EndTurn();
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
@@ -265,6 +274,7 @@ VReportMessageParams LocalForward::MakeFailure(const IReportMessageParams& cause
 }
 
 void LocalForward::Refuse(OpenFailure reason, int32_t topic, const VReportMessageParams& message) {
+  EndTurn();
   LogForSession(*session_, topic, message);
   const auto channel = std::move(channel_);
   channel->Refuse(reason, message);

@@ -21,6 +21,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void OnConnectRequest(SSH2::TcpChannel& channel) override;
   void OnConnectFailed(SSH2::TcpChannel& channel, SocketStatus status) override;
 
+  void EndTurn();
   void LookUpTarget();
   void LookUpName(const AddressPointer& address);
   void RefuseForLookup(const IReportMessageParams& status);
@@ -44,6 +45,8 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
 
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
+
+  bool hasTurn_ = false;                       // to look up
 
   struct AllowedAddress {
     AddressPointer address;

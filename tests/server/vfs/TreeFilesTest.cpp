@@ -330,6 +330,26 @@ TEST_F(TreeFilesTest, ACopyIsNotWholeWhenItsSourceMovesMeanwhile) {
   waitpid(other, nullptr, 0);
 }
 
+TEST_F(TreeFilesTest, NoCopyIsWholeOfWhatIsBeingDeleted) {
+  const std::string docs = folder / "docs";
+  WriteTestFile(docs + "/d/one", "");
+  listedUser->onCheck = [&] { fs::remove(docs + "/d/one"); };
+  fs::create_directory(docs + "/d/.replaced-1-2-3");
+  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
+  EXPECT_FALSE(fs::exists(docs + "/new/.replaced-1-2-3"));
+  listedUser->onCheck = {};
+
+  for (int i = 0; i < 3000; ++i) WriteTestFile(docs + "/d/" + std::to_string(i), "");
+  const pid_t other = fork();
+  if (other == 0) {
+    while (!fs::exists(docs + "/other")) continue;
+    fs::remove_all(docs + "/d");
+    _exit(0);
+  }
+  EXPECT_EQ(Copy("/docs/d", "/docs/other"), msg::MovedWhileCopied);
+  waitpid(other, nullptr, 0);
+}
+
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
   EXPECT_EQ(Copy("/docs/d", "/docs/d/sub/copy"), 0u);
   EXPECT_EQ(Describe("docs/d/sub/copy"),
