@@ -217,6 +217,22 @@ int64_t LocalFileHandle::GetTimeBeforeUpload() const {
 
 void LocalFileHandle::CutWhenBroken() {
   isCutWhenBroken_ = !turn_ || !turn_->IsDownloaded();
+  if (isCutWhenBroken_) CutWhenSilent(0);
+}
+
+// Downloads don't wait for ever, and would get the rest of the old file behind what has come.
+void LocalFileHandle::CutWhenSilent(uint64_t lastEnd) {
+  constexpr uint32_t kSeconds = 12, kLeastRate = 1000;  // sooner than they go on
+  silence_.Set(kSeconds, [this, lastEnd] {
+    if (!end_) return;
+    if (*end_ - lastEnd >= kSeconds * kLeastRate) return CutWhenSilent(*end_);
+    if (HasOwnPart()) CutOffRest();
+  });
+}
+
+// What lies behind an upload that fails may be somebody else's, who has stored the file since.
+bool LocalFileHandle::HasOwnPart() const {
+  return isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
 }
 
 Status LocalFileHandle::CutOffRest() {
@@ -306,9 +322,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  // What lies behind an upload that fails may be somebody else's, who has stored the file since.
-  const bool isOwnPart = isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
-  const Status cut = reason == 0 || isOwnPart ? CutOffRest() : Status();
+  const Status cut = reason == 0 || HasOwnPart() ? CutOffRest() : Status();
   struct stat written;
   if (replacement_ && turn_ && file_.GetStatus(&written)) turn_->NoteSuccessor(written);
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();

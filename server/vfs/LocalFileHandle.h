@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/Replacement.h"
 #include "server/vfs/UploadTurn.h"
@@ -44,7 +45,9 @@ class LocalFileHandle : public IFileHandle {
   void TakePresentName();
   void NoteWinner() const;
   void NoteWritten();
+  bool HasOwnPart() const;
   bool IsAsWritten() const;
+  void CutWhenSilent(uint64_t lastEnd);
   void DeleteTry();
 
   VFile file_;
@@ -59,6 +62,7 @@ class LocalFileHandle : public IFileHandle {
   };
   std::optional<Try> try_;
   bool isCutWhenBroken_ = false;
+  Deadline silence_;
   struct stat written_ = {};  // for these two: the file as its last write here has left it
   std::optional<Replacement> replacement_;
 };

@@ -8,6 +8,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/log/Report.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
@@ -21,6 +22,7 @@
 #include "tests/support/FakeSession.h"
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/TestClock.h"
 
 namespace fs = std::filesystem;
 using Bytes = SSH2::SSHPacket::Bytes;
@@ -212,6 +214,29 @@ TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
   EXPECT_EQ(Write(*file, "23", 2), 0u);
   (void)file->Close(ECONNRESET);
   EXPECT_EQ(ReadTestFile(path), "0123456789");
+}
+
+// Before downloads get what there is.
+TEST_F(LocalFilesTest, AnUploadThatStallsKeepsNoOldEnd) {
+  TestClock clock(1'000'000 * kFileTimeSecond);
+  const auto timers = MakeObject<VTimerQueue>();
+  SetProcessLoop(nullptr, timers.Get());
+  WriteTestFile(path, "from before");
+  VUnknownPointer<IFileHandle> file;
+  local.CreateFile(
+      path.c_str(),
+      {.flags = open_flag::kOpenExisting, .access = file_access::kWriteData, .keepsContent = true},
+      [&](const Status&, auto opened) { file = *opened; });
+  file->CutWhenBroken();
+  EXPECT_EQ(Write(*file, "0123"), 0u);
+  EXPECT_EQ(ReadTestFile(path), "0123 before");
+  clock.Set(1'000'020 * kFileTimeSecond);
+  timers->RunDueTimers();
+  EXPECT_EQ(ReadTestFile(path), "0123");
+  EXPECT_EQ(Write(*file, "456", 4), 0u);
+  EXPECT_TRUE(file->Close(0));
+  EXPECT_EQ(ReadTestFile(path), "0123456");
+  SetProcessLoop(nullptr, nullptr);
 }
 
 // ---- Opening. ----
