@@ -1,5 +1,7 @@
 #include "server/tervoxd/scp/ScpMatches.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Wildcard.h"
 #include "server/vfs/DirectoryReader.h"
@@ -21,5 +23,6 @@ std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, 
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
   if (!reader.GetEndStatus()) matches.clear();  // it broke off: a part must not pass for all
+  std::ranges::sort(matches);                   // as a shell does
   return matches;
 }

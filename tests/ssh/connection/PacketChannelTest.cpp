@@ -142,6 +142,7 @@ TEST(PacketChannel, PausedInputHoldsBackAllThatFollows) {
 }
 
 TEST(PacketChannel, AcknowledgesAThirdOfTheWindowOnceItIsRead) {
+  TestClock clock(1'000'000 * kFileTimeSecond);
   Session session(1 << 30, /*window=*/30'000);
   const std::string record = MakeRecord(std::string(9'996, 'x'));
   session.Receive(record);
@@ -155,6 +156,13 @@ TEST(PacketChannel, AcknowledgesAThirdOfTheWindowOnceItIsRead) {
   EXPECT_EQ(session.connection.TakeSent(), Lines());
   session.packets->ResumeInput();
   EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 19999"}));
+
+  // And each second, for clients who end a connection that tells them nothing.
+  clock.Set(1'000'001 * kFileTimeSecond);
+  session.Receive(record.substr(0, 1000));
+  EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 1000"}));
+  session.Receive(record.substr(1000));
+  EXPECT_EQ(session.connection.TakeSent(), Lines());
 }
 
 TEST(PacketChannel, SendsRecordsAsTheWindowAllows) {
