@@ -53,13 +53,22 @@ void FtpsClientSession::ReportTlsNegotiation(ISslSocket& socket) {
 
 // ---- Logging in. ----
 
+// Who logs off and on again would keep the rules that there were when he came first.
+bool FtpsClientSession::MustComeAnew() {
+  const bool mustLeave = hasLoggedOff_ && GetServer()->IsOutdated();
+  if (mustLeave) processor_->EndService(msg::FtpServiceNotAvailable);
+  return mustLeave;
+}
+
 void FtpsClientSession::Login(const VUnicodeString& user, const VString& password) {
+  if (MustComeAnew()) return;
   loginMethod_ = "password";
   ContinueLogin(LogInWithPassword(user, password, kFtpsLogin));
 }
 
 void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
                                              const PeerCertificateStatus& certificate) {
+  if (MustComeAnew()) return;
   loginMethod_ = "certificate";
   if (!NameUser(user)) return ContinueLogin({LoginOutcome::NameDenied});
   if (!certificate.trusted) {
@@ -151,6 +160,7 @@ void FtpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
 
 void FtpsClientSession::Logout() {
   if (std::exchange(isAdmitted_, false)) {
+    hasLoggedOff_ = true;
     FireLogoutTriggers();
     GetUser()->AuditLogout(*this);
   }
@@ -160,7 +170,8 @@ void FtpsClientSession::Logout() {
     StartAuthenticationTimer();
   }
   LogOff();
-  if (!processor_->IsEnding()) GetServer()->ReleaseSession();
+  if (processor_->IsEnding()) return;
+  GetServer()->ReleaseSession();
 }
 
 // ---- Limits and facts. ----
@@ -188,7 +199,7 @@ bool FtpsClientSession::IsEnding() const {
 }
 
 void FtpsClientSession::Terminate(const VReportMessageParams&) {
-  processor_ ? processor_->OnTimeout() : EndSession();
+  processor_ ? processor_->EndService(msg::FtpTimeout) : EndSession();
 }
 
 void FtpsClientSession::EndSession() {

@@ -85,11 +85,11 @@ void FtpCommandProcessor::Logout() {
   sink_.Logout();
 }
 
-void FtpCommandProcessor::OnTimeout() {
+void FtpCommandProcessor::EndService(uint32_t reply) {
   if (control_->IsClosing()) return;
   data_.Abort();
   verb_ = argument_ = "";
-  Reply(msg::FtpTimeout);
+  Reply(reply);
   RequestClose();
 }
 

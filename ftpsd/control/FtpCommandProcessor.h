@@ -23,7 +23,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   // `status` has no identifier when the user is logged in. `detail` is for the client.
   void OnLoginComplete(const VReportMessageParams& status,
                        const VReportMessageParams& detail = VReportMessageParams());
-  void OnTimeout();
+  void EndService(uint32_t reply);
   void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
   void Close();                           // at once
 

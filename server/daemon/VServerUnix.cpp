@@ -185,6 +185,11 @@ void VServerUnix::ReleaseSession() {
   MakeRoomForStranger(*session_->GetClientAddress());
 }
 
+bool VServerUnix::IsOutdated() {
+  return masterPid_ != getpid() &&
+         (masterPid_ != getppid() || GetGlobalData().GetReloadCount() != reloads_);
+}
+
 void VServerUnix::RunLoop() {
   while (!MayStop()) {
     int error;
@@ -229,6 +234,7 @@ int VServerUnix::GetLongestWait() const {
 void VServerUnix::Reload() {
   LogFileDestination::ReopenAll();
   if (ReloadConfiguration() == 0) {
+    GetGlobalData().CountReload();
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
     UpdatePidFile();
     RemoteOutage::ForgetAll();
@@ -414,6 +420,7 @@ void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
 // copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
+  reloads_ = GetGlobalData().GetReloadCount();
   setsid();  // the system shares the processors between such groups, and then within each
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();

@@ -34,6 +34,7 @@ class VServerUnix : public VServer {
   bool IsTerminating() const override;
   void KeepSession() override;
   void ReleaseSession() override;
+  bool IsOutdated() override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -86,6 +87,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
+  uint32_t reloads_ = 0;  // that a session knows of
   bool isKept_ = false;   // its client has logged in
   bool hasLeft_ = false;  // a session's client; it counts as no connection any more
   uint32_t stopReason_ = 0;

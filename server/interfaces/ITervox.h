@@ -34,6 +34,8 @@ class ITervox {
   virtual void KeepSession() {}
   // He has logged off, and the connection is a stranger's again.
   virtual void ReleaseSession() {}
+  // The daemon that began this process has ended, or goes by other rules since.
+  virtual bool IsOutdated() { return false; }
 
   // Looks up the accounts that access lists name and that weren't found so far. To be called before
   // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be

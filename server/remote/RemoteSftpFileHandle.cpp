@@ -32,6 +32,8 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
       writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
       canWrite_(IsWriting(request.access)),
+      appendsStream_(IsOnlyAppending(request.access) &&
+                     owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp),
       turn_(request.turn) {
   transfer_.mayCreate = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
@@ -73,8 +75,25 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
   if (position_) offset = std::exchange(*position_, *position_ + data.size());
   hasWritten_ = true;
   ReadAhead::OnChange(*traffic_, offset, offset + data.size());
+  if (appendsStream_) {
+    return Append(std::make_shared<std::vector<uint8_t>>(data.begin(), data.end()), 0, offset,
+                  std::move(done));
+  }
   writes_->Write(data, offset, std::move(done));
   if (!tryPath_.IsEmpty()) NoteWritten();
+}
+
+// The server would put the next piece right behind one that it has refused, and nobody could cut it
+// off there: others append to the file, too. So each waits for the answer to the one before.
+void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
+                                  uint64_t offset, StatusCompletion done) {
+  const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
+  const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetMaxWriteLength());
+  writes_->Write(rest.first(size), offset, [](const Status&) {});
+  Confirm([=, self = Self::Retain(this)](const Status& status) {
+    if (!status || size == rest.size()) return done(status);
+    self->Append(data, from + size, offset + size, done);
+  });
 }
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
@@ -216,7 +235,8 @@ bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
 
 // Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
 Status RemoteSftpFileHandle::SettleStream(bool isBroken) {
-  const bool isStream = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp;
+  const bool isStream =
+      owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appendsStream_;
   const bool isDeleted = !tryPath_.IsEmpty();  // if it fails
   if (!isStream || isDeleted) return {};
   Status written;

@@ -29,6 +29,8 @@ class RemoteSftpFileHandle final : public IFileHandle {
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
+  void Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from, uint64_t offset,
+              StatusCompletion done);
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
   Status CloseOnServer(bool isBroken);
   Status SettleStream(bool isBroken);
@@ -41,7 +43,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const RemoteTrafficPointer traffic_;
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
-  const bool canWrite_;
+  const bool canWrite_, appendsStream_;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file
