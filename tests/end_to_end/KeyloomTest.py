@@ -104,6 +104,14 @@ class KeyloomTest(tervox.DaemonTest):
                          [f"{bits} MD5  {md5}", f"{bits} SHA1 {in_hex(sha1)}",
                           f"{bits} SHA2 (hex) {in_hex(sha256)}", f"{bits} SHA2 (base64) {sha256}"])
 
+    def test_fingerprints_of_all_keys_of_a_file(self):
+        run("for i in 1 2 3; do ssh-keygen -q -N '' -t ed25519 -f $i -C number$i; done; cat ?.pub > all")
+        listed = self.succeeds("-l -f all").split("\n\n")
+        self.assertEqual(len(listed), 3)
+        for i, lines in enumerate(listed, 1):
+            self.assert_fingerprints(lines, public_key(f"{i}.pub"))
+        self.assertIn("number3", listed[2])
+
     def test_every_kind_in_every_format(self):
         formats = {"": "---- BEGIN MARVOSS SSH2 PRIVATE KEY", "-o": "-----BEGIN OPENSSH PRIVATE",
                    "-O": "Proc-Type: 4,ENCRYPTED"}

@@ -149,13 +149,7 @@ bool ReplacePublicKey(const Options& options, const VUnicodeString& path, const 
 
 // ---- The operations. ----
 
-bool PrintKeyFingerprints(const VUnicodeString& path) {
-  VReportMessageParams error;
-  const KeyStorePointer store = OpenKeyStore(path.c_str(), error);
-  const auto key = store && store->MoveNext() ? store->GetKey() : nullptr;
-  if (store) error.Reset(msg::FileHoldsNoPublicKey);
-  if (!key) return ComplainOfFile(msg::PublicKeyFileNotLoaded, path, error);
-
+static VUnicodeString ListFingerprints(const PublicKey& key) {
   constexpr struct {
     uint32_t id;
     FingerprintType type;
@@ -168,12 +162,29 @@ bool PrintKeyFingerprints(const VUnicodeString& path) {
   };
   VUnicodeString lines;
   for (const auto& [id, type, encoding] : kLines) {
-    VString fingerprint = key->GetFingerprint(type, encoding);
+    VString fingerprint = key.GetFingerprint(type, encoding);
     fingerprint.Remove('=');
     if (fingerprint.IsEmpty()) continue;
-    const std::string bits = std::to_string(key->GetBitSize());
+    const std::string bits = std::to_string(key.GetBitSize());
     lines += VReportMessageParams(id).With(bits).With(fingerprint).GetText();
   }
+  return lines;
+}
+
+bool PrintKeyFingerprints(const VUnicodeString& path) {
+  VReportMessageParams error;
+  const KeyStorePointer store = OpenKeyStore(path.c_str(), error);
+  VUnicodeString lines;
+  for (bool isFirst = true; store && store->MoveNext(); isFirst = false) {
+    const auto key = store->GetKey();
+    if (!key) continue;
+    VUnicodeString comment;
+    if (!isFirst) lines += L"\n";
+    if (!isFirst && key->GetAttribute(L"Comment", comment)) lines += comment + L"\n";
+    lines += ListFingerprints(*key);
+  }
+  if (store) error.Reset(msg::FileHoldsNoPublicKey);
+  if (lines.IsEmpty()) return ComplainOfFile(msg::PublicKeyFileNotLoaded, path, error);
   return PrintResult(lines);
 }
 
