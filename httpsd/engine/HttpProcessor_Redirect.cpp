@@ -14,13 +14,18 @@ bool HttpProcessor_Redirect::OnRequest(const RequestLine& request, HttpData&) {
   const std::string path = request.target.path.starts_with('/') ? request.target.path : "/";
   const std::string location = "https://" + host + ":" + port_ + PercentEncode(path);
 
-  HttpPacket packet(http_status::kFound, /*secure=*/false);
+  // Behind 302 some clients make a GET of whatever it was, and take its answer for that.
+  const bool isRead = request.method == "GET" || request.method == "HEAD";
+  const HttpStatus status = isRead ? http_status::kFound : http_status::kTemporaryRedirect;
+  const std::string reason = status.reason, title = std::to_string(status.code) + " " + reason;
+  HttpPacket packet(status, /*secure=*/false);
   packet.SetHeader(HttpPacket::Group::General, "Location", location);
   packet.SetConnectionClose();
   packet.SetContent(R"(<!DOCTYPE HTML PUBLIC "-//IETF//DTD HTML 2.0//EN">)"
-                    "<html><head><title>302 Found</title></head><body><h1>Found</h1>"
-                    R"(<p>The Tervox server is located <a href=")" +
-                        EscapeHtml(location) + R"(">here</a>.</p></body></html>)",
+                    "<html><head><title>" +
+                        title + "</title></head><body><h1>" + reason + "</h1>" +
+                        R"(<p>The Tervox server is located <a href=")" + EscapeHtml(location) +
+                        R"(">here</a>.</p></body></html>)",
                     IsBodyAllowed());
   SendResponse(std::move(packet));
   ResponseComplete();

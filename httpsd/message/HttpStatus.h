@@ -18,6 +18,7 @@ inline constexpr HttpStatus kMultiStatus = {207, "Multi-Status"};
 inline constexpr HttpStatus kMovedPermanently = {301, "Moved Permanently"};
 inline constexpr HttpStatus kFound = {302, "Found"};
 inline constexpr HttpStatus kNotModified = {304, "Not Modified"};
+inline constexpr HttpStatus kTemporaryRedirect = {307, "Temporary Redirect"};
 inline constexpr HttpStatus kBadRequest = {400, "Bad Request"};
 inline constexpr HttpStatus kUnauthorized = {401, "Unauthorized"};
 inline constexpr HttpStatus kForbidden = {403, "Forbidden"};
