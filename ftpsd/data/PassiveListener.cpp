@@ -31,7 +31,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
   }
   portOfRange_ = address->GetPort();
   passive_ports::Add(portOfRange_, GetOwner(session));
-  LookForClaim();
+  LookForClaim(GetOwner(session));
   return address;
 }
 
@@ -41,10 +41,13 @@ AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint1
   const AddressPointer host = session.GetServerAddress();
   const size_t owner = GetOwner(session);
   VReportMessageParams ignored;
-  for (int left = maximum - minimum + 1; left > 0; --left) {
-    const uint16_t port = GetServerConfig()->NextPassivePort();
-    if (passive_ports::IsKeptFromOwner(port, owner)) continue;
-    if (const AddressPointer address = Listen(*host, port, ignored)) return address;
+  for (const bool isOnlyChoice : {false, true}) {
+    for (int left = maximum - minimum + 1; left > 0; --left) {
+      const uint16_t port = GetServerConfig()->NextPassivePort();
+      if (passive_ports::IsWaitedOn(port) != isOnlyChoice) continue;
+      if (passive_ports::IsKeptFromOwner(port, owner)) continue;
+      if (const AddressPointer address = Listen(*host, port, ignored)) return address;
+    }
   }
   const uint16_t claimed = passive_ports::Claim(owner, minimum, maximum);
   for (auto left = passive_ports::kLongestWait; claimed != 0 && left > kPause; left -= kPause) {
@@ -54,9 +57,9 @@ AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint1
   return {};
 }
 
-void PassiveListener::LookForClaim() {
-  nextLook_.Set(1, [this] {
-    if (!passive_ports::IsClaimed(portOfRange_)) return LookForClaim();
+void PassiveListener::LookForClaim(size_t owner) {
+  nextLook_.Set(1, [this, owner] {
+    if (!passive_ports::IsClaimed(portOfRange_, owner)) return LookForClaim(owner);
     Close();
     accepted_(ETIMEDOUT, nullptr, nullptr, nullptr);
   });

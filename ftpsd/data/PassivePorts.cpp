@@ -1,6 +1,10 @@
 #include "ftpsd/data/PassivePorts.h"
 
+#include <unistd.h>
+
 #include <atomic>
+#include <cerrno>
+#include <csignal>
 #include <unordered_map>
 
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -12,6 +16,7 @@ namespace {
 // reaches the next one, who is rarely still waiting when he looks.
 struct WaitingPort {
   std::atomic<VFileTime> since;  // 0: nobody waits
+  std::atomic<pid_t> process;
   std::atomic<size_t> owner, claimant;
   std::atomic<VFileTime> claimedSince;  // 0: nobody wants it
 };
@@ -25,25 +30,31 @@ void passive_ports::Share() {
   void* data = nullptr;
   constexpr size_t kSize = sizeof(WaitingPort) * (size_t{UINT16_MAX} + 1);
   // Sessions from before a restart go on.
-  if (!sharedPorts.Open("/run/tervox-passive-ports.2", kSize, &data, nullptr)) {
+  if (!sharedPorts.Open("/run/tervox-passive-ports.3", kSize, &data, nullptr)) {
     sharedPorts.Create(kSize, &data, nullptr);
   }
   ports = static_cast<WaitingPort*>(data);
 }
 
 void passive_ports::Add(uint16_t port, size_t owner) {
-  if (!ports) return;
+  if (!ports || IsWaitedOn(port)) return;
   ports[port].claimedSince = 0;
+  ports[port].process = getpid();
   ports[port].owner = owner;
   ports[port].since = VGetMonotonicTime();
 }
 
 void passive_ports::Remove(uint16_t port) {
-  if (ports) ports[port].since = 0;
+  if (ports && ports[port].process == getpid()) ports[port].since = 0;
 }
 
-bool passive_ports::IsClaimed(uint16_t port) {
-  return ports && ports[port].claimedSince != 0;
+bool passive_ports::IsWaitedOn(uint16_t port) {
+  if (!ports || ports[port].since == 0) return false;
+  return kill(ports[port].process, 0) == 0 || errno == EPERM;  // it may have been killed
+}
+
+bool passive_ports::IsClaimed(uint16_t port, size_t owner) {
+  return ports && ports[port].claimedSince != 0 && ports[port].claimant != owner;
 }
 
 uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximum) {

@@ -5,7 +5,9 @@
 #include <cstdint>
 
 // The ports on which sessions wait for their clients' data connections, as all processes of the
-// daemon know them. When a range is used up, whoever waits on the most ports gives one up.
+// daemon know them. When a range is used up, whoever waits on the most ports gives one up. Each
+// address of the server has its own, but only the first who waits on a port is known here: others
+// take it where there is no other.
 namespace passive_ports {
 
 void Share();  // before the first fork; without it nobody gives way
@@ -13,7 +15,8 @@ void Share();  // before the first fork; without it nobody gives way
 // This process waits there for a client of that owner.
 void Add(uint16_t port, size_t owner);
 void Remove(uint16_t port);
-bool IsClaimed(uint16_t port);  // the process should give it up
+bool IsClaimed(uint16_t port, size_t owner);  // who waits there should give it up
+bool IsWaitedOn(uint16_t port);
 
 // Claims the oldest port of the one with the most, and keeps it for the newcomer: the other may have
 // asked for one more. 0 when nobody has more than the newcomer would.

@@ -217,10 +217,21 @@ void VServerUnix::Terminate() {
 
 // A session whose client has gone may have commands that wait for hours. It is no connection then.
 bool VServerUnix::MayStop() {
-  if (!stopRequested_ || PendingOutput::KeepsProcessAlive()) return false;
+  if (!stopRequested_) return false;
+  if (PendingOutput::KeepsProcessAlive()) {
+    Linger();
+    return false;
+  }
   if (GetActiveTriggerCount() == 0) return IsLogSent();
   if (session_ && !std::exchange(hasLeft_, true)) GetGlobalData().AddLeaving(getpid());
   return false;
+}
+
+// Whoever takes what is left by and by counts for no user any more.
+void VServerUnix::Linger() {
+  const VFileTime now = VGetMonotonicTime();
+  if (lingersSince_ == 0) lingersSince_ = now;
+  if (now - lingersSince_ > kFileTimeSecond) ReleaseSession();
 }
 
 int VServerUnix::GetLongestWait() const {

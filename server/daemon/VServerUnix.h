@@ -73,6 +73,7 @@ class VServerUnix : public VServer {
   void RunLoop();
   void Terminate();
   bool MayStop();
+  void Linger();
   int GetLongestWait() const;
   void Reload();
   void UpdatePidFile();
@@ -89,6 +90,7 @@ class VServerUnix : public VServer {
   bool stopRequested_ = false;
   uint32_t reloads_ = 0;  // that a session knows of
   bool isKept_ = false;   // its client has logged in
+  VFileTime lingersSince_ = 0;
   bool hasLeft_ = false;  // a session's client; it counts as no connection any more
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;

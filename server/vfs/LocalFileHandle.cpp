@@ -216,8 +216,8 @@ int64_t LocalFileHandle::GetTimeBeforeUpload() const {
 }
 
 void LocalFileHandle::CutWhenBroken() {
-  isCutWhenBroken_ = !turn_ || !turn_->IsDownloaded();
-  if (isCutWhenBroken_) CutWhenSilent(0);
+  isCutWhenBroken_ = true;
+  CutWhenSilent(0);
 }
 
 // Downloads don't wait for ever, and would get the rest of the old file behind what has come.
@@ -225,14 +225,16 @@ void LocalFileHandle::CutWhenSilent(uint64_t lastEnd) {
   constexpr uint32_t kSeconds = 12, kLeastRate = 1000;  // sooner than they go on
   silence_.Set(kSeconds, [this, lastEnd] {
     if (!end_) return;
-    if (*end_ - lastEnd >= kSeconds * kLeastRate) return CutWhenSilent(*end_);
-    if (HasOwnPart()) CutOffRest();
+    const bool isSilent = *end_ - lastEnd < kSeconds * kLeastRate;
+    isSilent && HasOwnPart() ? void(CutOffRest()) : CutWhenSilent(*end_);
   });
 }
 
-// What lies behind an upload that fails may be somebody else's, who has stored the file since.
+// What lies behind an upload that fails may be somebody else's, who has stored the file since. And
+// what its user is downloading may be what he sends back.
 bool LocalFileHandle::HasOwnPart() const {
-  return isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
+  const bool isPart = isCutWhenBroken_ && end_ && *end_ > 0 && IsAsWritten();
+  return isPart && (!turn_ || !turn_->IsDownloaded());
 }
 
 Status LocalFileHandle::CutOffRest() {
