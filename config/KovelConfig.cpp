@@ -303,7 +303,7 @@ const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
 
 void KovelConfig::WarnOfSharedGroups() const {
   const auto* const database = GetEnabledDatabase();
-  if (!database) return;
+  if (!database || ListedUser::IsDirectorySlow()) return;
   UserDatabaseUser anybody;
   anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
   const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);

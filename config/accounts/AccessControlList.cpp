@@ -161,6 +161,7 @@ void AccessControlList::WarnOfLimitedMembers(const VString& sharedAccount,
   for (const Entry& user : entries_) {
     const uint32_t own = user.rights & rights;
     if (!user.isAllow || user.isGroup || own == rights || user.name == "*") continue;
+    if (ListedUser::IsDirectorySlow()) return;
     const ListedUser member = FindMember(user.name, sharedAccount, database);
     for (const Entry& group : entries_) {
       const uint32_t theirs = group.rights & rights;
@@ -183,6 +184,7 @@ void AccessControlList::WarnOfMembersOf(const AccessControlList& groups,
   if (groups.entries_.empty()) return;
   for (const Entry& user : entries_) {
     if (user.isGroup || user.name == "*") continue;
+    if (ListedUser::IsDirectorySlow()) return;
     const ListedUser member = FindMember(user.name, sharedAccount, database);
     if (groups.IsAccessAllowed(member, user.rights)) {
       Warn(msg::EntryComesTooLate, user.name, user.place);

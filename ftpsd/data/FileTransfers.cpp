@@ -5,6 +5,7 @@
 #include "ftpsd/protocol/Facts.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/VfsMessages.h"
 
 static constexpr size_t kTextBlockSize = 32 * 1024;
 
@@ -100,6 +101,7 @@ Status FileTransferBase::FindPosition() {
   const Status status = file_calls::Stat(*file_, attributes);
   // A directory opens too, and would fail only after the client was told that data is coming.
   if (IsDirectory(attributes)) return Status(EISDIR);
+  if (status) end_ = attributes.size;
   if (request_.kind == TransferKind::Appe) {
     position_ = attributes.size;  // for another server that can't append
     return status;
@@ -135,6 +137,7 @@ Status Download::Move(IBuffer& block) {
   IBuffer& read = request_.isText ? *text_ : block;
   const Status status = ReadBlock(*file_, position_, IFileHandle::Counting::Transfer, read);
   position_ += read.GetDataLength();
+  if (status.GetId() == msg::EndOfFile && IsCut()) return Status(msg::FileBecameShorter);
   if (!status || !request_.isText) return status;
 
   std::string_view text = AsText(read);
@@ -145,6 +148,12 @@ Status Download::Move(IBuffer& block) {
   }
   ConvertToNetworkText(text, block);
   return {};
+}
+
+// A program of this machine may write it anew.
+bool Download::IsCut() {
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  return position_ < end_ && file_calls::Stat(*file_, attributes) && attributes.size < end_;
 }
 
 Status Upload::Move(IBuffer& block) {

@@ -24,7 +24,7 @@ class FileTransferBase : public Transfer {
   const TransferRequest request_;
   FilePointer file_;
   std::optional<uint64_t> size_;
-  uint64_t position_ = 0;
+  uint64_t position_ = 0, end_ = 0;  // the latter as it was at the beginning
   bool isCrSent_ = false;  // the restart falls between a CR and the LF at the position
 
  private:
@@ -40,6 +40,8 @@ class Download final : public FileTransferBase {
   Status Move(IBuffer& block) override;
 
  private:
+  bool IsCut();
+
   VUnknownPointer<IBuffer> text_;  // as the file has it
 };
 

@@ -10,6 +10,7 @@
 bool IsPassing(const Status& failure) {
   constexpr uint32_t kPassing[] = {msg::FileInUse,
                                    msg::FileBeingUploaded,
+                                   msg::FileBecameShorter,
                                    msg::TooManyCommandsWait,
                                    ETXTBSY,
                                    ENOSPC,

@@ -122,7 +122,8 @@ Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool ma
   auto claim = UploadTurn::FindClaim(*owner_, request);
   if (!claim) return {};
   claim->isLooking = request.mayReplace && !isNew;
-  if (claim->isLooking) claim->isWhole = false;
+  // Who may be refused yet takes nothing from the others.
+  if (claim->isLooking || (request.isTry && !isNew)) claim->isWhole = false;
   turn_.emplace();
   const Status status = turn_->EnterOpen(file_, *claim, isNew, mayBeGone);
   if (status && claim->isLooking) return TakeWantedFile(request);
@@ -247,6 +248,7 @@ Status LocalFileHandle::CutOffRest() {
     Status status;
     RunWithOpenersUid(
         [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
+    if (try_) NoteWritten();
     return status;
   };
   const Status status = turn_ ? turn_->ChangeWhole(cut) : cut();

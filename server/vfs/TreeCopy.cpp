@@ -7,10 +7,12 @@
 #include <cerrno>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VDirectoryIterator.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
@@ -117,6 +119,17 @@ static bool HasChanged(int folder, struct stat& status) {
          (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
 }
 
+// Whether a member has gone that has a copy.
+static bool HasLostAny(int folder, int copy) {
+  VDirectoryIterator copies;
+  if (copies.Adopt(openat(copy, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) != 0) return false;
+  for (VString name; copies.Next(name);) {
+    const bool isThere = faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+    if (!isThere && errno == ENOENT) return true;
+  }
+  return false;
+}
+
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
 // listed again, for what has no copy yet. Somebody may delete a member, but a copy of what is being
 // deleted as a whole would be one of a part.
@@ -136,24 +149,33 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
   const size_t missingBefore = deletedMeanwhile_;
   const auto isBeingDeleted = [&] { return deletedMeanwhile_ != missingBefore; };
   int lists = 0;
+  size_t members = 0, membersBefore = SIZE_MAX;
+  bool hasOnlyLost = true;
   const auto copyMissing = [&](const char* name, mode_t type) {
+    ++members;
     if (!copies_.IsWholeLately()) return Status(msg::MovedWhileCopied);
     if (IsFreeName(name)) return Status();
     const bool isThere = lists > 0 && faccessat(target, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
     return isThere ? Status() : GoOnAfter(copy(name, type));
   };
+  const auto copyAll = [&] {
+    const Status status = ForEach(source, copyMissing);
+    hasOnlyLost &= members < membersBefore;
+    membersBefore = std::exchange(members, 0);
+    return status;
+  };
   copies_.Enter(target);
-  Status copied = ForEach(source, copyMissing);
+  Status copied = copyAll();
   bool hasChanged = false;
   while (copied && (hasChanged = HasChanged(folder, opened)) && ++lists < kMostLists) {
+    if (HasLostAny(folder, target)) ++deletedMeanwhile_;
     if (isBeingDeleted()) std::this_thread::sleep_for(kLongestDeletion);
     source.Rewind();
-    copied = ForEach(source, copyMissing);
+    copied = copyAll();
   }
   copies_.Leave();
-  if (copied && isBeingDeleted() && (hasChanged || opened.st_nlink == 0)) {
-    return Status(msg::MovedWhileCopied);
-  }
+  const bool isGoing = opened.st_nlink == 0 || (hasChanged && hasOnlyLost);
+  if (copied && isBeingDeleted() && isGoing) return Status(msg::MovedWhileCopied);
   return copied;
 }
 

@@ -88,6 +88,19 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(facts["."]["type"], "cdir")
         self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
 
+    def test_file_that_a_program_writes_anew(self):
+        self.serve()
+        self.write("export", b"old" * 5_000_000)
+        client = self.log_in()
+        data = client.transfercmd("RETR export")
+        data.recv(1000)
+        self.write("export", b"new")
+        with contextlib.suppress(OSError):
+            while data.recv(1 << 20):
+                pass
+        data.close()
+        self.assertRegex(client.getline(), "^451 .* became shorter")
+
     def test_listing_that_is_cut_short(self):
         self.serve()
         client = self.log_in()
