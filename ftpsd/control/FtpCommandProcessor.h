@@ -188,5 +188,5 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
   std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;  // of which the client has asked the size last
+  VString sizedFile_;          // of which the client has asked the size last
 };

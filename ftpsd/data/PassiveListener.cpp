@@ -31,7 +31,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
   }
   portOfRange_ = address->GetPort();
   passive_ports::Add(portOfRange_, GetOwner(session));
-  LookForClaim(GetOwner(session));
+  LookForClaim();
   return address;
 }
 
@@ -39,17 +39,16 @@ AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint1
                                             uint16_t maximum) {
   constexpr std::chrono::milliseconds kPause(100);
   const AddressPointer host = session.GetServerAddress();
-  const size_t owner = GetOwner(session);
   VReportMessageParams ignored;
   for (const bool isOnlyChoice : {false, true}) {
     for (int left = maximum - minimum + 1; left > 0; --left) {
       const uint16_t port = GetServerConfig()->NextPassivePort();
       if (passive_ports::IsWaitedOn(port) != isOnlyChoice) continue;
-      if (passive_ports::IsKeptFromOwner(port, owner)) continue;
+      if (passive_ports::IsKeptForAnother(port)) continue;
       if (const AddressPointer address = Listen(*host, port, ignored)) return address;
     }
   }
-  const uint16_t claimed = passive_ports::Claim(owner, minimum, maximum);
+  const uint16_t claimed = passive_ports::Claim(GetOwner(session), minimum, maximum);
   for (auto left = passive_ports::kLongestWait; claimed != 0 && left > kPause; left -= kPause) {
     std::this_thread::sleep_for(kPause);  // this client alone waits
     if (const AddressPointer address = Listen(*host, claimed, ignored)) return address;
@@ -57,9 +56,9 @@ AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint1
   return {};
 }
 
-void PassiveListener::LookForClaim(size_t owner) {
-  nextLook_.Set(1, [this, owner] {
-    if (!passive_ports::IsClaimed(portOfRange_, owner)) return LookForClaim(owner);
+void PassiveListener::LookForClaim() {
+  nextLook_.Set(1, [this] {
+    if (!passive_ports::IsClaimed(portOfRange_)) return LookForClaim();
     Close();
     accepted_(ETIMEDOUT, nullptr, nullptr, nullptr);
   });

@@ -16,8 +16,8 @@ namespace {
 // reaches the next one, who is rarely still waiting when he looks.
 struct WaitingPort {
   std::atomic<VFileTime> since;  // 0: nobody waits
-  std::atomic<pid_t> process;
-  std::atomic<size_t> owner, claimant;
+  std::atomic<size_t> owner;
+  std::atomic<pid_t> process, claimant;
   std::atomic<VFileTime> claimedSince;  // 0: nobody wants it
 };
 
@@ -53,8 +53,8 @@ bool passive_ports::IsWaitedOn(uint16_t port) {
   return kill(ports[port].process, 0) == 0 || errno == EPERM;  // it may have been killed
 }
 
-bool passive_ports::IsClaimed(uint16_t port, size_t owner) {
-  return ports && ports[port].claimedSince != 0 && ports[port].claimant != owner;
+bool passive_ports::IsClaimed(uint16_t port) {
+  return ports && ports[port].claimedSince != 0 && ports[port].claimant != getpid();
 }
 
 uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximum) {
@@ -77,15 +77,13 @@ uint16_t passive_ports::Claim(size_t newcomer, uint16_t minimum, uint16_t maximu
     if (holder.count > most.count) most = holder;
   }
   if (most.oldest != 0) {
-    ports[most.oldest].claimant = newcomer;
+    ports[most.oldest].claimant = getpid();
     ports[most.oldest].claimedSince = VGetMonotonicTime();
   }
   return most.oldest;
 }
 
-bool passive_ports::IsKeptFromOwner(uint16_t port, size_t owner) {
-  if (!ports || ports[port].claimant == owner) return false;
-  const VFileTime since = ports[port].claimedSince;
+bool passive_ports::IsKeptForAnother(uint16_t port) {
   constexpr VFileTime kLongest = kLongestWait.count() * (kFileTimeSecond / 1000);
-  return since != 0 && VGetMonotonicTime() - since < kLongest;
+  return IsClaimed(port) && VGetMonotonicTime() - ports[port].claimedSince < kLongest;
 }

@@ -15,13 +15,13 @@ void Share();  // before the first fork; without it nobody gives way
 // This process waits there for a client of that owner.
 void Add(uint16_t port, size_t owner);
 void Remove(uint16_t port);
-bool IsClaimed(uint16_t port, size_t owner);  // who waits there should give it up
+bool IsClaimed(uint16_t port);  // by another process, and who waits there should give it up
 bool IsWaitedOn(uint16_t port);
 
-// Claims the oldest port of the one with the most, and keeps it for the newcomer: the other may have
-// asked for one more. 0 when nobody has more than the newcomer would.
+// Claims the oldest port of the one with the most, and keeps it for this process: others may ask at
+// the same time. 0 when nobody has more than the newcomer would.
 uint16_t Claim(size_t newcomer, uint16_t minimum, uint16_t maximum);
 inline constexpr std::chrono::milliseconds kLongestWait{2000};  // of the newcomer
-bool IsKeptFromOwner(uint16_t port, size_t owner);
+bool IsKeptForAnother(uint16_t port);
 
 }  // namespace passive_ports

@@ -88,8 +88,8 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
-  const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetMaxWriteLength());
-  writes_->Write(rest.first(size), offset, [](const Status&) {});
+  const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetLongestWrite());
+  writes_->WriteAtOnce(rest.first(size), offset);
   Confirm([=, self = Self::Retain(this)](const Status& status) {
     if (!status || size == rest.size()) return done(status);
     self->Append(data, from + size, offset + size, done);

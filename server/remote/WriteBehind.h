@@ -17,6 +17,11 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   // Copies the bytes. Completes at once unless too much is unconfirmed.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
+  // As one request, however long.
+  void WriteAtOnce(SSH2::SSHPacket::Bytes data, uint64_t offset) {
+    traffic_->Flush();
+    Send(data, offset);
+  }
   // Completes once all that was written has been answered, with the first failure. That may also be
   // one of a later write that was under way.
   void Confirm(StatusCompletion done);

@@ -227,7 +227,7 @@ void LocalFileHandle::CutWhenSilent(uint64_t lastEnd) {
   silence_.Set(kSeconds, [this, lastEnd] {
     if (!end_) return;
     const bool isSilent = *end_ - lastEnd < kSeconds * kLeastRate;
-    isSilent && HasOwnPart() ? void(CutOffRest()) : CutWhenSilent(*end_);
+    isSilent&& HasOwnPart() ? void(CutOffRest()) : CutWhenSilent(*end_);
   });
 }
 

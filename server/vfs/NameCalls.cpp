@@ -97,12 +97,17 @@ std::string MakeFreeName(const char* reason) {
          std::to_string(getpid()) + "-" + std::to_string(++count);
 }
 
+// A user may have a «.upload-2026-12-29».
 bool IsFreeName(std::string_view name) {
   constexpr std::string_view kReasons[] = {"copying", "deleted", "owner", "replaced", "upload"};
+  constexpr size_t kDigitsOfTime = 10;
   return std::ranges::any_of(kReasons, [name](std::string_view reason) {
     const std::string begin = "." + std::string(reason) + "-";
-    return name.starts_with(begin) &&
-           name.find_first_not_of("0123456789-", begin.size()) == name.npos;
+    if (!name.starts_with(begin)) return false;
+    const std::string_view numbers = name.substr(begin.size());
+    return numbers.find('-') == kDigitsOfTime &&
+           numbers.find_first_not_of("0123456789-") == numbers.npos &&
+           std::ranges::count(numbers, '-') == 2;
   });
 }
 

@@ -116,6 +116,7 @@ void SftpChannel::OnLimits(SSHPacket* reply) {
               L"max write %3!I64u!, max handles %4!I64u!",
               packet, read, write, handles);
   if (read <= UINT32_MAX) info_.maxReadSize = static_cast<uint32_t>(read);
+  if (write <= UINT32_MAX) info_.maxWriteSize = static_cast<uint32_t>(write);
 }
 
 void SftpChannel::ReleaseStartupHold() {
@@ -141,6 +142,10 @@ uint32_t SftpChannel::GetMaxWriteLength() const {
   const IChannel* const channel = GetChannel();
   const uint32_t room = channel ? channel->GetRemoteMaxData() : 0;
   return room > kHeaderSize ? std::min(room - kHeaderSize, kTakenByAll) : kTakenByAll;
+}
+
+uint32_t SftpChannel::GetLongestWrite() const {
+  return std::max(std::min(info_.maxWriteSize, kLongestRead), GetMaxWriteLength());
 }
 
 }  // namespace SSH2

@@ -27,7 +27,7 @@ struct SftpServerInfo {
   Record record = Record::None;  // from which the following came
   uint32_t attributeMask = 0, attributeBits = 0;
   uint32_t openFlags = 0, accessMask = 0;
-  uint32_t maxReadSize = 0;  // 0: unknown
+  uint32_t maxReadSize = 0, maxWriteSize = 0;  // 0: unknown
   uint16_t openBlockVector = 0, blockVector = 0;
   std::vector<VString> extensions, attributeExtensions;
 

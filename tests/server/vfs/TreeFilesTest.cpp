@@ -334,9 +334,12 @@ TEST_F(TreeFilesTest, NoCopyIsWholeOfWhatIsBeingDeleted) {
   const std::string docs = folder / "docs";
   WriteTestFile(docs + "/d/one", "");
   listedUser->onCheck = [&] { fs::remove(docs + "/d/one"); };
-  fs::create_directory(docs + "/d/.replaced-1-2-3");
+  for (const char* name : {"/d/.replaced-1798500000-2-3", "/d/.replaced-2026-12-29"}) {
+    fs::create_directory(docs + name);
+  }
   EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  EXPECT_FALSE(fs::exists(docs + "/new/.replaced-1-2-3"));
+  EXPECT_FALSE(fs::exists(docs + "/new/.replaced-1798500000-2-3"));
+  EXPECT_TRUE(fs::exists(docs + "/new/.replaced-2026-12-29"));
   listedUser->onCheck = {};
 
   for (int i = 0; i < 3000; ++i) WriteTestFile(docs + "/d/" + std::to_string(i), "");
