@@ -30,8 +30,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
     return {};
   }
   portOfRange_ = address->GetPort();
-  passive_ports::Add(portOfRange_, GetOwner(session));
-  LookForClaim();
+  LookForClaim(GetOwner(session));
   return address;
 }
 
@@ -56,9 +55,12 @@ AddressPointer PassiveListener::OpenInRange(const IClientSession& session, uint1
   return {};
 }
 
-void PassiveListener::LookForClaim() {
-  nextLook_.Set(1, [this] {
-    if (!passive_ports::IsClaimed(portOfRange_)) return LookForClaim();
+// Another session may have waited on the same port of another address, and be known there until
+// now.
+void PassiveListener::LookForClaim(size_t owner) {
+  passive_ports::Add(portOfRange_, owner);
+  nextLook_.Set(1, [this, owner] {
+    if (!passive_ports::IsClaimed(portOfRange_)) return LookForClaim(owner);
     Close();
     accepted_(ETIMEDOUT, nullptr, nullptr, nullptr);
   });

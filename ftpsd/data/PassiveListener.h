@@ -25,7 +25,7 @@ class PassiveListener final : public VUnknown<IListenSocketSink> {
  private:
   AddressPointer OpenInRange(const IClientSession& session, uint16_t minimum, uint16_t maximum);
   AddressPointer Listen(const IInternetAddress& host, uint16_t port, VReportMessageParams& error);
-  void LookForClaim();
+  void LookForClaim(size_t owner);
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* peer) override;
 

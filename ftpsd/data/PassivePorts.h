@@ -12,7 +12,7 @@ namespace passive_ports {
 
 void Share();  // before the first fork; without it nobody gives way
 
-// This process waits there for a client of that owner.
+// This process waits there for a client of that owner. Changes nothing where somebody is known.
 void Add(uint16_t port, size_t owner);
 void Remove(uint16_t port);
 bool IsClaimed(uint16_t port);  // by another process, and who waits there should give it up

@@ -160,9 +160,9 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_file_that_was_written_before_the_later_one(self):
         """Some mounts write by several connections, and go on before a file is closed."""
+        other = Sftp(self, "/other").file.sftp
         earlier = self.begin(Sftp, "/file").file
         self.put_whole(Sftp, "/file")
-        other = Sftp(self, "/other").file.sftp
         other.remove("/file")
         earlier.sftp._request(paramiko.sftp.CMD_CLOSE, earlier.handle)
         self.put_whole(Sftp, "/file")
