@@ -182,6 +182,7 @@ void VServerUnix::KeepSession() {
 void VServerUnix::ReleaseSession() {
   if (!std::exchange(isKept_, false)) return;
   HeedGivingWay();
+  GetGlobalData().RemoveUserConnection(getpid());
   MakeRoomForStranger(*session_->GetClientAddress());
 }
 
@@ -223,11 +224,14 @@ bool VServerUnix::MayStop() {
     return false;
   }
   if (GetActiveTriggerCount() == 0) return IsLogSent();
-  if (session_ && !std::exchange(hasLeft_, true)) GetGlobalData().AddLeaving(getpid());
+  if (session_ && !std::exchange(hasLeft_, true)) {
+    GetGlobalData().RemoveUserConnection(getpid());
+    GetGlobalData().AddLeaving(getpid());
+  }
   return false;
 }
 
-// Whoever takes what is left by and by counts for no user any more.
+// Whoever takes what is left by and by gives way, and counts for no user any more.
 void VServerUnix::Linger() {
   const VFileTime now = VGetMonotonicTime();
   if (lingersSince_ == 0) lingersSince_ = now;
@@ -317,6 +321,7 @@ static void LogConnection(const VReportMessageParams& message, IInternetAddress*
 
 static void EndStranger(pid_t process, IInternetAddress& newcomer) {
   kill(process, SIGUSR1);
+  kill(process, SIGCONT);  // its user may have stopped it
   VReportMessageParams message(msg::StrangerEnded);
   LogConnection(message.With(std::to_string(process)), nullptr, &newcomer);
 }

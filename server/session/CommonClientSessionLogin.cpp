@@ -105,7 +105,7 @@ void CommonClientSession::LogOff() {
 
 bool CommonClientSession::HasRoomForCommands(VReportMessageParams& refusal) const {
   if (!ActionPlaces::IsCrowded(ActionPlaces::Identify(user_->GetUserName()))) return true;
-  refusal = MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName());
+  refusal = MakeSessionMessage(*this, msg::TooManySessionsWait, user_->GetDisplayName());
   return false;
 }
 

@@ -249,7 +249,6 @@ void ClientSessionUnix::EndSession() {
 
 void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
                                  uint32_t, const VConfigFixupOffer*) {
-  UncountUserConnection();
   if (isProtocolStarted_) FireLogoutTriggers();
   LogClose(error, initiator);
   StopTimers();

@@ -4,6 +4,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <thread>
@@ -119,15 +120,16 @@ static bool HasChanged(int folder, struct stat& status) {
          (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
 }
 
-// Whether a member has gone that has a copy.
-static bool HasLostAny(int folder, int copy) {
+// How many members have gone that have a copy.
+static size_t CountLost(int folder, int copy) {
   VDirectoryIterator copies;
-  if (copies.Adopt(openat(copy, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) != 0) return false;
+  if (copies.Adopt(openat(copy, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) != 0) return 0;
+  size_t lost = 0;
   for (VString name; copies.Next(name);) {
     const bool isThere = faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
-    if (!isThere && errno == ENOENT) return true;
+    if (!isThere && errno == ENOENT) ++lost;
   }
-  return false;
+  return lost;
 }
 
 // What gets another name meanwhile may be listed under neither. So a folder that others work in is
@@ -167,8 +169,10 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat 
   copies_.Enter(target);
   Status copied = copyAll();
   bool hasChanged = false;
+  size_t lost = 0;
   while (copied && (hasChanged = HasChanged(folder, opened)) && ++lists < kMostLists) {
-    if (HasLostAny(folder, target)) ++deletedMeanwhile_;
+    const size_t lostBefore = std::exchange(lost, std::max(lost, CountLost(folder, target)));
+    deletedMeanwhile_ += lost - lostBefore;
     if (isBeingDeleted()) std::this_thread::sleep_for(kLongestDeletion);
     source.Rewind();
     copied = copyAll();
@@ -230,6 +234,10 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
   UploadTurn reading;
   const Status isWhole = reading.EnterForCopy(opened, claim_.user);
+  // A new one is in no list yet either.
+  const bool isNew = isWhole.GetId() == msg::FileBeingUploaded &&
+                     UploadTurn::FindTimeBefore(UploadTurn::Identify(opened)) == 0;
+  if (isNew) return LeaveOut();
   if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(
@@ -320,6 +328,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   if (status && options.isDeep) status = copy.Fill(source, opened);
   if (options.replaces) {
     if (status) status = copy.GetFirstFailure();
+    if (status && copy.HasLostMany()) status = Status(msg::MovedWhileCopied);
     if (status) {
       status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
                           {opened, copy.GetBeginning()});

@@ -23,6 +23,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
     return CopyMembers(source, opened, top_, made_->GetDescriptor(), target_);
   }
   const Status& GetFirstFailure() const { return firstFailure_; }
+  // Somebody may be deleting the source, and have begun before the copy did. What that replaces
+  // might be the last whole one.
+  bool HasLostMany() const { return deletedMeanwhile_ > 10; }
   // When Make has made it, by the clock of its file system.
   const timespec& GetBeginning() const { return copy_.st_ctim; }
   // Those of a copy that replaces something have their names only when all is there.

@@ -40,7 +40,7 @@ static pid_t thisProcess = 0;
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isCreated, isDeleting, isLooking, isTaking;
+  bool isUsed, refusesOthers, isShared, isTry, isCreated, isDeleting, isLooking, isTaking;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
@@ -258,6 +258,7 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .kind = kind,
                .isWhole = empties,
                .keepsContent = request.keepsContent,
+               .isTry = request.isTry,
                .asked = files.GetSession().GetLastSign(),
                .hasHungUp = files.GetSession().HasClientHungUp()};
 }
@@ -292,6 +293,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->refusesOthers = claim.refusesOthers;
     entry->isShared = claim.isShared;
     entry->kind = claim.kind;
+    entry->isTry = claim.isTry;
     entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
     entry->isTaking = false;
@@ -416,13 +418,14 @@ bool UploadTurn::IsLate(const Claim& claim) const {
 
 void UploadTurn::NoteWinner(const struct stat& file) const {
   const Access table;
-  if (!entry_ || !table) return;
+  if (!entry_ || !table || entry_->isTry) return;
   const UploadMemory::Upload lost = {Identify(file), entry_->user, entry_->asked};
   table_->memory.NoteLoss(lost, Moment::clock::now());
 }
 
 // To whom it is told now.
 void UploadTurn::NoteLoss() const {
+  if (entry_->isTry) return;
   table_->memory.NoteLoss(entry_->GetUpload(), Moment::clock::now());
 }
 
@@ -526,7 +529,7 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
     const bool hadAll = other.limit == kEnd;
     other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
     const bool isOvertaken = other.limit == 0 || other.reached > other.limit;
-    if (hadAll && isOvertaken && other.kind == Kind::Upload) {
+    if (hadAll && isOvertaken && other.kind == Kind::Upload && !other.isTry) {
       table_->memory.NoteLoss(other.GetUpload(), givenUp);
     }
   }

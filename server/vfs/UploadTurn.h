@@ -35,7 +35,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.7";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.8";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -71,6 +71,7 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
+    bool isTry = false;  // for a new file: who hears that there is one won't delete it
     bool isOpen = true;              // else SetOpen follows, and it refuses nobody before
     uint64_t size = UINT64_MAX;      // of what is downloaded, where that is known
     int64_t timeBefore = INT64_MAX;  // as IFileHandle::GetTimeBeforeUpload
