@@ -71,7 +71,7 @@ class UploadTurn {
     // Looks at the file before it takes its turn, and has none once another has written meanwhile.
     bool isLooking = false;
     bool keepsContent = false;
-    bool isTry = false;  // for a new file: who hears that there is one won't delete it
+    bool isTry = false;              // for a new file: who hears that there is one won't delete it
     bool isOpen = true;              // else SetOpen follows, and it refuses nobody before
     uint64_t size = UINT64_MAX;      // of what is downloaded, where that is known
     int64_t timeBefore = INT64_MAX;  // as IFileHandle::GetTimeBeforeUpload

@@ -76,7 +76,15 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
 
 void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {
   done = AnswerAsSelf(std::move(done));
-  if (IsTopDirectory(path)) return done({}, SSH2::vfstat{.maximumNameLength = 255});
+  if (IsTopDirectory(path)) {
+    // Mounts of the whole ask once, and programs in them store nothing where no space is left.
+    const auto first = std::ranges::find_if(roots_, &VirtualDirectory::isLocal);
+    const auto tell = [done](const Status& known, const std::optional<SSH2::vfstat>& space) {
+      done({}, known ? *space : SSH2::vfstat{.maximumNameLength = 255});
+    };
+    return first == roots_.end() ? tell(Status(ENOENT), {})
+                                 : GetSpaceAvailable(ToClientPath(first->virtualPath), tell);
+  }
   WorkOn(path, Place::Existing, root_right::kReadFreeSpace,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
