@@ -74,8 +74,7 @@ TEST_F(NamespaceTest, TheTopHoldsTheRootsAndNothingElse) {
     EXPECT_EQ(attributes->permissions & 07777, 0555u);
     EXPECT_EQ(attributes->bits & attributes->validBits, 0x201u);
   });
-  files->GetSpaceAvailable(
-      "/", [](const Status&, auto space) { EXPECT_EQ(space->maximumNameLength, 255u); });
+  files->GetSpaceAvailable("/", [](const Status&, auto space) { EXPECT_GT(space->blocks, 0u); });
 
   const std::string before = Describe("");
   const uint32_t refused[] = {
