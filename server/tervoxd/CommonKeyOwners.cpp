@@ -18,6 +18,7 @@ void ReportCommonKeyOwners(const VUnicodeString& folder) {
   }
   owners.erase(0);
   for (const uid_t owner : owners) {
-    Report(topic::kWarning, msg::CommonKeysOfUser, folder, SSH2::SftpLocalName(SSH2::SftpNameFromId(owner, /*isGroup=*/false)));
+    Report(topic::kWarning, msg::CommonKeysOfUser, folder,
+           SSH2::SftpLocalName(SSH2::SftpNameFromId(owner, /*isGroup=*/false)));
   }
 }

@@ -46,7 +46,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
 
-  bool hasTurn_ = false;                       // to look up
+  bool hasTurn_ = false;  // to look up
 
   struct AllowedAddress {
     AddressPointer address;
