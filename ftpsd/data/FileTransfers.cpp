@@ -95,7 +95,11 @@ Status FileTransferBase::OpenHandle() {
 }
 
 Status FileTransferBase::FindPosition() {
-  if (request_.kind == TransferKind::Stor && request_.offset == 0) return {};
+  if (request_.kind == TransferKind::Stor && request_.offset == 0) {
+    // Behind a break lftp takes what it finds for its own part, and goes on there. But whoever has
+    // hung up may have sent the file anew already.
+    return files_.GetSession().HasClientHungUp() ? Status() : file_->CutOffRest();
+  }
   // The open file tells its size also to somebody who may not look into the folder.
   SSH2::SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::Stat(*file_, attributes);

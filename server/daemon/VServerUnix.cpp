@@ -223,12 +223,11 @@ bool VServerUnix::MayStop() {
     Linger();
     return false;
   }
-  if (GetActiveTriggerCount() == 0) return IsLogSent();
   if (session_ && !std::exchange(hasLeft_, true)) {
     GetGlobalData().RemoveUserConnection(getpid());
     GetGlobalData().AddLeaving(getpid());
   }
-  return false;
+  return GetActiveTriggerCount() == 0 && IsLogSent();
 }
 
 // Whoever takes what is left by and by gives way, and counts for no user any more.
@@ -275,9 +274,17 @@ static uid_t GetRealUser(pid_t process) {
 }
 
 // Some PAM modules take on the user's real identity for a moment, in which he can stop the process:
-// it would keep its place for ever.
-static void ContinueAfterUser(pid_t stopped) {
-  if (GetRealUser(stopped) != getuid()) kill(stopped, SIGCONT);
+// it would keep its place for ever. And some systems let him stop whatever belongs to his session.
+void VServerUnix::ContinueStopped(pid_t session) {
+  constexpr uint32_t kSeconds = 10;  // for an administrator who wants to look at it
+  if (GetRealUser(session) != getuid()) return void(kill(session, SIGCONT));
+  stopped_.push_back(session);
+  if (continuing_.IsSet()) return;
+  continuing_.Set(kSeconds, [this] {
+    for (const pid_t pid : std::exchange(stopped_, {})) {
+      if (children_.contains(pid)) kill(pid, SIGCONT);
+    }
+  });
 }
 
 // Waits for these alone: PAM modules have children of their own, whose status is for them.
@@ -288,7 +295,7 @@ void VServerUnix::ReapChildren() {
     int status = W_EXITCODE(EXIT_FAILURE, 0);  // of one that somebody else has waited for
     if (waitpid(pid, &status, WNOHANG | WUNTRACED) == 0) continue;
     if (WIFSTOPPED(status)) {
-      if (found->second.kind != ChildKind::Program) ContinueAfterUser(pid);
+      if (found->second.kind != ChildKind::Program) ContinueStopped(pid);
       continue;
     }
     const Child child = std::move(found->second);
@@ -321,7 +328,6 @@ static void LogConnection(const VReportMessageParams& message, IInternetAddress*
 
 static void EndStranger(pid_t process, IInternetAddress& newcomer) {
   kill(process, SIGUSR1);
-  kill(process, SIGCONT);  // its user may have stopped it
   VReportMessageParams message(msg::StrangerEnded);
   LogConnection(message.With(std::to_string(process)), nullptr, &newcomer);
 }

@@ -234,10 +234,6 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
   UploadTurn reading;
   const Status isWhole = reading.EnterForCopy(opened, claim_.user);
-  // A new one is in no list yet either.
-  const bool isNew = isWhole.GetId() == msg::FileBeingUploaded &&
-                     UploadTurn::FindTimeBefore(UploadTurn::Identify(opened)) == 0;
-  if (isNew) return LeaveOut();
   if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(

@@ -40,7 +40,7 @@ static pid_t thisProcess = 0;
 struct UploadTurn::Entry {
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isTry, isCreated, isDeleting, isLooking, isTaking;
+  bool isUsed, refusesOthers, isShared, isTry, isSpared, isCreated, isDeleting, isLooking, isTaking;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;
@@ -294,7 +294,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->isShared = claim.isShared;
     entry->kind = claim.kind;
     entry->isTry = claim.isTry;
-    entry->isCreated = entry->isDeleting = false;
+    entry->isSpared = entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
     entry->isTaking = false;
     entry->process = thisProcess;
@@ -331,7 +331,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::FileInUse);
     }
     if (((claim.isWhole && !claim.isNew) || claim.empties) && IsLate(claim)) {
-      if (!claim.hasHungUp) NoteLoss();
+      if (!claim.hasHungUp && !claim.isTry) NoteLoss();
       Leave();
       return Status(msg::UploadReplaced);
     }
@@ -418,14 +418,14 @@ bool UploadTurn::IsLate(const Claim& claim) const {
 
 void UploadTurn::NoteWinner(const struct stat& file) const {
   const Access table;
-  if (!entry_ || !table || entry_->isTry) return;
+  if (!entry_ || !table || entry_->isSpared) return;
   const UploadMemory::Upload lost = {Identify(file), entry_->user, entry_->asked};
   table_->memory.NoteLoss(lost, Moment::clock::now());
 }
 
 // To whom it is told now.
 void UploadTurn::NoteLoss() const {
-  if (entry_->isTry) return;
+  if (entry_->isSpared) return;
   table_->memory.NoteLoss(entry_->GetUpload(), Moment::clock::now());
 }
 
@@ -529,7 +529,11 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
     const bool hadAll = other.limit == kEnd;
     other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
     const bool isOvertaken = other.limit == 0 || other.reached > other.limit;
-    if (hadAll && isOvertaken && other.kind == Kind::Upload && !other.isTry) {
+    // Two devices of one user who both want to make the file, as a lock: the loser hears of it, and
+    // the winner may delete it.
+    if (other.isTry && entry_->isTry && other.user == entry_->user) {
+      other.isSpared = true;
+    } else if (hadAll && isOvertaken && other.kind == Kind::Upload) {
       table_->memory.NoteLoss(other.GetUpload(), givenUp);
     }
   }

@@ -88,6 +88,14 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(facts["."]["type"], "cdir")
         self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
 
+    def test_upload_that_breaks_before_its_data(self):
+        """lftp takes what it finds for its own part, and goes on behind it."""
+        self.serve()
+        self.write("file", b"old")
+        client = self.log_in()
+        self.check_replies(client, ("EPSV", "229"), ("STOR file", "150"))
+        self.assertEqual(self.read("file"), b"")
+
     def test_file_that_a_program_writes_anew(self):
         self.serve()
         self.write("export", b"old" * 5_000_000)
@@ -259,7 +267,6 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.putcmd("STOR whole")
         self.assertEqual([client.getline()[:3], client.ask("ABOR")[:3], client.getline()[:3]],
                          ["150", "426", "226"])
-        self.assertEqual(self.read("whole"), b"all")
         reset(begin("reset"))
         self.assertEqual(client.getline()[:3], "426")
         data = begin("cut")

@@ -100,6 +100,8 @@ class SilenceTest(remote.RemoteTest):
         ftp.sock.settimeout(200)
         ftp.cwd("/far")
 
+        os.kill(other.pid, signal.SIGSTOP)  # or it would let its sessions go on
+        self.addCleanup(os.kill, other.pid, signal.SIGCONT)
         for server in self.server, other:
             remote.signal_sessions(server, signal.SIGSTOP)
             self.addCleanup(remote.signal_sessions, server, signal.SIGKILL)
@@ -131,6 +133,7 @@ class SilenceTest(remote.RemoteTest):
             self.assertRaises(OSError, request.result, 200)
         self.assertRegex(deleting.result(200), "^[45]")
         self.assertIn(b"/other/<", asking.result(200).body)
+        os.kill(other.pid, signal.SIGCONT)
         for root, writer in writers.items():
             self.assertEqual(sorted(writer.listdir(f"/{root}")), ["far", "folder", "other"])
         self.assertIn("/far/folder", ftp.ask("CWD folder"))

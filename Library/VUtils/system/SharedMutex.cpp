@@ -35,8 +35,8 @@ static bool IsStopped(pid_t process) {
   return false;
 }
 
-void KillIfStopped(pid_t process) {
-  if (IsStopped(process)) kill(process, SIGKILL);
+bool KillIfStopped(pid_t process) {
+  return IsStopped(process) && kill(process, SIGKILL) == 0;
 }
 
 // A robust lock is a word that holds its holder's number from the very moment when it is taken: the
@@ -46,15 +46,17 @@ static pid_t GetHolder(const pthread_mutex_t& mutex) {
   return word & FUTEX_TID_MASK;
 }
 
-void SharedMutex::KillStoppedHolder() const {
+bool SharedMutex::KillStoppedHolder() const {
   const pid_t holder = GetHolder(mutex_);
-  if (holder != 0) KillIfStopped(holder);
+  return holder != 0 && KillIfStopped(holder);
 }
 
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
 // would sleep beside a free lock. So each looks again from time to time.
 int SharedMutex::Lock(int seconds) {
   int result = pthread_mutex_trylock(&mutex_);
+  // Also for who won't wait: nobody else may come who does.
+  if (result == EBUSY && seconds == 0 && KillStoppedHolder()) result = LockForASecond(&mutex_);
   for (; seconds > 0 && (result == EBUSY || result == ETIMEDOUT); --seconds) {
     result = LockForASecond(&mutex_);
     if (result == ETIMEDOUT) KillStoppedHolder();

@@ -4,7 +4,7 @@
 #include <sys/types.h>
 
 // For whoever has waited for it in vain.
-void KillIfStopped(pid_t process);
+bool KillIfStopped(pid_t process);
 
 // Whoever takes such a one after a holder that was killed gets EOWNERDEAD, and calls
 // pthread_mutex_consistent.
@@ -22,7 +22,7 @@ class SharedMutex {
   int Unlock() { return pthread_mutex_unlock(&mutex_); }
 
  private:
-  void KillStoppedHolder() const;
+  bool KillStoppedHolder() const;
 
   pthread_mutex_t mutex_;
 };
