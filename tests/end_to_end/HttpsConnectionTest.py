@@ -213,8 +213,8 @@ class HttpsConnectionTest(https.HttpsTest):
     def test_plain_address_redirects(self):
         daemon = self.start("RedirectHTTPListenAddressesToHTTPS yes\nHTTPSRedirectHostname ::1")
         for method, path, location, status in (
-                ("GET", "/a%20b/%0D%0Ac?query", "/a%20b/%0D%0Ac", 302), ("HEAD", "0.example", "/", 302),
-                ("PROPFIND", "/a", "/a", 307)):
+                ("GET", "/a%20b/%0D%0Ac?query", "/a%20b/%0D%0Ac", 302),
+                ("HEAD", "0.example", "/", 302), ("PROPFIND", "/a", "/a", 307)):
             with Client(daemon, tls=False) as client:
                 answer = client.request(method, path)
                 self.assertEqual((answer.status, answer.headers["Location"]),

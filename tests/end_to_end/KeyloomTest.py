@@ -105,7 +105,8 @@ class KeyloomTest(tervox.DaemonTest):
                           f"{bits} SHA2 (hex) {in_hex(sha256)}", f"{bits} SHA2 (base64) {sha256}"])
 
     def test_fingerprints_of_all_keys_of_a_file(self):
-        run("for i in 1 2 3; do ssh-keygen -q -N '' -t ed25519 -f $i -C number$i; done; cat ?.pub > all")
+        run("for i in 1 2 3; do ssh-keygen -q -N '' -t ed25519 -f $i -C number$i; done")
+        run("cat ?.pub > all")
         listed = self.succeeds("-l -f all").split("\n\n")
         self.assertEqual(len(listed), 3)
         for i, lines in enumerate(listed, 1):
