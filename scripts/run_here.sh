@@ -83,7 +83,8 @@ stop() {
   [[ ! $copied_pages ]] || rm -r "$copied_pages"
 }
 trap stop EXIT
-trap exit INT TERM HUP
+# It may come even before `stop` begins.
+trap "trap '' INT TERM HUP; exit" INT TERM HUP
 
 # start PROGRAM [WRAPPER...]
 start() {
