@@ -179,13 +179,6 @@ void VServerUnix::KeepSession() {
   isKept_ = true;
 }
 
-void VServerUnix::ReleaseSession() {
-  if (!std::exchange(isKept_, false)) return;
-  HeedGivingWay();
-  GetGlobalData().RemoveUserConnection(getpid());
-  MakeRoomForStranger(*session_->GetClientAddress());
-}
-
 bool VServerUnix::IsOutdated() {
   return masterPid_ != getpid() &&
          (masterPid_ != getppid() || GetGlobalData().GetReloadCount() != reloads_);
@@ -358,6 +351,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
 
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
+  hasLeft_ = isRefused;
   if (isRefused) LimitRefusal();
   session_ = CreateClientSession(refusal);
   session_->Start(settings.get(), socket, local, client);
@@ -437,6 +431,14 @@ bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
 // others, who may take a minute to log in.
 void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
   if (const pid_t ended = GetGlobalData().AddStranger(getpid(), client)) EndStranger(ended, client);
+}
+
+void VServerUnix::ReleaseSession() {
+  if (!std::exchange(isKept_, false)) return;
+  HeedGivingWay();
+  GetGlobalData().RemoveUserConnection(getpid());
+  const pid_t ended = GetGlobalData().AddFormerUser(getpid());
+  if (ended != 0) EndStranger(ended, *session_->GetClientAddress());
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the

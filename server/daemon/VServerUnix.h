@@ -95,7 +95,7 @@ class VServerUnix : public VServer {
   VFileTime lingersSince_ = 0;
   std::vector<pid_t> stopped_;  // sessions of the master's
   Deadline continuing_;
-  bool hasLeft_ = false;  // a session's client; it counts as no connection any more
+  bool hasLeft_ = false;  // a session's client, or he was refused: it counts as no connection
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // that was written, whatever the configuration says since

@@ -8,6 +8,7 @@
 #include <cwchar>
 #include <span>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -52,10 +53,11 @@ struct Guess {
   time_t time;
 };
 
-struct Stranger {
+struct VGlobalDataCache::Stranger {
   pid_t pid;  // 0: the entry is free
   size_t network;
   size_t site;  // one client can have 65,536 networks of IPv6, which begin with the same 48 bits
+  bool wasUser;
 };
 
 namespace {
@@ -94,18 +96,6 @@ size_t GetNetwork(const IInternetAddress& client, int prefix = kClientPrefix) {
 
 size_t GetSite(const IInternetAddress& client) {
   return GetNetwork(client, 48);
-}
-
-// The first one of the network that has the most, at the site that has the most.
-Stranger* FindMostCrowded(std::span<Stranger> strangers) {
-  std::unordered_map<size_t, size_t> atSite, inNetwork;
-  for (const Stranger& stranger : strangers) {
-    ++atSite[stranger.site];
-    ++inNetwork[stranger.network];
-  }
-  return &*std::ranges::max_element(strangers, {}, [&](const Stranger& stranger) {
-    return std::pair(atSite[stranger.site], inNetwork[stranger.network]);
-  });
 }
 
 BannedHost& FindOldest(std::span<BannedHost> hosts) {
@@ -276,7 +266,27 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
   return count;
 }
 
+// A former user, or the first one of the network that has the most, at the site that has the most.
+VGlobalDataCache::Stranger* VGlobalDataCache::FindFirstToLeave(std::span<Stranger> strangers) {
+  std::unordered_map<size_t, size_t> atSite, inNetwork;
+  for (const Stranger& stranger : strangers) {
+    ++atSite[stranger.site];
+    ++inNetwork[stranger.network];
+  }
+  return &*std::ranges::max_element(strangers, {}, [&](const Stranger& stranger) {
+    return std::tuple(stranger.wasUser, atSite[stranger.site], inNetwork[stranger.network]);
+  });
+}
+
 pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
+  return AddStranger({pid, GetNetwork(client), GetSite(client), /*wasUser=*/false});
+}
+
+pid_t VGlobalDataCache::AddFormerUser(pid_t pid) {
+  return AddStranger({pid, 0, 0, /*wasUser=*/true});
+}
+
+pid_t VGlobalDataCache::AddStranger(const Stranger& newcomer) {
   const Guard guard(memory_);
   if (!guard) return 0;
   Stranger* const begin = data_->strangers;
@@ -284,11 +294,11 @@ pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
   Stranger* free = std::ranges::find(begin, end, 0, &Stranger::pid);
   pid_t ended = 0;
   if (free == end) {
-    Stranger* const found = FindMostCrowded({begin, end});
+    Stranger* const found = FindFirstToLeave({begin, end});
     ended = found->pid;
     free = std::copy(found + 1, end, found);
   }
-  *free = {pid, GetNetwork(client), GetSite(client)};
+  *free = newcomer;
   return ended;
 }
 
@@ -301,8 +311,8 @@ pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
   const auto count = [&](size_t site) {
     return std::ranges::count(begin, end, site, &Stranger::site);
   };
-  Stranger* const found = FindMostCrowded({begin, end});
-  if (count(found->site) <= count(GetSite(client)) + 1) return 0;
+  Stranger* const found = FindFirstToLeave({begin, end});
+  if (!found->wasUser && count(found->site) <= count(GetSite(client)) + 1) return 0;
   const pid_t taken = found->pid;
   *std::copy(found + 1, end, found) = Stranger();
   NoteLeaving(taken);

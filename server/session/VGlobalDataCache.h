@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <optional>
+#include <span>
 
 #include "Library/VUtils/net/IInternetAddress.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
@@ -50,8 +51,10 @@ class VGlobalDataCache final : public ITemporaryBans {
   // Notes a process whose client has not logged in yet. When there are too many of them, the
   // network with the most has to give one up: its oldest is forgotten and returned. Else 0.
   pid_t AddStranger(pid_t pid, const IInternetAddress& client);
-  // For a client who finds all places taken: one of the network that has the most strangers is
-  // forgotten and returned, if that are more than of his own with him. Else 0.
+  // A process whose user has logged off, but keeps his connection. He is the first to give way.
+  pid_t AddFormerUser(pid_t pid);
+  // For a client who finds all places taken: a former user is forgotten and returned, or one of the
+  // network that has the most strangers, if that are more than of his own with him. Else 0.
   pid_t TakeStrangerFor(const IInternetAddress& client);
   // A process whose client has gone, and that only has commands of his left to run.
   void AddLeaving(pid_t pid);
@@ -74,6 +77,10 @@ class VGlobalDataCache final : public ITemporaryBans {
 
  private:
   struct Data;
+  struct Stranger;
+
+  static Stranger* FindFirstToLeave(std::span<Stranger> strangers);
+  pid_t AddStranger(const Stranger& newcomer);
 
   // With the lock held.
   void NoteLeaving(pid_t pid);

@@ -227,7 +227,8 @@ void LocalFileHandle::CutWhenSilent(uint64_t lastEnd) {
   silence_.Set(kSeconds, [this, lastEnd] {
     if (!end_) return;
     const bool isSilent = *end_ - lastEnd < kSeconds * kLeastRate;
-    isSilent&& HasOwnPart() ? void(CutOffRest()) : CutWhenSilent(*end_);
+    if (!isSilent || !HasOwnPart()) return CutWhenSilent(*end_);
+    (void)CutOffRest();  // what fails here fails again at the end
   });
 }
 

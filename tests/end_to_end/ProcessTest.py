@@ -173,6 +173,9 @@ class ProcessTest(tervox.DaemonTest):
         with greet(daemon):
             for _ in range(20):  # whatever he is just sending
                 self.assertIn("Total connection limit exceeded", tervox.ssh(daemon, "root"))
+            for _ in range(300):  # whose processes end while the next ones come
+                greet(daemon).close()
+        self.assertEqual(daemon.log().count("Connection accepted"), 1)
 
     def test_client_who_has_ended_his_side_is_answered(self):
         shell, web, files = (self.start(kind=kind)

@@ -100,6 +100,15 @@ TEST_F(VGlobalDataCacheTest, EachClientBehindATranslatorHasPlacesOfHisOwn) {
   EXPECT_EQ(cache_.TakeStrangerFor(*ParseInternetAddress("64:ff9b::c000:204")), 3);
 }
 
+// He could otherwise hold a place from each of his addresses.
+TEST_F(VGlobalDataCacheTest, WhoHasLoggedOffIsTheFirstToGiveWay) {
+  for (pid_t pid = 1; pid <= 3; ++pid) AddStranger(pid, "192.0.2.1");
+  EXPECT_EQ(cache_.AddFormerUser(4), 0);
+  const AddressPointer newcomer = ParseInternetAddress("192.0.2.1");
+  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 4);
+  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
+}
+
 // One that logs in at the last moment keeps its place.
 TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
   for (pid_t pid = 1; pid <= 3; ++pid) cache_.AddStranger(pid, *ParseInternetAddress("192.0.2.1"));
