@@ -1,242 +1,23 @@
 #include "server/vfs/UploadTurn.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
-#include <cerrno>
 #include <chrono>
-#include <cstring>
 #include <ctime>
 #include <span>
 #include <thread>
 
 #include "CommonCrypto/Hasher.h"
-#include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VFile.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
-#include "server/vfs/UploadMemory.h"
+#include "server/vfs/UploadTable.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 using namespace std::chrono_literals;
-
-static constexpr uint64_t kNotBegun = UINT64_MAX;
-static constexpr auto kNotOpened = UploadTurn::Moment::max();
-static constexpr auto kUnchanged = UploadTurn::Moment::min();
-// Whoever has written nothing for longer keeps no download waiting: his line may be dead. Nor does
-// a program that writes its log by and by, for each byte makes up for no more than this.
-static constexpr std::chrono::milliseconds kLongestSilence = 30s, kLongestOfByte = 1ms;
-
-// Nobody can fill the table alone. And the system passes on 2048 locks of a process that is killed,
-// which serves one user, and leaves the others held for ever.
-static constexpr auto kMostOfUser = 2000;
-static pid_t thisProcess = 0;
-
-struct UploadTurn::Entry {
-  // Held by the process that has the entry. The system passes it on when that process is killed.
-  pthread_mutex_t life;
-  bool isUsed, refusesOthers, isShared, isTry, isSpared, isCreated, isDeleting, isLooking, isTaking;
-  Kind kind;
-  pid_t process;
-  const VirtualFileSystem* channel;
-  File file, user;
-  Place place;  // all 0 on this machine
-  uint64_t begin;
-  int64_t timeBefore;
-  Moment asked, opened;
-  Written written;
-  // A writer raises `underWay` before it looks at `limit`, and a later upload lowers `limit` before
-  // it looks at `underWay`. So one of them sees the other.
-  std::atomic<uint64_t> limit, reached;
-  std::atomic<uint32_t> underWay;
-  std::atomic<bool> isWanted;   // somebody was refused, and nothing was written since
-  bool isWhole;                 // downloads wait for its end
-  std::atomic<Moment> changed;  // the file, by this upload; earlier if that is slow
-  // Of a download: its file's size, and whether any of that is gone. `limit` is where the rest is
-  // being written over.
-  uint64_t size;
-  std::atomic<bool> isGone;
-
-  bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
-  UploadMemory::Upload GetUpload() const { return {file, user, asked}; }
-  void Hold();
-  void LetGo();
-  bool IsAlive();
-  bool IsBusy(uint64_t from) const {
-    return isDeleting || (limit <= from && reached > from && underWay > 0);
-  }
-};
-
-// Sessions outlive an update of their daemon: when this changes, its file needs another name.
-struct UploadTurn::Table {
-  static constexpr size_t kLimit = 16384;
-
-  UploadMemory memory;
-  size_t used;  // only these are looked at
-  Entry entries[kLimit];
-
-  std::span<Entry> GetUsed() { return {entries, used}; }
-};
-
-UploadTurn::Table* UploadTurn::table_ = nullptr;
-
-static VSharedMemoryCache& GetMemory() {
-  static auto& memory = *new VSharedMemoryCache;
-  return memory;
-}
-
-void UploadTurn::Entry::Hold() {
-  if (pthread_mutex_lock(&life) == EOWNERDEAD) pthread_mutex_consistent(&life);
-}
-
-void UploadTurn::Entry::LetGo() {
-  pthread_mutex_unlock(&life);
-}
-
-// Frees the entry of a process that was killed.
-bool UploadTurn::Entry::IsAlive() {
-  const int result = pthread_mutex_trylock(&life);
-  if (result == EBUSY) return true;
-  if (result == EOWNERDEAD) pthread_mutex_consistent(&life);
-  pthread_mutex_unlock(&life);
-  return isUsed = false;
-}
-
-// The table while the lock is held. None while another process keeps the lock, as one does that was
-// stopped: uploads then go on without turns, for nobody must be able to hold up all of them.
-class UploadTurn::Access {
- public:
-  Access()
-      : table_(UploadTurn::table_ && GetMemory().LockUnlessStuck() == 0 ? UploadTurn::table_
-                                                                        : nullptr) {}
-  ~Access() {
-    if (table_) GetMemory().Unlock();
-  }
-  Access(const Access&) = delete;
-  Access& operator=(const Access&) = delete;
-
-  explicit operator bool() const { return table_ != nullptr; }
-  std::span<Entry> GetEntries() const { return table_->GetUsed(); }
-  // It has no name any more, so nobody else can reach it.
-  void TakeFileFrom(Entry& entry) const {
-    entry.place = {};
-    entry.file = {0, static_cast<uint64_t>(&entry - GetEntries().data())};
-  }
-
-  Entry* FindRoom(const File& user) const {
-    const auto used = table_->GetUsed();
-    const auto isHis = [&user](const Entry& e) { return e.isUsed && e.user == user; };
-    const auto isHeld = [&isHis](Entry& e) { return isHis(e) && e.IsAlive(); };
-    if (std::ranges::count_if(used, isHis) >= kMostOfUser &&
-        std::ranges::count_if(used, isHeld) >= kMostOfUser) {
-      return nullptr;
-    }
-    auto free = std::ranges::find_if(used, [](const Entry& e) { return !e.isUsed; });
-    if (free == used.end())
-      free = std::ranges::find_if(used, [](Entry& e) { return !e.IsAlive(); });
-    if (free != used.end()) return &*free;
-    if (table_->used == Table::kLimit) return nullptr;
-    Entry& entry = table_->entries[table_->used];
-    InitializeRobustMutex(&entry.life);
-    ++table_->used;
-    return &entry;
-  }
-
- private:
-  Table* const table_;
-};
-
-bool UploadTurn::OpenTable(int* error, const char* path) {
-  void* data;
-  if (!GetMemory().OpenOrCreate(path, sizeof(Table), &data, error)) return false;
-  table_ = static_cast<Table*>(data);
-  if (const Access table; table) table_->memory.ChooseSecret();
-  const auto noteProcess = [] { thisProcess = getpid(); };
-  noteProcess();
-  pthread_atfork(nullptr, nullptr, noteProcess);
-  return true;
-}
-
-// ---- On another server. ----
-
-UploadTurn::Place UploadTurn::Locate(std::string_view path) {
-  Place place = {};
-  size_t depth = 0;
-  while (!path.empty() && depth < place.size()) {
-    const bool isLast = depth + 1 == place.size();
-    const std::string_view name = isLast ? path : path.substr(0, path.find('/'));
-    if (!name.empty()) place[depth++] = ComputeShortHash(name)[0];
-    path.remove_prefix(std::min(name.size() + 1, path.size()));
-  }
-  return place;
-}
-
-UploadTurn::File UploadTurn::Identify(const Place& place) {
-  return ComputeShortHash({reinterpret_cast<const char*>(place.data()), sizeof place});
-}
-
-// Without the rest, which is 0.
-static std::span<const uint64_t> GetUsedPart(const UploadTurn::Place& place) {
-  return {place.begin(), std::ranges::find(place, 0u)};
-}
-
-static bool IsWithin(const UploadTurn::Place& place, std::span<const uint64_t> folder) {
-  return std::ranges::equal(std::span(place).first(folder.size()), folder);
-}
-
-void UploadTurn::AwaitOpens(const Place& from, const Place& to) {
-  constexpr auto kPause = 1ms, kLongestWait = 2000ms;
-  const auto isAwaited = [&](Entry& entry) {
-    return entry.isUsed && entry.opened == kNotOpened && entry.process != getpid() &&
-           (IsWithin(entry.place, GetUsedPart(from)) || IsWithin(entry.place, GetUsedPart(to))) &&
-           entry.IsAlive();
-  };
-  for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
-    if (const Access table; !table || std::ranges::none_of(table.GetEntries(), isAwaited)) return;
-    std::this_thread::sleep_for(kPause);
-  }
-}
-
-void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
-  const auto source = GetUsedPart(from), target = GetUsedPart(to);
-  const Access table;
-  if (!table || source.empty() || target.empty()) return;
-  for (Entry& entry : table.GetEntries()) {
-    // An open that is under way may reach what has the name afterwards.
-    if (!entry.isUsed || entry.opened == kNotOpened) continue;
-    if (IsWithin(entry.place, source)) {
-      Place moved = {};
-      const auto end = std::ranges::copy(target, moved.begin()).out;
-      const auto rest = std::span(entry.place).subspan(source.size());
-      std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
-      entry.place = moved;
-      entry.file = Identify(moved);
-    } else if (IsWithin(entry.place, target) && entry.opened < sent) {
-      table.TakeFileFrom(entry);
-    }
-  }
-}
-
-void UploadTurn::OnDeleted(const Place& place, Moment sent) {
-  const Access table;
-  if (!table) return;
-  for (Entry& entry : table.GetEntries()) {
-    if (entry.isUsed && entry.place == place && entry.opened < sent) table.TakeFileFrom(entry);
-  }
-}
-
-bool UploadTurn::HasLostFile() const {
-  return entry_ && entry_->file[0] == 0;
-}
-
-Status UploadTurn::EnterOnServer(const Place& place, const Claim& claim) {
-  return Enter(Identify(place), place, claim);
-}
 
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
                                                        const OpenRequest& request) {
@@ -297,15 +78,15 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->isSpared = entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
     entry->isTaking = false;
-    entry->process = thisProcess;
+    entry->process = getpid();
     entry->channel = claim.channel;
     entry->file = file;
     entry->place = place;
     entry->user = user;
-    entry->begin = kNotBegun;
+    entry->begin = Entry::kNotBegun;
     entry->timeBefore = claim.timeBefore;
     entry->asked = claim.asked;
-    entry->opened = claim.isOpen ? Moment::clock::now() : kNotOpened;
+    entry->opened = claim.isOpen ? Moment::clock::now() : Entry::kNotOpened;
     entry->written = {};
     entry->limit = kEnd;
     entry->reached = 0;
@@ -313,7 +94,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->isWanted = false;
     entry->isWhole = claim.kind == Kind::Appending ||
                      (claim.kind == Kind::Upload && (claim.isWhole || !claim.isShared));
-    entry->changed = claim.isNew ? Moment::clock::now() : kUnchanged;
+    entry->changed = claim.isNew ? Moment::clock::now() : Entry::kUnchanged;
     entry->size = claim.size;
     entry->isGone = false;
     entry->isUsed = true;
@@ -446,17 +227,6 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   return table && table_->memory.TakeLoss(file, ComputeShortHash(VString(user.GetUserName())));
 }
 
-int64_t UploadTurn::FindTimeBefore(const File& file) {
-  int64_t earliest = IFileHandle::kUnknownTime;
-  const Access table;
-  if (!table) return earliest;
-  for (Entry& entry : table.GetEntries()) {
-    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == file;
-    if (isMeant && KeepsDownloadsWaiting(entry)) earliest = std::min(earliest, entry.timeBefore);
-  }
-  return earliest;
-}
-
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
   const Access table;
   if (entry_ && table) table_->memory.NoteEnd({Identify(file), entry_->user, entry_->asked});
@@ -468,9 +238,9 @@ void UploadTurn::Leave(bool isStored) {
   const bool isNoLoser = isStored || (!isRefused_ && session_ && session_->HasClientHungUp());
   const bool isOvertaken = entry_->kind == Kind::Upload && entry_->limit != kEnd;
   if (isNoLoser && isOvertaken) table_->memory.ForgetLoss(entry_->GetUpload());
-  const bool hasFile = isStored && !isOvertaken && entry_->begin != kNotBegun;
+  const bool hasFile = isStored && !isOvertaken && entry_->begin != Entry::kNotBegun;
   if (hasFile) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
-  if (entry_->begin != kNotBegun) {
+  if (entry_->begin != Entry::kNotBegun) {
     for (Entry& other : table_->GetUsed()) {
       if (!IsRival(other)) continue;
       if (other.isLooking) other.limit = 0;
@@ -520,7 +290,7 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   const Moment givenUp = Moment::clock::now() + 1s;
   // What begins behind this may be a later piece of the same file. Who begins at its start writes
   // all of it.
-  const bool isWhole = from == 0 && entry_->begin == kNotBegun;
+  const bool isWhole = from == 0 && entry_->begin == Entry::kNotBegun;
   entry_->begin = from;
   entry_->isLooking = false;
   for (Entry& other : entries) {
@@ -637,7 +407,7 @@ Status UploadTurn::Begin(uint64_t offset, uint64_t end) {
   if (!entry_) return {};
   // Whoever writes here and there takes what he comes to. Once a later upload has come, he has what
   // that leaves him.
-  const bool isFirst = entry_->begin == kNotBegun || entry_->kind == Kind::Logging;
+  const bool isFirst = entry_->begin == Entry::kNotBegun || entry_->kind == Kind::Logging;
   if (isFirst || (offset < entry_->begin && entry_->limit == kEnd)) {
     if (Status turn = Take(offset); !turn) {
       return turn.GetId() == msg::UploadReplaced ? RefuseWrite() : turn;
@@ -690,92 +460,6 @@ bool UploadTurn::IsReplacedAtEnd() {
   if (isRefused_ || (entry_->isCreated && entry_->limit == 0)) return true;
   if (table) Leave(/*isStored=*/true);
   return false;
-}
-
-// ---- Downloads. ----
-
-bool UploadTurn::IsBeingWritten(const Entry& other) const {
-  return other.isUsed && other.isWhole && other.file == entry_->file &&
-         other.changed.load() != kUnchanged;
-}
-
-bool UploadTurn::KeepsDownloadsWaiting(Entry& entry) {
-  const Moment changed = entry.changed;
-  // A later upload may have taken all that this one could still write.
-  const bool isOver = entry.limit != kEnd && entry.limit <= entry.reached;
-  return changed != kUnchanged && !isOver && Moment::clock::now() - changed < kLongestSilence &&
-         entry.IsAlive();
-}
-
-bool UploadTurn::MustDownloadWait() const {
-  return std::ranges::any_of(table_->GetUsed(), [this](Entry& other) {
-    return IsBeingWritten(other) && KeepsDownloadsWaiting(other);
-  });
-}
-
-std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
-  std::vector<File> files;
-  const Access table;
-  if (!table) return files;
-  for (Entry& entry : table.GetEntries()) {
-    const bool isNew = entry.isUsed && entry.isWhole && entry.timeBefore == 0;
-    if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
-  }
-  return files;
-}
-
-void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
-  for (Entry& other : table_->GetUsed()) {
-    if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
-    other.limit = std::min<uint64_t>(other.limit, from);
-    if (isGone && other.limit < other.size) other.isGone = true;
-  }
-}
-
-// Nearly always without the lock.
-void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
-  if (!entry_->isWhole) return;
-  const Moment now = Moment::clock::now(), last = entry_->changed;
-  const bool isWhole = end == kEnd, isFirst = last == kUnchanged;
-  const auto madeUpFor = std::min<uint64_t>(end - from, kLongestSilence / kLongestOfByte);
-  const Moment reached = std::max(last, now - kLongestSilence) + madeUpFor * kLongestOfByte;
-  entry_->changed = isWhole || isFirst ? now : std::min(now, reached);
-  // Then downloads may have begun with the part that was there.
-  const bool wasSilent = !isFirst && now - last > kLongestSilence / 2;
-  if (from >= told_ && !isWhole && !wasSilent) return;
-  told_ = std::min(told_, from);
-  const Access table;
-  if (!table) return;
-  TellDownloads(from, isWhole || wasSilent);
-  // Others may have got it meanwhile, and must go on seeing it.
-  if (isFirst || now - last < kLongestSilence || entry_->timeBefore != 0) return;
-  const auto silence = std::chrono::duration_cast<std::chrono::seconds>(now - last);
-  entry_->timeBefore = ::time(nullptr) - silence.count();
-}
-
-Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
-  if (!entry_ || entry_->kind != Kind::Download) return {};
-  const uint64_t limit = entry_->limit;
-  if (entry_->isGone) return Status(msg::FileBeingUploaded);
-  const bool isEmptied = offset + count == 0 && limit == 0 && entry_->size > 0;
-  if (isEmptied) return Status(msg::FileBeingUploaded);
-  if (offset + count <= limit) return {};
-  if (limit >= entry_->size) {
-    count = limit - std::min(limit, offset);
-    return Status(count > 0 ? 0 : msg::EndOfFile);
-  }
-  // Some uploads write over what the file holds. A client who is ahead of that gets the old version
-  // whole: he may be the one who sends it back, with a change.
-  const Access table;
-  if (!table) return Status(msg::FileBeingUploaded);
-  const auto writes = [this](const Entry& other) { return IsBeingWritten(other); };
-  const auto isAhead = [&](const Entry& other) {
-    return !writes(other) || other.reached <= offset;
-  };
-  const auto entries = table.GetEntries();
-  const bool isOld = !entry_->isGone && std::ranges::any_of(entries, writes) &&
-                     std::ranges::all_of(entries, isAhead);
-  return Status(isOld ? 0 : msg::FileBeingUploaded);
 }
 
 // ---- Deletion. ----

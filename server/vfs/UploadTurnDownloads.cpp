@@ -1,0 +1,111 @@
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "server/vfs/FileSystemHandle.h"
+#include "server/vfs/UploadTable.h"
+#include "server/vfs/VfsMessages.h"
+
+using namespace std::chrono_literals;
+
+// What uploads mean for those who download or list the file meanwhile.
+
+// Whoever has written nothing for longer keeps no download waiting: his line may be dead. Nor does
+// a program that writes its log by and by, for each byte makes up for no more than this.
+static constexpr std::chrono::milliseconds kLongestSilence = 30s, kLongestOfByte = 1ms;
+
+bool UploadTurn::IsBeingWritten(const Entry& other) const {
+  return other.isUsed && other.isWhole && other.file == entry_->file &&
+         other.changed.load() != Entry::kUnchanged;
+}
+
+bool UploadTurn::KeepsDownloadsWaiting(Entry& entry) {
+  const Moment changed = entry.changed;
+  // A later upload may have taken all that this one could still write.
+  const bool isOver = entry.limit != kEnd && entry.limit <= entry.reached;
+  return changed != Entry::kUnchanged && !isOver &&
+         Moment::clock::now() - changed < kLongestSilence && entry.IsAlive();
+}
+
+bool UploadTurn::MustDownloadWait() const {
+  return std::ranges::any_of(table_->GetUsed(), [this](Entry& other) {
+    return IsBeingWritten(other) && KeepsDownloadsWaiting(other);
+  });
+}
+
+int64_t UploadTurn::FindTimeBefore(const File& file) {
+  int64_t earliest = IFileHandle::kUnknownTime;
+  const Access table;
+  if (!table) return earliest;
+  for (Entry& entry : table.GetEntries()) {
+    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == file;
+    if (isMeant && KeepsDownloadsWaiting(entry)) earliest = std::min(earliest, entry.timeBefore);
+  }
+  return earliest;
+}
+
+std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
+  std::vector<File> files;
+  const Access table;
+  if (!table) return files;
+  for (Entry& entry : table.GetEntries()) {
+    const bool isNew = entry.isUsed && entry.isWhole && entry.timeBefore == 0;
+    if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
+  }
+  return files;
+}
+
+void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
+  for (Entry& other : table_->GetUsed()) {
+    if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
+    other.limit = std::min<uint64_t>(other.limit, from);
+    if (isGone && other.limit < other.size) other.isGone = true;
+  }
+}
+
+// Nearly always without the lock.
+void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
+  if (!entry_->isWhole) return;
+  const Moment now = Moment::clock::now(), last = entry_->changed;
+  const bool isWhole = end == kEnd, isFirst = last == Entry::kUnchanged;
+  const auto madeUpFor = std::min<uint64_t>(end - from, kLongestSilence / kLongestOfByte);
+  const Moment reached = std::max(last, now - kLongestSilence) + madeUpFor * kLongestOfByte;
+  entry_->changed = isWhole || isFirst ? now : std::min(now, reached);
+  // Then downloads may have begun with the part that was there.
+  const bool wasSilent = !isFirst && now - last > kLongestSilence / 2;
+  if (from >= told_ && !isWhole && !wasSilent) return;
+  told_ = std::min(told_, from);
+  const Access table;
+  if (!table) return;
+  TellDownloads(from, isWhole || wasSilent);
+  // Others may have got it meanwhile, and must go on seeing it.
+  if (isFirst || now - last < kLongestSilence || entry_->timeBefore != 0) return;
+  const auto silence = std::chrono::duration_cast<std::chrono::seconds>(now - last);
+  entry_->timeBefore = ::time(nullptr) - silence.count();
+}
+
+Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
+  if (!entry_ || entry_->kind != Kind::Download) return {};
+  const uint64_t limit = entry_->limit;
+  if (entry_->isGone) return Status(msg::FileBeingUploaded);
+  const bool isEmptied = offset + count == 0 && limit == 0 && entry_->size > 0;
+  if (isEmptied) return Status(msg::FileBeingUploaded);
+  if (offset + count <= limit) return {};
+  if (limit >= entry_->size) {
+    count = limit - std::min(limit, offset);
+    return Status(count > 0 ? 0 : msg::EndOfFile);
+  }
+  // Some uploads write over what the file holds. A client who is ahead of that gets the old version
+  // whole: he may be the one who sends it back, with a change.
+  const Access table;
+  if (!table) return Status(msg::FileBeingUploaded);
+  const auto writes = [this](const Entry& other) { return IsBeingWritten(other); };
+  const auto isAhead = [&](const Entry& other) {
+    return !writes(other) || other.reached <= offset;
+  };
+  const auto entries = table.GetEntries();
+  const bool isOld = !entry_->isGone && std::ranges::any_of(entries, writes) &&
+                     std::ranges::all_of(entries, isAhead);
+  return Status(isOld ? 0 : msg::FileBeingUploaded);
+}
