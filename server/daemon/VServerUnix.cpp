@@ -174,7 +174,7 @@ bool VServerUnix::IsTerminating() const {
 }
 
 void VServerUnix::KeepSession() {
-  GetGlobalData().RemoveStranger(getpid());
+  if (!GetGlobalData().KeepStranger(getpid())) return;  // the signal is on its way
   IgnoreGivingWay();
   isKept_ = true;
 }

@@ -337,6 +337,14 @@ size_t VGlobalDataCache::CountLeaving() const {
   return std::size(data_->leaving) - static_cast<size_t>(std::ranges::count(data_->leaving, 0));
 }
 
+bool VGlobalDataCache::KeepStranger(pid_t pid) {
+  const Guard guard(memory_);
+  if (!guard) return true;
+  if (std::ranges::count(data_->leaving, pid) > 0) return false;
+  ForgetStranger(pid);
+  return true;
+}
+
 void VGlobalDataCache::RemoveStranger(pid_t pid) {
   const Guard guard(memory_);
   if (guard) ForgetStranger(pid);

@@ -58,8 +58,10 @@ class VGlobalDataCache final : public ITemporaryBans {
   pid_t TakeStrangerFor(const IInternetAddress& client);
   // A process whose client has gone, and that only has commands of his left to run.
   void AddLeaving(pid_t pid);
-  // Those that were returned or added so, and have neither ended nor logged in at the last moment.
+  // Those that were taken or added so, and have not ended.
   size_t CountLeaving() const;
+  // For a client who has logged in. False when his place was taken: the process is to end.
+  bool KeepStranger(pid_t pid);
   void RemoveStranger(pid_t pid);
 
   // How often the daemon has read its configuration since it began.

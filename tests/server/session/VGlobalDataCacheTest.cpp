@@ -109,13 +109,15 @@ TEST_F(VGlobalDataCacheTest, WhoHasLoggedOffIsTheFirstToGiveWay) {
   EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
 }
 
-// One that logs in at the last moment keeps its place.
 TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
   for (pid_t pid = 1; pid <= 3; ++pid) cache_.AddStranger(pid, *ParseInternetAddress("192.0.2.1"));
   const AddressPointer newcomer = ParseInternetAddress("192.0.2.9");
   EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 1);
   EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 2);
   EXPECT_EQ(cache_.CountLeaving(), 2u);
+  EXPECT_FALSE(cache_.KeepStranger(1));  // who logs in at the last moment: there would be one more
+  EXPECT_TRUE(cache_.KeepStranger(3));
+  cache_.AddStranger(3, *ParseInternetAddress("192.0.2.1"));
   cache_.RemoveStranger(1);
   EXPECT_EQ(cache_.CountLeaving(), 1u);
 
