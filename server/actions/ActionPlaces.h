@@ -18,6 +18,9 @@ class ActionPlaces {
 
   using Owner = std::array<uint64_t, 2>;
   static Owner Identify(const VUnicodeString& user);
+  // All those who haven't logged in. They hold up each other's commands, and not those for the
+  // users whom they name.
+  static constexpr Owner kStrangers = {1};
 
   // False when the owner has `limit` places already. This process then waits for one, in the order
   // in which processes began to.

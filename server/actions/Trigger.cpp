@@ -16,14 +16,10 @@
 
 static constexpr int kSuccessDebugLevel = 5;
 
-// All those who haven't logged in. They hold up each other's commands, and not those for the users
-// whom they name.
-static constexpr ActionPlaces::Owner kStrangers = {1};
-
 static ActionPlaces::Owner FindOwner(TriggerEvent event, const VLogEvent& record) {
   const bool isStranger = event == TriggerEvent::AuthenticationFailedOnce ||
                           event == TriggerEvent::AuthenticationFailedMax;
-  return isStranger ? kStrangers : ActionPlaces::Identify(record.GetUserName());
+  return isStranger ? ActionPlaces::kStrangers : ActionPlaces::Identify(record.GetUserName());
 }
 
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
@@ -33,7 +29,8 @@ void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& qu
   const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
   trigger->rootAlias_ = rootAlias;
   // Users come no further then. Strangers would fill the table of processes.
-  if (trigger->owner_ == kStrangers && ActionPlaces::IsCrowded(kStrangers)) {
+  if (trigger->owner_ == ActionPlaces::kStrangers &&
+      ActionPlaces::IsCrowded(ActionPlaces::kStrangers)) {
     const wchar_t* const command = trigger->work_->actions.front().command.text.c_str();
     const VReportMessageParams error(EAGAIN);
     return trigger->Log(record.GetTopic(), msg::TriggerCommandFailed, command,
@@ -156,7 +153,7 @@ Trigger::Outcome Trigger::Start(Action& action) {
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {
     const VReportMessageParams error(VGetLastError());
-    if (owner_ != kStrangers && IsPassing(VGetLastError())) {
+    if (owner_ != ActionPlaces::kStrangers && IsPassing(VGetLastError())) {
       Log(topic::kWarning, msg::TriggerInformation, error.GetSingleLineTextTrimmed());
       return Outcome::Postponed;
     }

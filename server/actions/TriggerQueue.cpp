@@ -38,9 +38,15 @@ void TriggerQueue::OnTriggerFinished(Trigger&) {
   --activeTriggers;
 }
 
+// Strangers always are: they would fill the table of processes.
+static bool IsLimited(const ActionPlaces::Owner& owner) {
+  return GetServerConfig()->ConcurrentTriggerActionLimitEnabled ||
+         owner == ActionPlaces::kStrangers;
+}
+
 static bool TakePlace(const ActionPlaces::Owner& owner) {
   const auto config = GetServerConfig();
-  if (!config->ConcurrentTriggerActionLimitEnabled) return true;
+  if (!IsLimited(owner)) return true;
   // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
   return ActionPlaces::Take(owner, std::max(1u, config->ConcurrentTriggerActionLimit.GetValue()));
 }
@@ -73,7 +79,7 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
 
 void TriggerQueue::PostponeAction(Trigger& trigger) {
   const ActionPlaces::Owner& owner = trigger.GetOwner();
-  if (GetServerConfig()->ConcurrentTriggerActionLimitEnabled) {
+  if (IsLimited(owner)) {
     ActionPlaces::GiveBack(owner);  // the next one would fail as well, and isn't told
     ActionPlaces::Take(owner, 0);   // waits
   }

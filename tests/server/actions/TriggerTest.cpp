@@ -290,7 +290,7 @@ TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
 }
 
 TEST_F(TriggerTest, StrangersShareTheirPlaces) {
-  config_->ConcurrentTriggerActionLimitEnabled.SetValue(true);
+  config_->ConcurrentTriggerActionLimitEnabled.SetValue(false);
   config_->ConcurrentTriggerActionLimit.SetValue(1);
   TriggerInfo trigger;
   trigger.actions = {Command("true")};
