@@ -190,6 +190,10 @@ void KovelConfig::WarnOfMissingSwitches() const {
   if (!hasHosts && !DenyHostsTemporarily && DenyHostAfterFailure) {
     warn(DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
   }
+  const bool hasLimit = ConcurrentTriggerActionLimit != defaults::ConcurrentTriggerActions();
+  if (hasLimit && !ConcurrentTriggerActionLimitEnabled) {
+    warn(ConcurrentTriggerActionLimit, L"ConcurrentTriggerActionLimitEnabled");
+  }
   if (!FTPSEnablePassivePortRange) {
     constexpr const wchar_t* kSwitch = L"FTPSEnablePassivePortRange";
     const bool hasFirst = FTPSPassivePortRangeMinimum != defaults::kFirstPassivePort;

@@ -489,11 +489,16 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
   return true;
 }
 
+static bool HasVariable(VUnicodeString path, const wchar_t* name) {
+  path.MakeUpper();
+  return path.Find(name) != -1;
+}
+
 bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
                                  IReportMessageParams& report) {
   VUnicodeString path = PublicKeyFolder;
   path.MakeUpper();
-  const bool isPersonal = path.Find(L"$HOME") != -1 || path.Find(L"$USER") != -1;
+  const bool isPersonal = HasVariable(path, L"$HOME") || HasVariable(path, L"$USER");
   if (!parser || path.IsEmpty()) return true;
   WarnOfVariables(PublicKeyFolder, *parser, report);
   if (!isPersonal) {
@@ -504,8 +509,13 @@ bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
   return true;
 }
 
-bool KovelConfig::CheckHomeTemplate(VProfileData&, IParser* parser, IReportMessageParams& report) {
-  if (parser) WarnOfVariables(UserDatabaseHomeDirectory, *parser, report);
+bool KovelConfig::CheckHomeTemplate(VProfileData& option, IParser* parser,
+                                    IReportMessageParams& report) {
+  if (!parser || UserDatabaseHomeDirectory->IsEmpty()) return true;
+  WarnOfVariables(UserDatabaseHomeDirectory, *parser, report);
+  if (!HasVariable(UserDatabaseHomeDirectory, L"$USER")) {
+    parser->Fail(report, msg::HomeOfAll, option.GetOptionName());
+  }
   return true;
 }
 

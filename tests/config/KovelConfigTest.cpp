@@ -173,7 +173,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option PublicKeyFolder on line 1 : 'FILE' names a file where a folder is wanted, "
        "so no key opens an account\n"
        "1 '%u' in the path '/srv/home/%u' on line 2 : 'FILE' stands for itself.  The variables are "
-       "$USER and $HOME, and each is replaced once\n"},
+       "$USER and $HOME, and each is replaced once\n"
+       "1 The option UserDatabaseHomeDirectory on line 2 : 'FILE' has no $USER, so all users of "
+       "the database share one home directory\n"},
       {"DenyUsersFile '/etc/denied'", [](Config c) { return c.DenyUsersFile == L"/etc/denied"; },
        "1 The option DenyUsersFile has no effect without EnableDenyUsers\n"},
       {"DenyHostAfterFailure yes\nEnableDenyUsers yes", [](Config) { return true; },

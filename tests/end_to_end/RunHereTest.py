@@ -53,7 +53,7 @@ class RunHereTest(unittest.TestCase):
         self.assertIn("Hello", tervox.run(curl))
         curl = curl.removesuffix("hello.txt")
         tervox.run(f"{curl} -T /etc/group")
-        tervox.run(f"cmp /etc/group '{folder}/home/group'")
+        tervox.run(f"cmp /etc/group '{folder}/home/demo/group'")
         tervox.run(f"{curl} -A Mozilla/5 | cmp - {tervox.SOURCES}/httpsd/web/index.html")
 
         again = subprocess.run(server.args, stdout=subprocess.PIPE, text=True, env=environment)
