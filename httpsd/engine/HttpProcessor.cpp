@@ -187,7 +187,13 @@ bool HttpProcessor::HasOwnLogin() const {
   return headers_.IsNavigation() || has("Sec-Fetch-Site", "same-origin") || headers_.Find("Origin");
 }
 
+// It is about to come, and saves the client a new connection. Uploads take what there is.
+bool HttpProcessor::IsShortBodyMissing() const {
+  return request_.method != "PUT" && request_.method != "POST" && data_.IsShortAndMissing();
+}
+
 bool HttpProcessor::ContinueResponse() {
+  if (!isResponseBegun_ && IsShortBodyMissing()) return false;
   if (std::exchange(hasNewInput_, false)) {
     Dispatch();
   } else if (std::exchange(hasNewRoom_, false)) {
@@ -221,14 +227,21 @@ bool HttpProcessor::IsSentInVain() const {
   return isBrowser_ && data_.IsMuchMissing();
 }
 
+// Some proxies take the connection for free as soon as the answer is there, and the next client's
+// request for the rest of the body. So none follows such an answer.
+bool HttpProcessor::IsAnsweredEarly() const {
+  return data_.HasBody() && !data_.IsBodyReceived();
+}
+
 bool HttpProcessor::FinishRequest() {
+  const bool isRead = data_.DiscardBody();
+  // A browser may try all the connections that it has kept before it reads the answer.
+  if (IsSentInVain()) connection_->LingerBriefly();
+  if (!isRead && !IsSentInVain() && !data_.IsNextRequestInDoubt()) return false;
   if (IsLastRequest()) {
-    // A browser may try all the connections that it has kept before it reads the answer.
-    if (IsSentInVain()) connection_->LingerBriefly();
     connection_->CloseAfterWrites();
     return false;
   }
-  if (!data_.DiscardBody()) return false;
   OnRequestFinished();
   phase_ = Phase::RequestLine;
   request_ = {};
@@ -243,7 +256,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    isLastRequest_ = isRetired_ || IsLastRequest();
+    isLastRequest_ = isRetired_ || IsLastRequest() || IsAnsweredEarly();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);

@@ -98,6 +98,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool IsLoadedByOtherSite() const;
   bool IsLastRequest() const;
   bool IsSentInVain() const;
+  bool IsAnsweredEarly() const;
+  bool IsShortBodyMissing() const;
 
   void Touch();
   void LogRequestLine();

@@ -230,6 +230,10 @@ bool HttpData::IsMuchMissing() const {
   return state_ == State::Counted && missing_ > kMuch;
 }
 
+bool HttpData::IsShortAndMissing() const {
+  return state_ == State::Counted && !isContinueAwaited_ && missing_ + Peek().size() < kLargestText;
+}
+
 bool HttpData::DiscardBody() {
   begin_ = bodyEnd_;
   return IsBodyReceived();

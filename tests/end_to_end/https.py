@@ -123,12 +123,18 @@ class _Borrowed:
 
 
 class Client:
-    """One connection. `headers` go with each request; nothing is added, encoded or retried."""
+    """One connection, and the next one when an answer has ended it. `headers` go with each request;
+    nothing is added, encoded or retried."""
 
     def __init__(self, daemon, headers=None, **options):
         self.headers = headers or {}
-        self.socket = daemon.open_socket(**options)
+        self.open = lambda: daemon.open_socket(**options)
+        self.connect()
+
+    def connect(self):
+        self.socket = self.open()
         self.stream = self.socket.makefile("rb")
+        self.is_over = False
 
     def __enter__(self):
         return self
@@ -155,8 +161,13 @@ class Client:
         return read_response(self.stream, method)
 
     def request(self, method, path, body=None, headers=None):
+        if self.is_over:
+            self.close()
+            self.connect()
         self.send(self.format(method, path, body, headers))
-        return self.receive(method)
+        answer = self.receive(method)
+        self.is_over = answer.headers["Connection"] == "close"
+        return answer
 
     def post(self, action, headers=None, **fields):
         """A form of the browser client."""
