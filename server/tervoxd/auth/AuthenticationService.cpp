@@ -137,6 +137,8 @@ void AuthenticationService::UpdateContinueList() {
   for (const RegisteredMethod& method : GetRegisteredMethods()) {
     const VString& name = method.name;
     if (name == "none" || HasSucceeded(name) || !IsMethodAllowed(name, *config)) continue;
+    // Clients would try what doesn't bring them on, and may take that for the log-in.
+    if (!succeeded_.IsEmpty() && !IsStillRequired(name)) continue;
     // It needs what a key exchange with GSSAPI has left.
     if (name == "gssapi-keyex" && !pump_.GetTransport().GetKexGssapiContext()) continue;
     continueList_.Add(name);

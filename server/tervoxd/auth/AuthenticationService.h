@@ -42,6 +42,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void CheckLogon(const VString& method, bool accountChecked, IUser& user);
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
+  bool IsStillRequired(const VString& method) const;
   bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
   void RefuseAfterAll(const VString& method, IUser& user, bool countFailure = true);
   void LeaveNothingToTry();

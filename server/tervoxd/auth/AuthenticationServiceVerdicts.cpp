@@ -90,6 +90,14 @@ bool AuthenticationService::IsMoreRequired(const IUser& user) const {
                                                         });
 }
 
+bool AuthenticationService::IsStillRequired(const VString& method) const {
+  if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
+  const auto config = session_->GetConfig();
+  return !HasSucceeded(method) &&
+         std::ranges::any_of(config->AuthenticationsRequired.GetValue(),
+                             [&](const VUnicodeString& name) { return VString(name) == method; });
+}
+
 bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
   return IsKeyToBeSaved(user.GetAuthenticatedKey()) && !HasSucceeded("password");
 }

@@ -32,12 +32,12 @@ TEST_F(AuthenticationServiceTest, OffersWhatIsAllowedAndRegistered) {
 TEST_F(AuthenticationServiceTest, LogsInOnceAllRequiredMethodsHaveSucceeded) {
   config->AuthenticationsRequired.SetValue({L"password", L"gssapi-with-mic"});
   LoginClient client;
-  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [publickey,gssapi-with-mic] partial");
-  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [publickey,gssapi-with-mic]");
+  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [gssapi-with-mic] partial");
+  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [gssapi-with-mic]");
   EXPECT_EQ(LogInByGssapi(client, "bob"), "success, compression");
 
   LoginClient other;
-  EXPECT_EQ(LogInByGssapi(other, "bob"), "failure [publickey,password] partial");
+  EXPECT_EQ(LogInByGssapi(other, "bob"), "failure [password] partial");
   EXPECT_EQ(other.LogInByPassword("bob", "secret"), "success, compression");
 }
 
@@ -47,11 +47,11 @@ TEST_F(AuthenticationServiceTest, ForgetsWhatSucceededForAnotherUserOrService) {
   LoginClient client;
   EXPECT_EQ(client.LogInByPassword("bob", "wrong"), "failure [publickey,password,gssapi-with-mic]");
   client.LogInByPassword("bob", "secret");
-  EXPECT_EQ(LogInByGssapi(client, "ann"), "failure [publickey,password] partial");
-  EXPECT_EQ(LogInByGssapi(client, "bob"), "failure [publickey,password] partial");
+  EXPECT_EQ(LogInByGssapi(client, "ann"), "failure [password] partial");
+  EXPECT_EQ(LogInByGssapi(client, "bob"), "failure [password] partial");
   EXPECT_EQ(client.Send(LoginClient::MakeRequest("bob", "none", "ssh-agent")),
             "failure [publickey,password,gssapi-with-mic]");
-  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [publickey,gssapi-with-mic] partial");
+  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [gssapi-with-mic] partial");
   // The failures of all users count.
   EXPECT_EQ(client.LogInByPassword("ann", "wrong"),
             "disconnect 14 Maximum authentication retries for user ann exceeded.");
@@ -74,7 +74,7 @@ TEST_F(AuthenticationServiceTest, IgnoresLateVerdicts) {
   config->AuthenticationsRequired.SetValue({L"password"});
   present.service.AuthenticationSucceeded(present, false);
   present.service.AuthenticationSucceeded(present, false);
-  EXPECT_EQ(client.Take(), "failure [publickey,password] partial");
+  EXPECT_EQ(client.Take(), "failure [password] partial");
 
   client.Request("ann", "gssapi-with-mic");
   client.Close();
