@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <deque>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "config/ConfigDefaults.h"
 #include "config/ServerConfig.h"
 #include "server/actions/Trigger.h"
 
@@ -38,17 +40,21 @@ void TriggerQueue::OnTriggerFinished(Trigger&) {
   --activeTriggers;
 }
 
-// Strangers always are: they would fill the table of processes.
-static bool IsLimited(const ActionPlaces::Owner& owner) {
-  return GetServerConfig()->ConcurrentTriggerActionLimitEnabled ||
-         owner == ActionPlaces::kStrangers;
+// None where the owner has no limit. Strangers always have one: they would fill the table of
+// processes.
+static std::optional<uint32_t> FindLimit(const ActionPlaces::Owner& owner) {
+  const auto config = GetServerConfig();
+  // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
+  if (config->ConcurrentTriggerActionLimitEnabled) {
+    return std::max(1u, config->ConcurrentTriggerActionLimit.GetValue());
+  }
+  if (owner != ActionPlaces::kStrangers) return {};
+  return std::max(1u, defaults::ConcurrentTriggerActions());
 }
 
 static bool TakePlace(const ActionPlaces::Owner& owner) {
-  const auto config = GetServerConfig();
-  if (!IsLimited(owner)) return true;
-  // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
-  return ActionPlaces::Take(owner, std::max(1u, config->ConcurrentTriggerActionLimit.GetValue()));
+  const auto limit = FindLimit(owner);
+  return !limit || ActionPlaces::Take(owner, *limit);
 }
 
 // No signal comes from a process that was killed.
@@ -79,7 +85,7 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
 
 void TriggerQueue::PostponeAction(Trigger& trigger) {
   const ActionPlaces::Owner& owner = trigger.GetOwner();
-  if (IsLimited(owner)) {
+  if (FindLimit(owner)) {
     ActionPlaces::GiveBack(owner);  // the next one would fail as well, and isn't told
     ActionPlaces::Take(owner, 0);   // waits
   }

@@ -6,12 +6,14 @@
 #include <malloc.h>
 
 #include <csignal>
+#include <list>
 #include <regex>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "config/ConfigDefaults.h"
 #include "server/actions/ActionMessages.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/actions/TriggerQueue.h"
@@ -291,18 +293,20 @@ TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
 
 TEST_F(TriggerTest, StrangersShareTheirPlaces) {
   config_->ConcurrentTriggerActionLimitEnabled.SetValue(false);
-  config_->ConcurrentTriggerActionLimit.SetValue(1);
   TriggerInfo trigger;
   trigger.actions = {Command("true")};
   const auto fail = [&] {
     Trigger::Fire(TriggerEvent::AuthenticationFailedOnce, trigger, *session_->triggerQueue,
                   VLogEvent(102), {});
   };
-  IdleProcess other({1}, 1);
-  EXPECT_TRUE(other.hasPlace);
+  const uint32_t limit = defaults::ConcurrentTriggerActions();
+  std::list<IdleProcess> others;
+  while (others.size() < limit) {
+    EXPECT_TRUE(others.emplace_back(ActionPlaces::kStrangers, limit).hasPlace);
+  }
   fail();
   EXPECT_EQ(server_.GetChildCount(), 0u);
-  other.Kill();
+  others.front().Kill();
   ResumeWaitingTriggers();
   EXPECT_EQ(server_.GetChildCount(), 1u);
   FinishAll();
