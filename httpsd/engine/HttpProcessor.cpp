@@ -65,6 +65,7 @@ void HttpProcessor::Disconnect() {
   if (connection_->IsOpen() && !isResponseBegun_ && AnswersTimeout(IsRequestUnderWay())) {
     SendError(MakeMessage(msg::RequestTimedOut), "Request timeout");
   }
+  SendHeldError();  // without the rest of the request
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
@@ -187,13 +188,7 @@ bool HttpProcessor::HasOwnLogin() const {
   return headers_.IsNavigation() || has("Sec-Fetch-Site", "same-origin") || headers_.Find("Origin");
 }
 
-// It is about to come, and saves the client a new connection. Uploads take what there is.
-bool HttpProcessor::IsShortBodyMissing() const {
-  return request_.method != "PUT" && request_.method != "POST" && data_.IsShortAndMissing();
-}
-
 bool HttpProcessor::ContinueResponse() {
-  if (!isResponseBegun_ && IsShortBodyMissing()) return false;
   if (std::exchange(hasNewInput_, false)) {
     Dispatch();
   } else if (std::exchange(hasNewRoom_, false)) {
@@ -228,13 +223,19 @@ bool HttpProcessor::IsSentInVain() const {
 }
 
 // Some proxies take the connection for free as soon as the answer is there, and the next client's
-// request for the rest of the body. So none follows such an answer.
+// request for the rest of the body. So errors wait for that unless it is long, and no request
+// follows an early answer.
 bool HttpProcessor::IsAnsweredEarly() const {
   return data_.HasBody() && !data_.IsBodyReceived();
 }
 
+void HttpProcessor::SendHeldError() {
+  if (heldError_) SendResponse(*std::exchange(heldError_, {}));
+}
+
 bool HttpProcessor::FinishRequest() {
   const bool isRead = data_.DiscardBody();
+  if (isRead) SendHeldError();
   // A browser may try all the connections that it has kept before it reads the answer.
   if (IsSentInVain()) connection_->LingerBriefly();
   if (!isRead && !IsSentInVain() && !data_.IsNextRequestInDoubt()) return false;
@@ -268,10 +269,11 @@ void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
 void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   if (isResponseComplete_) return;
   // In the middle of another answer, only the connection's end can tell of the failure.
-  const bool isTooLate = isResponseBegun_;
-  if (!isTooLate) SendResponse(response.GetPacket(*this));
+  const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
+  if (!isTooLate) heldError_ = response.GetPacket(*this);
+  if (closes || !data_.IsLittleMissing()) SendHeldError();
   ResponseComplete();
-  if (isTooLate || response.IsCloseRequested()) connection_->CloseAfterWrites();
+  if (closes) connection_->CloseAfterWrites();
 }
 
 void HttpProcessor::Write(IBuffer* buffer) {
@@ -300,10 +302,11 @@ void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic
   LogForSession(session_.GetClientSession(), topic, message);
 }
 
-// Not before the head tells whose the request is.
+// Not before the head tells whose the request is. Other text than a request could look like a
+// record of what a user has done.
 void HttpProcessor::LogRequestLine() {
   const std::string line = std::exchange(unloggedLine_, {});
-  if (!line.empty()) LogRequest(msg::HttpLine, line);
+  if (!line.empty()) LogRequest(request_.method.empty() ? msg::RefusedLine : msg::HttpLine, line);
 }
 
 // Until a request is logged in, the session has the user of an earlier one. Behind a proxy that is

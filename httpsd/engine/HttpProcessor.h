@@ -99,7 +99,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool IsLastRequest() const;
   bool IsSentInVain() const;
   bool IsAnsweredEarly() const;
-  bool IsShortBodyMissing() const;
+  void SendHeldError();
 
   void Touch();
   void LogRequestLine();
@@ -121,6 +121,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   RequestLine request_;
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};
+  std::optional<HttpPacket> heldError_;
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;
   bool isRetired_ = false;

@@ -225,13 +225,14 @@ std::optional<std::string> HttpData::ReadBody() {
   return std::string(body);
 }
 
+static constexpr uint64_t kMuch = 16 * 1024 * 1024;
+
 bool HttpData::IsMuchMissing() const {
-  constexpr uint64_t kMuch = 16 * 1024 * 1024;
   return state_ == State::Counted && missing_ > kMuch;
 }
 
-bool HttpData::IsShortAndMissing() const {
-  return state_ == State::Counted && !isContinueAwaited_ && missing_ + Peek().size() < kLargestText;
+bool HttpData::IsLittleMissing() const {
+  return state_ == State::Counted && missing_ <= kMuch && !isContinueAwaited_;
 }
 
 bool HttpData::DiscardBody() {

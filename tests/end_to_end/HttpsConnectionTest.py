@@ -86,6 +86,8 @@ class HttpsConnectionTest(https.HttpsTest):
                     self.assertTrue(client.is_closed())
                 elif closes is not None:
                     self.assertEqual(client.request("GET", "/a").body, b"text\n")
+        # Else it could be any record, such as that of another's download.
+        self.assertIn("00000: Refused: GET /a b HTTP/1.1", daemon.log())
 
     def test_requests_may_be_cut_anywhere(self):
         daemon = self.start(OPTIONS)

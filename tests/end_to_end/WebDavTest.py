@@ -177,18 +177,17 @@ class FilesTest(webdav.WebDavTest):
         """A proxy may have given the connection to the next client."""
         self.serve()
         with self.connect_user() as client:
-            client.send(client.format("PUT", "/missing/a", bytes(100))[:-50])
+            client.send(client.format("GET", "/", bytes(100))[:-50])
             self.assertEqual(client.receive().headers["Connection"], "close")
             client.send(bytes(50) + client.format("PUT", "/a", b"x"))
             self.assertTrue(client.is_closed())
             self.assertFalse(os.path.exists(f"{self.home}/a"))
-        with self.connect_user() as client:  # what is short is awaited
-            request = client.format("DELETE", "/missing", bytes(100))
+        with self.connect_user() as client:  # an error awaits the rest
+            request = client.format("PUT", "/missing/a", bytes(100))
             client.send(request[:-50])
             time.sleep(0.2)
-            client.send(request[-50:])
-            answer = client.receive()
-            self.assertEqual((answer.status, answer.headers["Connection"]), (404, None))
+            client.send(request[-50:] + client.format("PUT", "/a", b"x"))
+            self.assertEqual([client.receive().status for _ in range(2)], [409, 201])
 
     def test_built_in_files(self):
         self.serve()

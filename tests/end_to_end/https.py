@@ -158,16 +158,16 @@ class Client:
         self.socket.sendall(data)
 
     def receive(self, method="GET"):
-        return read_response(self.stream, method)
+        answer = read_response(self.stream, method)
+        self.is_over = answer.headers["Connection"] == "close"
+        return answer
 
     def request(self, method, path, body=None, headers=None):
         if self.is_over:
             self.close()
             self.connect()
         self.send(self.format(method, path, body, headers))
-        answer = self.receive(method)
-        self.is_over = answer.headers["Connection"] == "close"
-        return answer
+        return self.receive(method)
 
     def post(self, action, headers=None, **fields):
         """A form of the browser client."""
