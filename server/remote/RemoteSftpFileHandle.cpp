@@ -35,7 +35,7 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       appendsStream_(IsOnlyAppending(request.access) &&
                      owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp),
       turn_(request.turn) {
-  transfer_.mayCreate = IsCreating(request.flags) || IsEmptying(request.flags);
+  transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
   if (request.flags & open_flag::kTextMode) position_ = 0;
 }
@@ -73,13 +73,17 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
                                      StatusCompletion done) {
   if (!canWrite_ || file_->IsClosed()) return done(Status(EBADF));
   if (position_) offset = std::exchange(*position_, *position_ + data.size());
-  hasWritten_ = true;
+  hasWritten_ = transfer_.isUpload = true;
   ReadAhead::OnChange(*traffic_, offset, offset + data.size());
   if (appendsStream_) {
     return Append(std::make_shared<std::vector<uint8_t>>(data.begin(), data.end()), 0, offset,
                   std::move(done));
   }
-  writes_->Write(data, offset, std::move(done));
+  writes_->Write(data, offset,
+                 [self = Self::Retain(this), done = std::move(done)](const Status& status) {
+                   self->transfer_.KeepLoss(GetLoss(status));
+                   done(status);
+                 });
   if (!tryPath_.IsEmpty()) NoteWritten();
 }
 
@@ -177,7 +181,6 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
   if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
-  transfer_.mayCreate |= hasWritten_;  // an upload, even if none of it arrived
   transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);
   if (!tryPath_.IsEmpty() && (reason != 0 || transfer_.lostData != 0)) DeleteTry();

@@ -4,7 +4,8 @@
 
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
-  bool mayCreate = false;  // the open could make or empty the file: an upload, even of 0 bytes
+  // The open could make or empty the file, or something was written: an upload, even of 0 bytes.
+  bool isUpload = false;
   bool canRead = false;
   uint64_t bytesReceived = 0, bytesSent = 0;
   bool reachedEnd = false;  // by reading
@@ -15,7 +16,7 @@ struct FileTransfer {
     if (lostData == 0) lostData = error;
   }
 
-  bool IsUpload() const { return mayCreate || bytesReceived > 0; }
+  bool IsUpload() const { return isUpload || bytesReceived > 0; }
   // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!IsUpload() && canRead); }
 

@@ -39,7 +39,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
-  transfer_.mayCreate =
+  transfer_.isUpload =
       IsCreating(request.flags) || IsEmptying(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
   appends_ = IsOnlyAppending(access);
@@ -201,6 +201,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   if (try_ || isCutWhenBroken_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
+  if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
 }
 
