@@ -12,6 +12,8 @@ bool IsPassing(const Status& failure) {
                                    msg::FileBeingUploaded,
                                    msg::FileBecameShorter,
                                    msg::TooManyCommandsWait,
+                                   EMFILE,
+                                   ENFILE,
                                    ETXTBSY,
                                    ENOSPC,
                                    EDQUOT,

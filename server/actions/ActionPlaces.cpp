@@ -22,7 +22,7 @@ struct Place {
   ActionPlaces::Owner owner;
 
   bool IsUsed() {
-    if (isUsed && life.Lock(0) == 0) Free();
+    if (isUsed && life.TryLock() == 0) Free();
     return isUsed;
   }
   void Free() {
@@ -55,7 +55,7 @@ Place* Table::Add(const ActionPlaces::Owner& owner) {
     place->life.Initialize();
     ++used;
   }
-  place->life.Lock(0);
+  place->life.TryLock();
   place->isUsed = place->isWaiting = true;
   place->process = getpid();
   place->number = ++lastNumber;

@@ -51,6 +51,16 @@ bool SharedMutex::KillStoppedHolder() const {
   return holder != 0 && KillIfStopped(holder);
 }
 
+// The last holder may have died and the lock is ours; saying so keeps it usable for those who come
+// after.
+static int Keep(pthread_mutex_t* mutex, int result) {
+  return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+}
+
+int SharedMutex::TryLock() {
+  return Keep(&mutex_, pthread_mutex_trylock(&mutex_));
+}
+
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
 // would sleep beside a free lock. So each looks again from time to time.
 int SharedMutex::Lock(int seconds) {
@@ -61,8 +71,5 @@ int SharedMutex::Lock(int seconds) {
     result = LockForASecond(&mutex_);
     if (result == ETIMEDOUT) KillStoppedHolder();
   }
-  // The last holder may have died and the lock is ours; saying so keeps it usable for those who
-  // come after.
-  if (result == EOWNERDEAD) return pthread_mutex_consistent(&mutex_);
-  return result == EBUSY ? ETIMEDOUT : result;
+  return result == EBUSY ? ETIMEDOUT : Keep(&mutex_, result);
 }

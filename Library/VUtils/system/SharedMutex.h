@@ -19,6 +19,8 @@ class SharedMutex {
  public:
   int Initialize() { return InitializeRobustMutex(&mutex_); }  // 0 or an errno, as all of these
   int Lock(int seconds);                                       // ETIMEDOUT after these
+  // EBUSY where another has it. Looks after no holder, and so costs next to nothing.
+  int TryLock();
   int Unlock() { return pthread_mutex_unlock(&mutex_); }
 
  private:
