@@ -128,6 +128,7 @@ void AuthenticationService::BeginAnew(IUser& user) {
   user.EndPam();
   user.SetAuthenticatedKey(nullptr);
   succeeded_.RemoveAll();
+  hasPasswordFailed_ = false;
   UpdateContinueList();
 }
 

@@ -45,6 +45,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool IsStillRequired(const VString& method) const;
   bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
   void RefuseAfterAll(const VString& method, IUser& user, bool countFailure = true);
+  void NoteFailure(const VString& method);
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
   void SendBanner(const VUnicodeString& text);
@@ -60,6 +61,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   VArray<VString> continueList_;
   VUnicodeString userName_;    // as the client gave it last
   VArray<VString> succeeded_;  // for that user
-  LoginFailures failures_;     // for all of them
+  bool hasPasswordFailed_ = false;
+  LoginFailures failures_;  // for all of them
   uint32_t requests_ = 0;
 };

@@ -22,6 +22,7 @@ void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool co
   const VString name = method.GetMethodName();
   DropMethod();
   if (name != "none") session_->GetUser()->LogAuthenticationRejected(*session_, name.c_str());
+  NoteFailure(name);
   Refuse(countFailure);
 }
 
@@ -92,6 +93,9 @@ bool AuthenticationService::IsMoreRequired(const IUser& user) const {
 
 bool AuthenticationService::IsStillRequired(const VString& method) const {
   if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
+  // It changes a password that has expired.
+  const bool changesPassword = method == "keyboard-interactive" && hasPasswordFailed_;
+  if (changesPassword && IsStillRequired("password")) return true;
   const auto config = session_->GetConfig();
   return !HasSucceeded(method) &&
          std::ranges::any_of(config->AuthenticationsRequired.GetValue(),
@@ -108,7 +112,14 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, b
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
   UpdateContinueList();
+  NoteFailure(method);
   Refuse(countFailure);
+}
+
+void AuthenticationService::NoteFailure(const VString& method) {
+  if (method != "password") return;
+  hasPasswordFailed_ = true;
+  UpdateContinueList();
 }
 
 void AuthenticationService::LeaveNothingToTry() {

@@ -36,8 +36,11 @@ TEST_F(AuthenticationServiceTest, LogsInOnceAllRequiredMethodsHaveSucceeded) {
   EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [gssapi-with-mic]");
   EXPECT_EQ(LogInByGssapi(client, "bob"), "success, compression");
 
+  // A password that has expired is changed by questions.
+  Allow(*config, {L"password", L"keyboard-interactive", L"gssapi-with-mic"});
   LoginClient other;
   EXPECT_EQ(LogInByGssapi(other, "bob"), "failure [password] partial");
+  EXPECT_EQ(other.LogInByPassword("bob", "old"), "failure [password,keyboard-interactive]");
   EXPECT_EQ(other.LogInByPassword("bob", "secret"), "success, compression");
 }
 
