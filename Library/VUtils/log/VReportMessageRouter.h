@@ -31,6 +31,7 @@ class VReportMessageRouter {
   void ReportMessage(const IReportMessageParams& message);
   void LogEvent(const VLogEvent& event);
   void ResetAfterFork();
+  void Finish();
 
  private:
   bool Admits(const VLogEvent& event);

@@ -9,10 +9,12 @@
 #include <unistd.h>
 
 #include <cstdarg>
+#include <thread>
 #include <utility>
 
 #include "Library/VUtils/log/VConsoleDestination.h"
 #include "Library/VUtils/log/VSyslogDestination.h"
+#include "Library/VUtils/loop/ProcessLoop.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 
 TEST(ConsoleDestination, Modes) {
@@ -163,6 +165,26 @@ TEST_F(SyslogDestination, ServiceComesLateAndAnew) {
   StartService(SOCK_STREAM);
   syslog_.LogEvent(Event(topic::kConnection, L"heard"));
   EXPECT_EQ(syslogRecord, "tervoxd " + std::to_string(LOG_CONS | LOG_PID) + " 24 5 conn,heard");
+}
+
+// Each user can keep the service busy for long, and must not hold up everybody's work.
+TEST_F(SyslogDestination, NothingWaitsForAServiceThatIsBusy) {
+  const auto loop = MakeObject<VSelector>();
+  const auto timers = MakeObject<VTimerQueue>();
+  SetProcessLoop(loop.Get(), timers.Get());
+  loop->RunOnce(nullptr, 0);  // makes this the loop's thread
+  StartService();
+  constexpr int kLines = 2000;  // far more than the system keeps
+  for (int i = 0; i < kLines; ++i)
+    syslog_.LogEvent(Event(topic::kConnection, std::to_wstring(i).c_str()));
+  std::thread finishing([&] { syslog_.Finish(); });
+  for (int i = 0; i < kLines; ++i) {
+    std::string line;
+    while ((line = Receive()) == "nothing") usleep(100);
+    EXPECT_EQ(line, "<29>" + process_ + "conn," + std::to_string(i));
+  }
+  finishing.join();
+  SetProcessLoop(nullptr, nullptr);
 }
 
 // A session has its own number in the log, and its lines wait for none of the master's.
