@@ -1,5 +1,7 @@
 #include "server/vfs/FileCalls.h"
 
+#include <cerrno>
+
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/CompletionWaiter.h"
@@ -65,32 +67,36 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
 }
 
 // The attributes are those of the very file that is open, whatever has its name by now.
-static bool TryAsFile(VirtualFileSystem& files, std::string_view path, OpenRequest request,
-                      HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRequest request,
+                         HandlePointer& handle, SSH2::SftpAttrib& attributes,
+                         const Beginning& begin) {
   std::optional<Status> known;
   request.whenOpen = [&](IFileHandle& file) {
     known = Stat(file, attributes);
     if (begin && *known && !IsDirectory(attributes)) begin(file);
   };
   HandlePointer file;
-  if (!CreateFile(files, path, request, file)) return false;
+  if (const Status status = CreateFile(files, path, request, file); !status) return status;
   if (!known) known = Stat(*file, attributes);  // on another server
-  if (*known && !IsDirectory(attributes)) {
+  if (*known && IsDirectory(attributes)) known = Status(EISDIR);
+  if (*known) {
     handle = std::move(file);
-    return true;
+  } else {
+    file->SuppressAccessLog();
+    (void)file->Close(0);
   }
-  file->SuppressAccessLog();
-  (void)file->Close(0);
-  return false;
+  return *known;
 }
 
 static Status OpenEither(VirtualFileSystem& files, std::string_view path,
                          const OpenRequest& request, HandlePointer& handle,
                          SSH2::SftpAttrib& attributes, const Beginning& begin) {
   // Most are files, and each look at a path costs two changes of identity.
-  if (TryAsFile(files, path, request, handle, attributes, begin)) return {};
+  const Status opened = OpenAsFile(files, path, request, handle, attributes, begin);
+  if (opened) return opened;
   if (const Status status = Stat(files, path, attributes); !status) return status;
-  if (!IsDirectory(attributes)) return CreateFile(files, path, request, handle);
+  // It may be open to others by now, with another size.
+  if (!IsDirectory(attributes)) return opened;
   VUnknownPointer<IDirectoryHandle> directory;
   const Status status = OpenDirectory(files, path, directory);
   if (status) handle = std::move(directory);
