@@ -93,7 +93,7 @@ bool DirectoryListing::IsWanted(std::string_view name) const {
 }
 
 const DirectoryEntry* DirectoryListing::NextEntry() {
-  if (request_.kind != TransferKind::Mlsd && !isSortedRead_) ReadSorted();
+  if (!isSortedRead_) ReadSorted();
   return nextSorted_ < sorted_.size() ? &sorted_[nextSorted_++] : entries_->Next();
 }
 

@@ -33,18 +33,19 @@ static std::wstring FormatMode(uint32_t mode) {
   return text;
 }
 
-static std::wstring FormatDate(const SftpAttrib& attributes, bool full) {
+static std::wstring FormatDate(const SftpAttrib& attributes, uint32_t options) {
   constexpr int64_t kHalfYear = 15'768'000;
   const std::wstring none(18, L' ');
   const time_t time = attributes.modifyTime.seconds;
   tm calendar;
   if (!attributes.Has(sftp_attr::kModifyTime) || !localtime_r(&time, &calendar)) return none;
   const int64_t age = VFileTimeToTime(VGetSystemTimeAsFileTime()) - time;
-  const wchar_t* const format = full                        ? L"%b %d, %Y %H:%M"
-                                : std::abs(age) < kHalfYear ? L"%b %d %H:%M"
-                                                            : L"%b %d  %Y";
+  const std::wstring day = options & listing_line::kPlainDay ? L"%b %e" : L"%b %d";
+  const std::wstring format = day + (options & listing_line::kFullDate ? L", %Y %H:%M"
+                                     : std::abs(age) < kHalfYear       ? L" %H:%M"
+                                                                       : L"  %Y");
   wchar_t text[64];
-  const size_t length = wcsftime(text, std::size(text), format, &calendar);
+  const size_t length = wcsftime(text, std::size(text), format.c_str(), &calendar);
   return length > 0 ? std::wstring(text, length) : none;
 }
 
@@ -64,7 +65,7 @@ VUnicodeString FormatListingLine(const VUnicodeString& name, const SftpAttrib& a
                        getAccount(attributes.owner), getAccount(attributes.group));
   }
   line += VFormatText(0, L"%1!8I64u! ", attributes.Has(sftp_attr::kSize) ? attributes.size : 0);
-  line += FormatDate(attributes, options & listing_line::kFullDate) + L' ' + name.c_str();
+  line += FormatDate(attributes, options) + L' ' + name.c_str();
   if (options & listing_line::kSlash && attributes.type == SftpFileType::Directory) line += L'/';
   return VUnicodeString(line);
 }

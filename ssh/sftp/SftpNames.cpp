@@ -80,18 +80,25 @@ bool FindAccount(const VUnicodeString& account, uint32_t* id, bool isGroup) {
 
 }  // namespace
 
+// Each entry of a listing asks for two names, most for the same ones.
+static std::map<std::pair<uint32_t, bool>, VUnicodeString> knownNames;
+
 VUnicodeString SftpNameFromId(uint32_t id, bool isGroup) {
-  // Each entry of a listing asks for two names, most for the same ones.
   constexpr uint64_t kLifetime = 60 * kFileTimeSecond;
-  static std::map<std::pair<uint32_t, bool>, VUnicodeString> known;
   static VFileTime knownSince = 0;
   if (VGetElapsedSince(knownSince) > kLifetime) {
-    known.clear();
+    knownNames.clear();
     knownSince = VGetMonotonicTime();
   }
-  const auto [entry, isNew] = known.try_emplace({id, isGroup});
+  const auto [entry, isNew] = knownNames.try_emplace({id, isGroup});
   if (isNew) entry->second = LookUpName(id, isGroup);
   return entry->second;
+}
+
+VUnicodeString SftpShownName(uint32_t id, bool isGroup) {
+  const auto found = knownNames.find({id, isGroup});
+  if (found == knownNames.end() || found->second.Find(L"@{") != -1) return {};
+  return SftpLocalName(found->second);
 }
 
 // The name of a directory's account may hold an «@» itself.

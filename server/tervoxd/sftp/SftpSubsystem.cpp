@@ -39,7 +39,7 @@ const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
     {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
 };
 
-const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[16] = {
+const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[17] = {
     {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
     {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
     {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
@@ -56,6 +56,7 @@ const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[16] = {
     {"limits@openssh.com", &SftpSubsystem::AnswerLimits},
     {"hardlink@openssh.com", &SftpSubsystem::AnswerHardLink},
     {"fsync@openssh.com", &SftpSubsystem::AnswerSync},
+    {"users-groups-by-id@openssh.com", &SftpSubsystem::AnswerNames},
 };
 
 // ---- The beginning. ----

@@ -49,7 +49,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     Answer answer;
   };
   static const RequestType kRequests[];
-  static const ExtensionType kExtensions[16];
+  static const ExtensionType kExtensions[17];
 
   // What is announced, and what clients may rely on.
   static constexpr uint32_t kSupportedAttributes =
@@ -126,6 +126,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerSymlink(uint32_t id, SSHPacket& request);
   void AnswerLink(uint32_t id, SSHPacket& request);
   void AnswerHardLink(uint32_t id, SSHPacket& request);
+  void AnswerNames(uint32_t id, SSHPacket& request);
   void AnswerSync(uint32_t id, SSHPacket& request);
   void AnswerRealpath(uint32_t id, SSHPacket& request);
   uint32_t ReadWantedAttributes(SSHPacket& request) const;

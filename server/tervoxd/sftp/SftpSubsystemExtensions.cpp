@@ -8,6 +8,7 @@
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "ssh/sftp/SftpNames.h"
 
 using namespace SSH2;
 
@@ -55,6 +56,22 @@ void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
   reply->PutUInt64(fitting > kOfferedLength ? kOfferedLength : kUsualRead);
   reply->PutUInt64(kOfferedLength);  // a write
   reply->PutUInt64(0);               // open handles: no number is promised
+  Send(reply);
+}
+
+// OpenSSH's client then writes the lines of `ls -l` itself, in the form that scripts know.
+void SftpSubsystem::AnswerNames(uint32_t id, SSHPacket& request) {
+  const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+  for (const bool isGroup : {false, true}) {
+    SSHPacket ids, names;
+    request.GetSubPacket(ids);
+    while (ids.GetRemaining() > 0) {
+      uint32_t number;
+      ids.GetUInt32(&number);
+      names.PutUTF8String(SftpShownName(number, isGroup).c_str());
+    }
+    reply->PutPacket(names);
+  }
   Send(reply);
 }
 

@@ -294,9 +294,10 @@ void SftpSubsystem::SendEntries(uint32_t id, const Status& status,
   if (isLast && entries.empty()) return SendStatus(id, status);
   if (!status && !isLast) return SendStatus(id, SSH_FX_FAILURE, status.GetReport());
 
-  const uint32_t columns = session_->GetConfig()->UseUNIXFormatForSFTPFileListing
-                               ? listing_line::kColumns | listing_line::kSlash
-                               : listing_line::kSlash | listing_line::kFullDate;
+  const uint32_t columns =
+      session_->GetConfig()->UseUNIXFormatForSFTPFileListing
+          ? listing_line::kColumns | listing_line::kSlash | listing_line::kPlainDay
+          : listing_line::kSlash | listing_line::kFullDate;
   constexpr size_t kUsualEntrySize = 200;
   const SSHPacketPointer reply = MakeReply(SSH_FXP_NAME, id, entries.size() * kUsualEntrySize);
   reply->PutUInt32(static_cast<uint32_t>(entries.size()));

@@ -145,7 +145,8 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   }
   version.PutString("statvfs@openssh.com");
   version.PutString("2");
-  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com"}) {
+  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com",
+                           "users-groups-by-id@openssh.com"}) {
     version.PutString(name);
     version.PutString("1");
   }

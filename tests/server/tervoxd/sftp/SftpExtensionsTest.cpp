@@ -170,6 +170,26 @@ TEST_F(SftpExtensionsTest, ComparesFilesByDigests) {
   EXPECT_EQ(client.AskExtended("check-file-name", "missing", "md5", all), "status 2");
 }
 
+// A customer is not to learn who else has an account.
+TEST_F(SftpExtensionsTest, AccountsHaveNamesOnceTheirFilesWereShown) {
+  const auto ask = [&](uint32_t user) {
+    const SSHPacket users = SftpClient::Pack(user), groups = SftpClient::Pack(user);
+    SSHPacket request;
+    request.PutPacket(users);
+    request.PutPacket(groups);
+    EXPECT_EQ(client.AskExtended("users-groups-by-id@openssh.com", request), "reply");
+    SSHPacket names;
+    VString name;
+    client.reply.GetSubPacket(names);
+    names.GetString(name);
+    return std::string(name);
+  };
+  EXPECT_EQ(ask(2), "");
+  SSH2::SftpNameFromId(2, /*isGroup=*/false);
+  EXPECT_EQ(ask(2), "bin");
+  EXPECT_EQ(ask(54321), "");
+}
+
 TEST_F(SftpExtensionsTest, LargeReadsAreOfferedWhereTheyFitIntoTheQueue) {
   const auto askForReadSize = [&] {
     EXPECT_EQ(client.AskExtended("limits@openssh.com"), "reply");
