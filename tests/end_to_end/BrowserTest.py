@@ -341,12 +341,14 @@ class BrowserTest(PagesTest):
         self.assertTrue(page.asks_before_leaving())
         page.click("Cancel upload of third")
         line.cut()
-        page.see("2 uploads failed")
+        page.see("1 upload failed")
         page.see("connection to the server was lost", "#uploads")
+        page.execute_script("dispatchEvent(new PopStateEvent('popstate'))")  # as by going back
         page.see("This folder could not be read")
         self.assertTrue(page.asks_before_leaving())
 
         line.is_broken = False
+        page.see("1 done")  # which has waited for the server
         self.provide({"first": b"another's"})
         page.click("Retry upload of first")
         page.see("Replace 1 file?")
@@ -358,17 +360,15 @@ class BrowserTest(PagesTest):
         (self.files / "first").unlink()
         page.click("Cancel upload of first")
         line.allow()
-        self.expect_names([])
+        self.expect_names(["second"])
         self.assertNotIn("A part", page.find("#uploads").text)
-        self.assertFalse(self.notes.exists())
+        self.assertEqual(self.notes.read_text(), "up second\n")
 
         self.provide({"first": b"not its beginning"})
         page.click("Retry upload of first")
         page.click("Replace")
-        page.see("1 done")
-        self.expect_names(["first"])
-        page.click("Retry upload of second")
         page.see("2 done")
+        self.expect_names(["first", "second"])
         del files["third"]
         self.assertEqual(read(self.files), files)
 

@@ -20,7 +20,11 @@ function fill({
   byId("dialog-others").replaceChildren(...Object.entries(others).map(([value, textContent]) =>
     createElement("button", { type: "button", value, textContent })));
   byId("dialog-confirm").textContent = confirm;
-  byId("dialog-confirm").className = isDangerous ? "danger" : "primary";
+  const button = byId("dialog-confirm");
+  button.className = isDangerous ? "danger" : "primary";
+  // Nobody has read the question yet, and the second tap of a double one may meet the button.
+  button.style.pointerEvents = isDangerous ? "none" : "";
+  setTimeout(() => { button.style.pointerEvents = ""; }, 500);
 }
 
 function show(question, resolve) {

@@ -87,6 +87,7 @@ byId("entries").addEventListener("click", (event) => {
   const action = { open, rename, remove }[event.target.dataset.action];
   if (!action || !isPlainClick(event)) return;
   event.preventDefault();
+  if (event.detail > 1) return;  // of a double click, on what is there by now
   clearProblem();
   action(entryAt(event.target));
 });
