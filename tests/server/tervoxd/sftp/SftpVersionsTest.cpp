@@ -52,7 +52,7 @@ TEST_F(SftpVersionsTest, AnnouncesExtensionsThatAreServed) {
   EXPECT_EQ(attributes, 0x800000ADu);
   supported.Skip(24);
   supported.GetUInt32(&count);
-  EXPECT_EQ(count, 17u);
+  EXPECT_EQ(count, 18u);
   while (--count > 0) {
     supported.GetString(name);
     SftpClient asking(*session);
