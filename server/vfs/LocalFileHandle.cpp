@@ -39,8 +39,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
-  transfer_.isUpload =
-      IsCreating(request.flags) || IsEmptying(request.flags) || request.mayReplace;
+  transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags) || request.mayReplace;
   transfer_.canRead = access & kReadData;
   appends_ = IsOnlyAppending(access);
   if (request.keepsContent) end_ = 0;

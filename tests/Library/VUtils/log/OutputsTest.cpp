@@ -177,13 +177,15 @@ TEST_F(SyslogDestination, NothingWaitsForAServiceThatIsBusy) {
   constexpr int kLines = 2000;  // far more than the system keeps
   for (int i = 0; i < kLines; ++i)
     syslog_.LogEvent(Event(topic::kConnection, std::to_wstring(i).c_str()));
-  std::thread finishing([&] { syslog_.Finish(); });
-  for (int i = 0; i < kLines; ++i) {
-    std::string line;
-    while ((line = Receive()) == "nothing") usleep(100);
-    EXPECT_EQ(line, "<29>" + process_ + "conn," + std::to_string(i));
-  }
-  finishing.join();
+  std::thread service([this] {
+    for (int i = 0; i < kLines; ++i) {
+      std::string line;
+      while ((line = Receive()) == "nothing") usleep(100);
+      EXPECT_EQ(line, "<29>" + process_ + "conn," + std::to_string(i));
+    }
+  });
+  syslog_.Finish();
+  service.join();
   SetProcessLoop(nullptr, nullptr);
 }
 
