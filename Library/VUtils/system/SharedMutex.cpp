@@ -3,11 +3,15 @@
 #include <linux/futex.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <ctime>
 #include <fstream>
 #include <string>
+
+using namespace std::chrono_literals;
 
 int InitializeRobustMutex(pthread_mutex_t* mutex) {
   pthread_mutexattr_t attributes;
@@ -19,11 +23,11 @@ int InitializeRobustMutex(pthread_mutex_t* mutex) {
   return error;
 }
 
-static int LockForASecond(pthread_mutex_t* mutex) {
-  timespec end;
-  clock_gettime(CLOCK_MONOTONIC, &end);
-  end.tv_sec += 1;
-  return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
+static int LockFor(pthread_mutex_t* mutex, std::chrono::milliseconds time) {
+  const auto end = std::chrono::steady_clock::now().time_since_epoch() + time;  // CLOCK_MONOTONIC
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(end);
+  const timespec limit = {seconds.count(), (end - seconds) / 1ns};
+  return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &limit);
 }
 
 // By a signal; a debugger's hold is another matter.
@@ -64,11 +68,14 @@ int SharedMutex::TryLock() {
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
 // would sleep beside a free lock. So each looks again from time to time.
 int SharedMutex::Lock(int seconds) {
+  constexpr std::chrono::milliseconds kSecond = 1s;
   int result = pthread_mutex_trylock(&mutex_);
   // Also for who won't wait: nobody else may come who does.
-  if (result == EBUSY && seconds == 0 && KillStoppedHolder()) result = LockForASecond(&mutex_);
-  for (; seconds > 0 && (result == EBUSY || result == ETIMEDOUT); --seconds) {
-    result = LockForASecond(&mutex_);
+  if (result == EBUSY && seconds == 0 && KillStoppedHolder()) result = LockFor(&mutex_, kSecond);
+  std::chrono::milliseconds pause = 10ms, left = seconds * kSecond;
+  for (; left > 0ms && (result == EBUSY || result == ETIMEDOUT); left -= pause) {
+    pause = std::min({2 * pause, kSecond, left});
+    result = LockFor(&mutex_, pause);
     if (result == ETIMEDOUT) KillStoppedHolder();
   }
   return result == EBUSY ? ETIMEDOUT : Keep(&mutex_, result);

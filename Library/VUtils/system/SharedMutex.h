@@ -14,7 +14,8 @@ int InitializeRobustMutex(pthread_mutex_t* mutex);
 // was killed. It isn't recursive.
 //
 // Nobody can hold up the others by stopping a process of his: one that is stopped while somebody
-// has waited a second for its lock is killed.
+// has waited for its lock is killed, after some milliseconds. Else he could let it go on just
+// before.
 class SharedMutex {
  public:
   int Initialize() { return InitializeRobustMutex(&mutex_); }  // 0 or an errno, as all of these

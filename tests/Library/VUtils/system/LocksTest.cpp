@@ -98,9 +98,9 @@ TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
   }
   int status;
   waitpid(holder, &status, WUNTRACED);
-  alarm(30);
+  ualarm(900'000, 0);  // or its user could let it go on each time before it is killed
   EXPECT_EQ(cache->Lock(), 0);
-  alarm(0);
+  ualarm(0, 0);
   waitpid(holder, &status, 0);
   EXPECT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(cache->Unlock(), 0);
