@@ -1,11 +1,13 @@
 #include "server/tervoxd/channels/SessionChannelUnix.h"
 
 #include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 
+#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "Library/VUtils/text/Wildcard.h"
@@ -241,6 +243,19 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // ---- What runs. ----
 
+// The real user counts as well: root's could end what sudo runs for the client. This process never
+// has that of a client, who could then stop it while others wait for it.
+static bool SendAsRealUser(pid_t to, int signal) {
+  const pid_t child = fork();
+  if (child == 0) {
+    const uid_t user = geteuid();
+    _exit(setresuid(user, user, user) == 0 && kill(to, signal) == 0 ? EXIT_SUCCESS : EXIT_FAILURE);
+  }
+  int status = 0;
+  return child != -1 && RetryInterrupted([&] { return waitpid(child, &status, 0); }) == child &&
+         WIFEXITED(status) && WEXITSTATUS(status) == EXIT_SUCCESS;
+}
+
 // Clients' libraries end their commands so. To what a key runs the user has no say in that.
 void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   static constexpr struct {
@@ -256,11 +271,7 @@ void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   if (found == std::end(kSignals) || !isRunning_) return;
   if (GetKeyAttribute(L"X-Command") || GetKeyAttribute(L"X-Subsystem")) return;
   RunAsUser(*session_->GetUser(), [&] {
-    // The real user counts as well: root's could end what sudo runs for the client.
-    const uid_t own = getuid();
-    if (setresuid(geteuid(), -1, -1) != 0) return;
-    if (kill(-program_, found->number) == 0) reply.Succeed();
-    if (setresuid(own, -1, -1) != 0) std::abort();
+    if (SendAsRealUser(-program_, found->number)) reply.Succeed();
   });
 }
 
