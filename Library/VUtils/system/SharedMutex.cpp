@@ -2,6 +2,7 @@
 
 #include <linux/futex.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -30,17 +31,17 @@ static int LockFor(pthread_mutex_t* mutex, std::chrono::milliseconds time) {
   return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &limit);
 }
 
-// By a signal; a debugger's hold is another matter.
-static bool IsStopped(pid_t process) {
+// Empty when it has ended.
+static std::string GetState(pid_t process) {
   std::ifstream status("/proc/" + std::to_string(process) + "/status");
-  for (std::string word; status >> word;) {
-    if (word == "State:") return status >> word && word == "T";
-  }
-  return false;
+  std::string word;
+  while (status >> word && word != "State:") continue;
+  return status >> word ? word : "";
 }
 
+// By a signal; a debugger's hold is another matter.
 bool KillIfStopped(pid_t process) {
-  return IsStopped(process) && kill(process, SIGKILL) == 0;
+  return GetState(process) == "T" && kill(process, SIGKILL) == 0;
 }
 
 // A robust lock is a word that holds its holder's number from the very moment when it is taken: the
@@ -55,6 +56,16 @@ bool SharedMutex::KillStoppedHolder() const {
   return holder != 0 && KillIfStopped(holder);
 }
 
+// Looks more than once: one that has just let go may sleep by now.
+void SharedMutex::KillSleepingHolder() const {
+  const pid_t holder = GetHolder(mutex_);
+  for (int looks = 0; looks < 10; ++looks) {
+    if (holder == 0 || GetState(holder) != "S" || GetHolder(mutex_) != holder) return;
+    usleep(1000);
+  }
+  kill(holder, SIGKILL);
+}
+
 // The last holder may have died and the lock is ours; saying so keeps it usable for those who come
 // after.
 static int Keep(pthread_mutex_t* mutex, int result) {
@@ -67,7 +78,7 @@ int SharedMutex::TryLock() {
 
 // A process that is killed just as the lock is handed to it takes the wake-up along, and the others
 // would sleep beside a free lock. So each looks again from time to time.
-int SharedMutex::Lock(int seconds) {
+int SharedMutex::Lock(int seconds, Work work) {
   constexpr std::chrono::milliseconds kSecond = 1s;
   int result = pthread_mutex_trylock(&mutex_);
   // Also for who won't wait: nobody else may come who does.
@@ -76,7 +87,8 @@ int SharedMutex::Lock(int seconds) {
   for (; left > 0ms && (result == EBUSY || result == ETIMEDOUT); left -= pause) {
     pause = std::min({2 * pause, kSecond, left});
     result = LockFor(&mutex_, pause);
-    if (result == ETIMEDOUT) KillStoppedHolder();
+    if (result != ETIMEDOUT || KillStoppedHolder()) continue;
+    if (work == Work::NeverSleeps && pause > kSecond / 2) KillSleepingHolder();
   }
   return result == EBUSY ? ETIMEDOUT : Keep(&mutex_, result);
 }

@@ -19,13 +19,17 @@ int InitializeRobustMutex(pthread_mutex_t* mutex);
 class SharedMutex {
  public:
   int Initialize() { return InitializeRobustMutex(&mutex_); }  // 0 or an errno, as all of these
-  int Lock(int seconds);                                       // ETIMEDOUT after these
+  // What holders do meanwhile. Where none of them ever sleeps, one that does was frozen by his
+  // user, and is killed after a second.
+  enum class Work { MaySleep, NeverSleeps };
+  int Lock(int seconds, Work work = Work::MaySleep);  // ETIMEDOUT after these
   // EBUSY where another has it. Looks after no holder, and so costs next to nothing.
   int TryLock();
   int Unlock() { return pthread_mutex_unlock(&mutex_); }
 
  private:
   bool KillStoppedHolder() const;
+  void KillSleepingHolder() const;
 
   pthread_mutex_t mutex_;
 };

@@ -95,12 +95,12 @@ void* VSharedMemoryCache::GetData() const {
 }
 
 int VSharedMemoryCache::Lock() {
-  return base_ ? AsMutex(base_)->Lock(INT_MAX) : EINVAL;
+  return base_ ? AsMutex(base_)->Lock(INT_MAX, SharedMutex::Work::NeverSleeps) : EINVAL;
 }
 
 int VSharedMemoryCache::LockUnlessStuck() {
   if (!base_) return EINVAL;
-  const int result = AsMutex(base_)->Lock(isStuck_ ? 0 : 2);
+  const int result = AsMutex(base_)->Lock(isStuck_ ? 0 : 2, SharedMutex::Work::NeverSleeps);
   isStuck_ = result == ETIMEDOUT;
   return result;
 }

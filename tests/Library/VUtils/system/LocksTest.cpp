@@ -106,6 +106,25 @@ TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
   EXPECT_EQ(cache->Unlock(), 0);
 }
 
+// As one does that its user has frozen.
+TEST(VSharedMemoryCache, IsTakenFromAHolderThatSleeps) {
+  const auto cache = MakeObject<VSharedMemoryCache>();
+  ASSERT_TRUE(cache->Create(0, nullptr, nullptr));
+  const pid_t holder = fork();
+  if (holder == 0) {
+    cache->Lock();
+    for (;;) pause();
+  }
+  usleep(100'000);
+  alarm(30);
+  EXPECT_EQ(cache->Lock(), 0);
+  alarm(0);
+  int status;
+  waitpid(holder, &status, 0);
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(cache->Unlock(), 0);
+}
+
 TEST(VSharedMemoryCache, TellsWhyItLiesInNoFile) {
   const auto cache = MakeObject<VSharedMemoryCache>();
   void* data = nullptr;
