@@ -4,6 +4,7 @@
 #include "server/tervoxd/channels/TerminalModes.h"
 #include "ssh/keys/PublicKey.h"
 #include "tests/server/tervoxd/channels/SessionFixture.h"
+#include "tests/support/TestClock.h"
 
 namespace {
 
@@ -153,6 +154,7 @@ TEST_F(SessionChannel, HoldsTheProgramWhileTheLineIsSlow) {
 }
 
 TEST_F(SessionChannel, HoldsTheClientWhileTheProgramDoesNotRead) {
+  const TestClock clock(VTime(1'000'000));  // each second he would get what was taken
   constexpr size_t kSize = 10'000'000;
   Open();
   Request("exec", "read x < " + gate + "; wc -c");
