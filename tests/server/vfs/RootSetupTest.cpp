@@ -41,8 +41,8 @@ class RootSetupTest : public testing::Test {
 
   // What the log and the client are told, as identifiers.
   std::pair<uint32_t, uint32_t> SetUpRoots(std::string text) {
-    text = std::regex_replace(text, std::regex("DIR"), folder_.GetPath());
     text = std::regex_replace(text, std::regex("ME"), account_.GetName());
+    text = std::regex_replace(text, std::regex("DIR"), folder_.GetPath());  // it may hold «ME»
     WriteTestFile(folder_ / "config", "LogTopicDebugLevel 0\n" + text);
     session_->config = std::make_shared<KovelConfig>();
     VReportMessageParams error;
