@@ -496,14 +496,11 @@ static bool HasVariable(VUnicodeString path, const wchar_t* name) {
 
 bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
                                  IReportMessageParams& report) {
-  VUnicodeString path = PublicKeyFolder;
-  path.MakeUpper();
-  const bool isPersonal = HasVariable(path, L"$HOME") || HasVariable(path, L"$USER");
-  if (!parser || path.IsEmpty()) return true;
+  if (!parser || PublicKeyFolder->IsEmpty()) return true;
   WarnOfVariables(PublicKeyFolder, *parser, report);
-  if (!isPersonal) {
+  if (!HasVariable(PublicKeyFolder, L"$HOME") && !HasVariable(PublicKeyFolder, L"$USER")) {
     parser->Fail(report, msg::KeyFolderOfAll, option.GetOptionName());
-  } else if (path.Right(16) == L"/AUTHORIZED_KEYS") {
+  } else if (PublicKeyFolder->Right(16).CompareNoCase(L"/authorized_keys") == 0) {
     parser->Fail(report, msg::KeyFolderIsFile, option.GetOptionName());
   }
   return true;

@@ -17,7 +17,7 @@ static constexpr std::chrono::hours kLongestFlush{1};
 static constexpr uint32_t kIdentifying = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
 
 // Only the number is kept for the log, and a server's own words would be missing in the text.
-static uint32_t GetLoss(const Status& status) {
+uint32_t RemoteSftpFileHandle::GetLoss(const Status& status) const {
   return status.GetId() == msg::SftpServerFailure ? EIO : status.GetId();
 }
 
@@ -79,11 +79,7 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
     return Append(std::make_shared<std::vector<uint8_t>>(data.begin(), data.end()), 0, offset,
                   std::move(done));
   }
-  writes_->Write(data, offset,
-                 [self = Self::Retain(this), done = std::move(done)](const Status& status) {
-                   self->transfer_.KeepLoss(GetLoss(status));
-                   done(status);
-                 });
+  writes_->Write(data, offset, std::move(done));
   if (!tryPath_.IsEmpty()) NoteWritten();
 }
 
@@ -102,7 +98,7 @@ void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, si
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
   writes_->Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
-    self->transfer_.KeepLoss(GetLoss(status));
+    self->transfer_.KeepLoss(self->GetLoss(status));
     done(status);
   });
 }

@@ -66,6 +66,7 @@ void Subconfiguration::OpenLog(const uint32_t& sessionId, const Subconfiguration
   if (!CreateDirectoryTree(folder.c_str())) return fail(msg::SessionLogFolderNotCreated);
   if (!log->SetLogFolder(folder.c_str())) return fail(msg::SessionLogFileNotOpened);
   ApplyLogSettings(*log, *config_);
+  log->SetDaysToKeep(static_cast<int>(GetServerConfig()->LogFilesMaintained));
 
   // Where both write to one folder, each line would stand there twice.
   if (below && below->log_ && below->config_->LogFolder == folder) {

@@ -109,7 +109,7 @@ void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t 
   WriteData(data, holder, offset,
             [this, self = VUnknownPointer<IFileHandle>::Retain(this),
              done = std::move(done)](const Status& status) {
-              transfer_.KeepLoss(status.GetId());
+              transfer_.KeepLoss(GetLoss(status));
               done(status);
             });
 }

@@ -109,6 +109,8 @@ class IFileHandle : public FileSystemHandle {
   // Write, with what the client may write.
   virtual void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                          StatusCompletion done) = 0;
+  // What the log says of a write that failed.
+  virtual uint32_t GetLoss(const Status& status) const { return status.GetId(); }
 
   FileTransfer transfer_;
   bool hasWritten_ = false;  // where the count comes later

@@ -5,6 +5,7 @@ import { byId, createElement } from "./elements.js";
 const dialog = byId("dialog");
 const field = byId("dialog-field");
 let lastQuestion = Promise.resolve();
+let release;  // of a button that can't be pressed yet
 
 function fill({
   title, text = "", names = [], label, value = "", confirm, others = {}, isDangerous,
@@ -24,7 +25,8 @@ function fill({
   button.className = isDangerous ? "danger" : "primary";
   // Nobody has read the question yet, and the second tap of a double one may meet the button.
   button.style.pointerEvents = isDangerous ? "none" : "";
-  setTimeout(() => { button.style.pointerEvents = ""; }, 500);
+  clearTimeout(release);
+  release = setTimeout(() => { button.style.pointerEvents = ""; }, 500);
 }
 
 function show(question, resolve) {

@@ -111,14 +111,12 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, b
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
-  UpdateContinueList();
   NoteFailure(method);
   Refuse(countFailure);
 }
 
 void AuthenticationService::NoteFailure(const VString& method) {
-  if (method != "password") return;
-  hasPasswordFailed_ = true;
+  if (method == "password") hasPasswordFailed_ = true;
   UpdateContinueList();
 }
 

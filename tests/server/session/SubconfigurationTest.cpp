@@ -109,10 +109,14 @@ TEST_F(SubconfigurationTest, LogFilesHoldTheirSessionOnly) {
   Write("network", folder + "network\nLogTopicDebug yes");
   Write("user", folder + "user\nUseW3CLogging no");
   Write("same", folder + "network\nLogTopicDebug no");
-  Configure(NetworkMap() + UserMap());
+  Configure("LogFilesMaintained 1\n" + NetworkMap() + UserMap());
+  std::filesystem::create_directories(folder_ / "logs/network");
+  const std::string old = folder_ / "logs/network/20200101.log";
+  WriteTestFile(old, "old ");
 
   const auto session = NewSession(), other = NewSession();
   session->Connect();
+  EXPECT_FALSE(std::filesystem::exists(old));
   const auto log = [&](const char* text) {
     session->Log(topic::kConnection, msg::SessionError, text);
     session->Log(topic::kDebug, msg::SessionError, std::string("debug-") + text);
