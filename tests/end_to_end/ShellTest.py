@@ -93,7 +93,7 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(client.wait(60), 0)
         run(f"install -m 755 /dev/null {self.user.home}/shell")
         run(f"usermod -s {self.user.home}/shell {self.user.name}")
-        subprocess.run([*self.ssh, "127.0.0.1", "true"], timeout=60)
+        self.assertIn(b"Exec format", self.run_there("127.0.0.1", "true").stderr)
         self.daemon.wait_for_log(r",conn,.*: Could not start program \(.*/shell\): Exec format")
 
     def test_home_that_is_no_folder(self):

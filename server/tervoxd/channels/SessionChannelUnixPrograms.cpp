@@ -92,7 +92,7 @@ bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString
     const VReportMessageParams message =
         MakeSessionMessage(*session_, id, subject..., ErrorText{error});
     LogForSession(*session_, topic::kConnection, message);
-    if (step == msg::HomeNotEntered) notice = message.GetText();
+    if (step != msg::NoNewLogonSession) notice = message.GetText();
     return true;
   };
   switch (step) {
