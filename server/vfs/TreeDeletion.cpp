@@ -37,7 +37,9 @@ void VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& s
   FireTrigger(event, status, GetPlace());
   if (!status || GetPosition().empty()) return;
   if (deleted_.size() + GetPosition().size() > kLongestRecord) LogDeleted();
-  deleted_.append(deleted_.empty() ? "'" : ", '").append(GetPosition(), 1).append("'");
+  deleted_ += deleted_.empty() ? "'" : ", '";
+  for (const char c : GetPosition().substr(1)) deleted_.append(c == '\'' ? 2 : 1, c);
+  deleted_ += "'";
 }
 
 void VirtualFileSystem::TreeDeletion::LogDeleted() {
