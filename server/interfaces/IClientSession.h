@@ -39,6 +39,9 @@ class IClientSession : public IInsertSessionId {
   virtual bool ApplyUserSubconfiguration() = 0;
   // For when the client names another user.
   virtual void DropUserSubconfiguration() = 0;
+  // Whether the filters in the user's own sub-configuration deny the client's address. To be asked
+  // before a password is called right; those for names decide once the client's is known.
+  virtual bool IsUserFiltered() const { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 

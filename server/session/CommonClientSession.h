@@ -59,6 +59,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void EndGuess() override;
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
+  bool IsUserFiltered() const override;
   void OnAuthenticationSuccess(IUser& user) override;
   bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;

@@ -34,6 +34,15 @@ void CommonClientSession::CheckConnectionAllowed() {
   EndSessionAfterDelay();
 }
 
+bool CommonClientSession::IsUserFiltered() const {
+  if (!HasUserSubconfiguration()) return false;
+  const bool isDenied = GetConnectionFilterList().Check(host_, 0).answer == FilterAnswer::Denied;
+  if (isDenied) {
+    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::FilteredBySubconfiguration));
+  }
+  return isDenied;
+}
+
 void CommonClientSession::CheckUserFilters() {
   isCheckingUser_ = true;
   if (HasUserSubconfiguration()) return CheckConnectionAllowed();

@@ -31,6 +31,8 @@ LoginResult CommonClientSession::LogIn(const char* method, const LoginService& s
 
 LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
+  if (std::string_view(method) == "password" && IsUserFiltered())
+    return {LoginOutcome::LoginDenied};
   VReportMessageParams report;
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {

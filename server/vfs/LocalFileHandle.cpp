@@ -401,5 +401,5 @@ void LocalFileHandle::NoteWritten() {
 void LocalFileHandle::DeleteTry() {
   if (turn_ && !turn_->BeginDeletion()) return;
   const HeldName name(try_->path, try_->links);
-  if (name) DeleteUnchanged(name, written_);
+  if (name) DeleteUnchanged(name.GetFolder(), name.GetName(), written_);
 }

@@ -120,15 +120,14 @@ bool IsUnchanged(int folder, const char* name, const struct stat& written) {
 
 // Under a name that nobody knows the file is looked at again: another may have taken its place just
 // after the first look. That one goes back, unless there is a third by then.
-void DeleteUnchanged(const HeldName& name, const struct stat& written) {
-  const int folder = name.GetFolder();
-  if (!IsUnchanged(folder, name.GetName(), written)) return;
+void DeleteUnchanged(int folder, const char* name, const struct stat& written) {
+  if (!IsUnchanged(folder, name, written)) return;
   const std::string aside = MakeFreeName("deleted");
-  if (renameat2(folder, name.GetName(), folder, aside.c_str(), 0) != 0) return;
+  if (renameat2(folder, name, folder, aside.c_str(), 0) != 0) return;
   if (IsUnchanged(folder, aside.c_str(), written)) {
     Unlink(folder, aside.c_str());
-  } else if (renameat2(folder, aside.c_str(), folder, name.GetName(), RENAME_NOREPLACE) != 0 &&
+  } else if (renameat2(folder, aside.c_str(), folder, name, RENAME_NOREPLACE) != 0 &&
              errno == EINVAL) {
-    renameat(folder, aside.c_str(), folder, name.GetName());
+    renameat(folder, aside.c_str(), folder, name);
   }
 }

@@ -32,4 +32,4 @@ bool IsFreeName(std::string_view name);  // whether it is such a one
 
 bool IsUnchanged(int folder, const char* name, const struct stat& written);
 // Deletes the file if it is still as `written`, and nothing else that has its name by then.
-void DeleteUnchanged(const HeldName& name, const struct stat& written);
+void DeleteUnchanged(int folder, const char* name, const struct stat& written);

@@ -242,11 +242,14 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
   if (!entered) return entered;
+  const bool isCopied = CopyData(source, reading, static_cast<uint64_t>(opened.st_size), copy, turn,
+                                 &files_.session_);
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  return Status::FromSystemResult(
-      CopyData(source, reading, static_cast<uint64_t>(opened.st_size), copy, turn,
-               &files_.session_) &&
-      (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) && copy.Close());
+  const Status status = Status::FromSystemResult(
+      isCopied && (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) &&
+      copy.Close());
+  if (!isCopied) DeletePart(copy, turn, target, name);
+  return status;
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.

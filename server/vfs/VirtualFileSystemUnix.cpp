@@ -305,6 +305,11 @@ bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& ta
   return false;
 }
 
+void DeletePart(const VFile& copy, UploadTurn& turn, int folder, const char* name) {
+  struct stat part;
+  if (copy.GetStatus(&part) && turn.BeginDeletion()) DeleteUnchanged(folder, name, part);
+}
+
 void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   files_.GetSession().SettleUmask();
@@ -340,10 +345,9 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
                                  turn, isFinished ? nullptr : &files_.GetSession());
   const Status status = Status::FromSystemResult(
       isCopied && attributes.ApplyToFile(target.GetDescriptor()) && target.Close());
-  struct stat part;
-  if (!isCopied && !replaced && target.GetStatus(&part) && turn.BeginDeletion()) {
+  if (!isCopied && !replaced) {
     const HeldName name(to, GetLinkRule(files_));
-    if (name) DeleteUnchanged(name, part);
+    if (name) DeletePart(target, turn, name.GetFolder(), name.GetName());
   }
   done(status);
 }

@@ -17,6 +17,8 @@ bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& ses
 // has replaced something is finished.
 bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& target,
               UploadTurn& turn, const IClientSession* session);
+// Of a new file that CopyData has failed to fill, and that is still open.
+void DeletePart(const VFile& copy, UploadTurn& turn, int folder, const char* name);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.

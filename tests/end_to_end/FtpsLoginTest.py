@@ -76,7 +76,8 @@ class FtpsLoginTest(ftps.FtpsTest):
         client = self.connect()
         self.assertIn("access denied", client.try_password(denied.name, denied.password))
         self.assertTrue(client.is_closed())
-        self.assertRaises(EOFError, self.connect().try_password, filtered.name, filtered.password)
+        self.assertEqual(self.connect().try_password(filtered.name, filtered.password),
+                         "530 Login failed.")
         self.daemon.wait_for_log("filtered by subconfiguration")
 
         # The time for a log-in runs for them, for a client that never begins its handshake, and for

@@ -492,7 +492,8 @@ class HttpsLoginTest(https.HttpsTest):
                  401, "HTTPS access denied"),
                 ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{bin:home} }\n}',
                  550, "https,.*virtual roots"),
-                (configure_user(self.user, filters), None, "filtered by subconfiguration")):
+                # As if his password were wrong, and without an answer to his cookie.
+                (configure_user(self.user, filters), (None, 401), "filtered by subconfiguration")):
             with self.subTest(options):
                 self.daemon.reload(HOME_ONLY)
                 cookie = self.log_in()
@@ -501,7 +502,8 @@ class HttpsLoginTest(https.HttpsTest):
                 os.kill(self.daemon.pid, signal.SIGHUP)
                 wait_for(lambda: self.daemon.log().count("has been changed") > changes,
                          "the reload")
-                for path, headers in ("/name", cookie), ("/", basic(self.user)):
+                both = status if isinstance(status, tuple) else (status, status)
+                for path, headers, status in zip(("/name", "/"), (cookie, basic(self.user)), both):
                     seen = len(self.daemon.log())
                     with Client(self.daemon, headers) as client:
                         client.send(client.format("GET", path))

@@ -116,8 +116,11 @@ class LoginTest(tervox.DaemonTest):
             f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{file.name}" }} }}')
         with tervox.connect(daemon, "127.0.0.2") as client:
             self.assertEqual(client.try_password(other.name, other.password), "success")
+        # Where a user may not come from, and by what, nobody learns which password is right.
         with tervox.connect(daemon, "127.0.0.2") as client:
-            self.assertEqual(client.try_password(user.name, user.password), "closed")
+            answers = [client.try_password(user.name, word) for word in ("wrong", user.password)]
+            self.assertIn("failure", answers[0])
+            self.assertEqual(*answers)
         daemon.wait_for_log("Connection filtered by subconfiguration")
         with tervox.connect(daemon) as client:
             self.assertEqual(client.try_password(user.name, user.password), "success")

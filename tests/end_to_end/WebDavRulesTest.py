@@ -220,7 +220,10 @@ class RulesTest(webdav.WebDavTest):
         self.expect(507, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
         self.expect(507, "COPY", "/small/a", Destination="/small/b")
         self.assertEqual(self.shell("ls; ls small"), "small\na\n")
-        self.assert_triggers("UploadFailed a 28")
+        self.shell("mkdir tree; truncate -s 3M tree/file; rm small/a")
+        self.expect(507, "COPY", "/tree", Destination="/small/tree")
+        self.assertEqual(self.shell("ls small/tree"), "")
+        self.assert_triggers("UploadFailed a 28", "FolderCreate tree 0")
 
     def test_close_that_fails(self):
         self.serve_with_triggers()

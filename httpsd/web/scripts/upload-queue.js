@@ -40,8 +40,7 @@ function setState(upload, state, note = "") {
 async function checkTarget(upload, signal) {
   const { path, file, ifTaken } = upload;
   if (ifTaken === "replace" || (ifTaken === "fail" && file.size <= SMALL_SIZE)) return;
-  const found = ifTaken === "number" ? exists(path, signal) : findKind(upload, signal);
-  if (await found) throw new ServerError(Status.conditionNotMet);
+  if (await exists(path, signal)) throw new ServerError(Status.conditionNotMet);
 }
 
 async function describeRival(upload) {

@@ -26,6 +26,11 @@ void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool co
   Refuse(countFailure);
 }
 
+// Neither the answer nor its time may tell that a guess was right.
+static bool IsGuessable(const VString& method) {
+  return method == "password" || method == "keyboard-interactive";
+}
+
 void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) {
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
@@ -44,14 +49,10 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   UpdateContinueList();
 
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
-  if (isMethodAllowed && canContinue) return CheckLogon(name, accountChecked, *user);
+  const bool isFiltered = IsGuessable(name) && session_->IsUserFiltered();
+  if (isMethodAllowed && canContinue && !isFiltered) return CheckLogon(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
   RefuseAfterAll(name, *user);
-}
-
-// Neither the answer nor its time may tell that a guess was right.
-static bool IsGuessable(const VString& method) {
-  return method == "password" || method == "keyboard-interactive";
 }
 
 void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
@@ -111,6 +112,8 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, b
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
+  // The methods that his own one allows would tell that this one was right.
+  if (succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
   NoteFailure(method);
   Refuse(countFailure);
 }

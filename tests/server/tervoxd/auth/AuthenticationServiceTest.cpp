@@ -134,12 +134,14 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
   EXPECT_EQ(client.Request("root", "none"), "disconnect 11 Connection closed.");
 }
 
-// The user's own configuration is known once the first method has succeeded.
+// The user's own configuration is known once the first method has succeeded. What it refuses isn't
+// told from a wrong password.
 TEST_F(AuthenticationServiceTest, HoldsUsersToTheirOwnMethods) {
   LoginClient client;
   client.session->userConfig = std::make_shared<KovelConfig>();
   Allow(*client.session->userConfig, {L"gssapi-with-mic", L"publickey"});
-  EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [publickey,gssapi-with-mic]");
+  EXPECT_EQ(client.LogInByPassword("bob", "secret"),
+            "failure [publickey,password,gssapi-with-mic]");
   client.session->userConfig->AuthenticationsRequired.SetValue({L"publickey"});
   EXPECT_EQ(LogInByGssapi(client, "bob"), "failure [publickey] partial");
 
