@@ -102,6 +102,7 @@ bool IsPamFault(int result) {
 }
 
 int PamSession::AccountManagement() {
+  lastMessage_.Empty();
   return Check(pam_acct_mgmt(handle_, 0), msg::PamRestrictsAccount);
 }
 

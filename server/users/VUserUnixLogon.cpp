@@ -132,7 +132,7 @@ int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
     // Only root may ask PAM about accounts.
     if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
     result = pam->AccountManagement();
-    if (!pam->GetLastMessage().IsEmpty()) who_->pamMessage = pam->GetLastMessage();
+    who_->pamMessage = pam->GetLastMessage();
     if (result == PAM_SUCCESS) return result;
     report.CopyFrom(&pam->GetLastError());
   }

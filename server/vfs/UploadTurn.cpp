@@ -297,6 +297,11 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
     if (!IsRival(other) || other.kind == Kind::Logging) continue;
     if (!isWhole && other.begin > from && !other.isLooking) continue;
     const bool hadAll = other.limit == kEnd;
+    // What that one has begun is a part until this one has written all.
+    const bool leavesPart = other.isWhole && KeepsDownloadsWaiting(other);
+    if (leavesPart && entry_->changed.load() == Entry::kUnchanged) {
+      entry_->changed = Moment::clock::now();
+    }
     other.limit = other.isLooking ? 0 : std::min<uint64_t>(other.limit, from);
     const bool isOvertaken = other.limit == 0 || other.reached > other.limit;
     // Two devices of one user who both want to make the file, as a lock: the loser hears of it, and

@@ -132,7 +132,7 @@ VUnicodeString SftpLocalName(const VUnicodeString& name) {
   const VUnicodeString account = name.Left(at);
   if (name.Mid(at + 1).CompareNoCase(L"localhost") == 0) return account;
   for (const SpecialPrincipal& special : kSpecialPrincipals) {
-    if (name == special.name) return account;
+    if (name == special.name) return special.account ? special.account : account;
   }
   return name;
 }

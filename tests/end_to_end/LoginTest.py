@@ -44,12 +44,16 @@ class LoginTest(tervox.DaemonTest):
         self.assertTrue(client.get_transport().is_authenticated())
 
     def test_expired_password_is_changed_by_keyboard_interactive(self):
-        user = Account("old-Secret-1")
+        user, key = Account("old-Secret-1"), tervox.make_key()
+        user.add_key(run(f"cat {key}.pub"))
         run(f"chage -d 0 {user.name}")
-        daemon = self.start("AuthenticationsAllowed { keyboard-interactive }")
+        daemon = self.start("AuthenticationsAllowed { publickey, keyboard-interactive }")
         answers = [("Current password", "old-Secret-1"), ("ew password", "new-Secret-2"),
                    ("Password", "old-Secret-1")]
-        self.assertEqual(log_in(daemon, user.name, answers=answers), "keyboard-interactive")
+        said = tervox.ssh(daemon, user.name, "-i", key, answers=answers)
+        self.assertIn('using "keyboard-interactive"', said)
+        # Behind the key and before the questions, but not once it is done.
+        self.assertEqual(said.count("required to change your password"), 2)
         self.assertIsNone(log_in(daemon, user.name, answers=[("Password", "old-Secret-1")]))
         self.assertEqual(log_in(daemon, user.name, answers=[("Password", "new-Secret-2")]),
                          "keyboard-interactive")

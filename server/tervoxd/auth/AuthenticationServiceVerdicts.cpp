@@ -111,6 +111,7 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, bool countFailure) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
+  user.SetPamMessage({});  // the next method may change the password that has expired
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
   // The methods that his own one allows would tell that this one was right.
   if (succeeded_.IsEmpty()) session_->DropUserSubconfiguration();

@@ -145,11 +145,16 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   }
   version.PutString("statvfs@openssh.com");
   version.PutString("2");
-  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com",
-                           "users-groups-by-id@openssh.com"}) {
+  const auto putFirst = [&](const char* name) {
     version.PutString(name);
     version.PutString("1");
+  };
+  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com"}) {
+    putFirst(name);
   }
+  // The numbers of accounts on another server mean others here.
+  const bool areAllLocal = std::ranges::all_of(files_->GetRoots(), &VirtualDirectory::isLocal);
+  if (areAllLocal) putFirst("users-groups-by-id@openssh.com");
 }
 
 SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {

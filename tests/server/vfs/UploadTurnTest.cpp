@@ -185,6 +185,11 @@ TEST_F(UploadTurnTest, ADownloadIsOfOneVersion) {
     EXPECT_EQ(read(10), test.at10);
     const bool isWhole = test.at15AfterTheEnd != 10;
     EXPECT_EQ(UploadTurn().Enter(file, claim).GetId(), isWhole ? msg::FileBeingUploaded : 0);
+    if (isWhole) {  // another one takes over what there is of it, and has written nothing yet
+      UploadTurn later;
+      EXPECT_TRUE(later.Enter(file, {.user = "ann", .isWhole = true}));
+      EXPECT_EQ(UploadTurn().Enter(file, claim).GetId(), msg::FileBeingUploaded);
+    }
     upload.reset();
     EXPECT_EQ(read(15), test.at15AfterTheEnd);
     EXPECT_TRUE(UploadTurn().Enter(file, claim));

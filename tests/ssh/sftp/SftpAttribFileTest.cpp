@@ -34,7 +34,7 @@ TEST(SftpAttribFileTest, AccountsHaveNamesAndComeBack) {
     const wchar_t *name, *local;
   } kAccounts[] = {
       {0, L"root@localhost", L"root"},
-      {nobody, L"ANONYMOUS@", L"ANONYMOUS"},
+      {nobody, L"ANONYMOUS@", L"nobody"},
       {0x7FFFFFF0, L"2147483632@{UID}", L"2147483632@{UID}"},
       {0xFFFFFFF0, L"-16@{UID}", L"-16@{UID}"},
   };
