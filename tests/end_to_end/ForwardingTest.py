@@ -281,9 +281,11 @@ class ForwardingTest(tervox.DaemonTest):
             output = run(" ".join([*self.ssh, option, "127.0.0.1", "'echo $DISPLAY; xdpyinfo'"]))
             self.assertRegex(output, rf"^{address}:\d+.0\n(?s:.*)dimensions: ")
 
-        # No port is free at both.
-        self.log_in("X11AllowForwarding yes\nX11ListenAddresses { 0.0.0.0, 127.0.0.1 }")
-        self.assertEqual(run(" ".join([*self.ssh, "-Y", "127.0.0.1", "'echo $DISPLAY'"])), "\n")
+        for reason in ("X11ListenAddresses { 0.0.0.0, 127.0.0.1 }",  # no port is free at both
+                       "XAuthLocation /nonexistent"):
+            self.log_in(f"X11AllowForwarding yes\n{reason}")
+            output = run(" ".join([*self.ssh, "-Y", "127.0.0.1", "'echo $DISPLAY'"]))
+            self.assertEqual(output, "\n", reason)
 
     def test_offers_to_programs_are_withdrawn(self):
         self.log_in("X11AllowForwarding yes\nXAuthLocation /bin/true")

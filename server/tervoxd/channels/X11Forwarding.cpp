@@ -38,6 +38,16 @@ static bool IsSafeForXAuth(const X11Forwarding::Request& request) {
          cookie.find_first_not_of(kHexadecimal) == cookie.npos;
 }
 
+static std::string GetXAuth() {
+  std::string path;
+  VFileNameToNative(GetServerConfig()->XAuthLocation.GetValue(), path);
+  return path;
+}
+
+static void LogWithoutXAuth(const IClientSession& session) {
+  LogForSession(session, topic::kConnection, msg::XAuthNotRun, GetXAuth() + " -q -", ErrorText());
+}
+
 std::unique_ptr<X11Forwarding> X11Forwarding::Start(IClientSession& session,
                                                     SSH2::IPacketPump& pump,
                                                     const Request& request) {
@@ -47,6 +57,11 @@ std::unique_ptr<X11Forwarding> X11Forwarding::Start(IClientSession& session,
   }
   if (!IsSafeForXAuth(request)) {
     LogForSession(session, topic::kConnection, msg::RequestMalformed, "x11-req");
+    return {};
+  }
+  const std::string xauth = GetXAuth();
+  if (xauth.starts_with('/') && access(xauth.c_str(), X_OK) != 0) {  // no program could log in
+    LogWithoutXAuth(session);
     return {};
   }
   std::unique_ptr<X11Forwarding> forwarding(new X11Forwarding(session, pump, request));
@@ -107,13 +122,11 @@ bool X11Forwarding::ListenOn(const std::vector<AddressPointer>& addresses, uint3
 // ---- The cookie. ----
 
 void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
-  std::string path;
-  VFileNameToNative(GetServerConfig()->XAuthLocation.GetValue(), path);
+  const std::string path = GetXAuth();
   const std::vector<VString> arguments = {path.c_str(), "-q", "-"};
   ProcessPipes xauth;
   if (!session_.GetUser()->StartProcess(session_, xauth, path.c_str(), arguments, environment)) {
-    return LogForSession(session_, topic::kConnection, msg::XAuthNotRun, path + " -q -",
-                         ErrorText());
+    return LogWithoutXAuth(session_);
   }
   // Programs look a display of this machine up by its number, and others by their names.
   const std::string command =
