@@ -46,7 +46,7 @@ static constexpr struct {
     {msg::RequestPathInvalid, kBadRequest},
     {msg::AddressNotEncoded, kBadRequest},
     {msg::ContentLengthInvalid, kBadRequest},
-    {EILSEQ, kBadRequest},  // a name that no file here can have
+    {msg::NoUnicodeMapping, kBadRequest},  // a name that no file here can have
     {EEXIST, kBadRequest},
     {EACCES, kForbidden},
     {EPERM, kForbidden},

@@ -39,9 +39,11 @@ class IClientSession : public IInsertSessionId {
   virtual bool ApplyUserSubconfiguration() = 0;
   // For when the client names another user.
   virtual void DropUserSubconfiguration() = 0;
-  // Whether the filters in the user's own sub-configuration deny the client's address. To be asked
-  // before a password is called right; those for names decide once the client's is known.
-  virtual bool IsUserFiltered() const { return false; }
+  // Whether a rule keeps the user out, whatever he can prove. To be asked before his password is
+  // looked into: else the answer, or its time, would tell that it was right, and who knows one that
+  // has expired could change it. Lays his sub-configuration over the session's, as
+  // ApplyUserSubconfiguration does. Filters for host names decide later.
+  virtual bool IsUserBarred() { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 

@@ -76,6 +76,8 @@ class IUser : public IInsertSessionId {
   // gives the same questions, and a refusal that takes as long.
   virtual bool StartPamForNobody(PamSession& pam, const wchar_t* service) const = 0;
   virtual bool IsInternalPassword(const VString& password) const = 0;
+  // By "Access Control", the daemon's and the session's. A refusal is logged.
+  virtual bool CheckLoginRight(const IClientSession&, IReportMessageParams&) const { return true; }
   // The account checks that follow a successful authentication method; then it opens the PAM
   // session and builds the environment. `partial`: more methods are required. `accountChecked`:
   // pam_acct_mgmt has already succeeded.

@@ -43,6 +43,12 @@ bool CommonClientSession::IsUserFiltered() const {
   return isDenied;
 }
 
+bool CommonClientSession::IsUserBarred() {
+  VReportMessageParams refusal;
+  return user_->Exists() && ApplyUserSubconfiguration() &&
+         (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
+}
+
 void CommonClientSession::CheckUserFilters() {
   isCheckingUser_ = true;
   if (HasUserSubconfiguration()) return CheckConnectionAllowed();

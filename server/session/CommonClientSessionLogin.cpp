@@ -31,8 +31,6 @@ LoginResult CommonClientSession::LogIn(const char* method, const LoginService& s
 
 LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
-  if (std::string_view(method) == "password" && IsUserFiltered())
-    return {LoginOutcome::LoginDenied};
   VReportMessageParams report;
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
@@ -51,6 +49,12 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   }
 }
 
+LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
+  if (IsUserBarred()) return LoginOutcome::LoginDenied;
+  return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
+                                                     : LoginOutcome::Allowed;
+}
+
 LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const VString& password,
                                                    const LoginService& service) {
@@ -64,6 +68,10 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
   if (!BeginGuess()) return {LoginOutcome::NameDenied};
   if (!user_->CheckRootLogon(*this, report)) {
     user_->DelayRefusal(service.pamService);
+  } else if (const LoginOutcome refusal = FindRefusal(service); refusal != LoginOutcome::Allowed) {
+    user_->DelayRefusal(service.pamService);
+    LogOff();
+    return {refusal};
   } else if (user_->Authenticate(password, service.pamService)) {
     const LoginResult result = LogIn("password", service);
     if (!result.IsGuess()) EndGuess();

@@ -52,6 +52,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void DelayRefusal(const wchar_t* service) override;
   bool StartPamForNobody(PamSession& pam, const wchar_t* service) const override;
   bool IsInternalPassword(const VString& password) const override;
+  bool CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const override;
   LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
                           const wchar_t* service, bool accountChecked,
                           IReportMessageParams& report) override;
@@ -155,7 +156,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void EstablishCredentials();
   std::optional<mode_t> OpenPamSession();
   mode_t AskShellForUmask(const IClientSession& session);
-  void LogMissingAudit();
+  void LogMissingAudit() const;
 
   uint32_t TakeOnIdentity();
   VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,

@@ -203,6 +203,18 @@ bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& re
   return false;
 }
 
+bool VUserUnix::CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const {
+  if (CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) &&
+      CheckAccess(session.GetConfig()->AccessControl, access_type::kLogin)) {
+    return true;
+  }
+  const auto refusal = MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName());
+  report.CopyFrom(&refusal);
+  Log(topic::kAuthentication, refusal);
+  LogMissingAudit();
+  return false;
+}
+
 LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const char* method,
                                    const wchar_t* service, bool accountChecked,
                                    IReportMessageParams& report) {
@@ -246,14 +258,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return failForNow();
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
-  if (!CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) ||
-      !CheckAccess(session.GetConfig()->AccessControl, access_type::kLogin)) {
-    const auto refusal = MakeSessionMessage(*this, msg::LogonNotAllowed, name);
-    report.CopyFrom(&refusal);
-    Log(topic::kAuthentication, refusal);
-    LogMissingAudit();
-    return LogonOutcome::AccessDenied;
-  }
+  if (!CheckLoginRight(session, report)) return LogonOutcome::AccessDenied;
   if (const Listing confined = FindInConfined(*session.GetConfig()); confined.error != 0) {
     Log(topic::kAuthentication,
         MakeSessionMessage(*this, msg::ListedNameNotKnown, name,
@@ -301,7 +306,7 @@ void VUserUnix::LogAuthenticationRejected(IClientSession& session, const char* m
 
 // The system has no BSM auditing. Where a record is wanted the log says so; logons, failures and
 // logouts pass without.
-void VUserUnix::LogMissingAudit() {
+void VUserUnix::LogMissingAudit() const {
   if (!GetServerConfig()->EnableBSMAuditLogging) return;
   VReportMessageParams message = MakeSessionMessage(*this, msg::AuditFailed);
   message.AddMessageInsert(msg::AuditNotSupported);

@@ -88,7 +88,8 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
   OpenRequest whole = request;
   whole.keepsContent = true;
   file_.AttachDescriptor(fcntl(replacement.GetReplaced().GetDescriptor(), F_DUPFD_CLOEXEC, 0));
-  const Status status = TakeTurn(whole, /*isNew=*/false, /*mayBeGone=*/false);
+  Status status = TakeTurn(whole, /*isNew=*/false, /*mayBeGone=*/false);
+  if (status && turn_) status = turn_->Take(0);
   replacement.NoteVersion();
   file_.Close();
   file_.AttachDescriptor(made);

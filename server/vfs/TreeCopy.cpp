@@ -233,7 +233,7 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
   UploadTurn reading;
-  const Status isWhole = reading.EnterForCopy(opened, claim_.user);
+  const Status isWhole = reading.EnterForCopy(source, claim_.user, opened);
   if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   copy.AttachDescriptor(

@@ -33,12 +33,21 @@ void UploadTurn::Entry::LetGo() {
   pthread_mutex_unlock(&life);
 }
 
+// Those that an upload has overtaken hear of it, though that is over.
+void UploadTurn::LoseDownloads(const File& file) {
+  for (Entry& other : table_->GetUsed()) {
+    const bool isMeant = other.isUsed && other.kind == Kind::Download && other.file == file;
+    if (isMeant && other.limit < other.size) other.isGone = true;
+  }
+}
+
 // Frees the entry of a process that was killed.
 bool UploadTurn::Entry::IsAlive() {
   const int result = pthread_mutex_trylock(&life);
   if (result == EBUSY) return true;
   if (result == EOWNERDEAD) pthread_mutex_consistent(&life);
   pthread_mutex_unlock(&life);
+  if (isUsed && kind != Kind::Download && changed.load() != kUnchanged) LoseDownloads(file);
   return isUsed = false;
 }
 

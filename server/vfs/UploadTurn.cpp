@@ -126,7 +126,9 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       if (!IsRival(other) || !other.isWhole || !KeepsDownloadsWaiting(other)) continue;
       entry->timeBefore = std::min(entry->timeBefore, other.timeBefore);
     }
-    if (claim.isWhole) Replace(table.GetEntries(), 0);
+    // Whoever never sends a byte is to harm nobody.
+    const bool beginsLater = claim.keepsContent && !claim.isNew;
+    if (claim.isWhole && !beginsLater) Replace(table.GetEntries(), 0);
     if (!MustWait(table.GetEntries())) return {};
   }
   return WaitForRivals();
@@ -165,6 +167,11 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   return claim.isWhole && !claim.keepsContent ? Empty(file) : status;
 }
 
+Status UploadTurn::EnterForCopy(VFile& source, const VString& user, struct stat& status) {
+  const Status entered = EnterOpen(source, {.user = user, .kind = Kind::Download}, /*isNew=*/false);
+  return entered && !source.GetStatus(&status) ? Status::FromSystemResult(false) : entered;
+}
+
 bool UploadTurn::IsRefusedFor(Entry& other) const {
   // An editor may have its file open for days, and keeps nobody out.
   const bool isKeptOut = other.refusesOthers || (entry_->refusesOthers && !other.isShared);
@@ -193,7 +200,7 @@ bool UploadTurn::IsLate(const Claim& claim) const {
   const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
   return table_->memory.HasEnded(entry_->file, latest) ||
          std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
-           return other.asked > latest && IsRival(other) && other.HasWhole() && other.IsAlive();
+           return other.asked > latest && IsRival(other) && other.TakesWhole() && other.IsAlive();
          });
 }
 

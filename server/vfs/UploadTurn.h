@@ -93,12 +93,8 @@ class UploadTurn {
   // deletes it.
   Status Enter(const File& file, const Claim& claim) { return Enter(file, {}, claim); }
   Status EnterOnServer(const Place& place, const Claim& claim);
-  // As a download, for what is copied here.
-  Status EnterForCopy(const struct stat& source, const VString& user) {
-    return Enter(
-        Identify(source),
-        {.user = user, .kind = Kind::Download, .size = static_cast<uint64_t>(source.st_size)});
-  }
+  // As a download, for an open file that is copied here. `status` is that of the version it reads.
+  Status EnterForCopy(VFile& source, const VString& user, struct stat& status);
   // The same for a local file that is open already, and empties it where the claim says so. ESTALE:
   // it was deleted before this had its turn. No file but a regular one has turns.
   Status EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone = true);
@@ -204,6 +200,7 @@ class UploadTurn {
   bool IsBeingWritten(const Entry& other) const;
   bool MustDownloadWait() const;
   void TellDownloads(uint64_t from, bool isGone) const;
+  static void LoseDownloads(const File& file);
 
   Status WaitForRivals() const;
   Status Begin(uint64_t offset, uint64_t end);

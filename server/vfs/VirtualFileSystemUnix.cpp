@@ -325,7 +325,7 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   }
   UploadTurn reading;
   const VString user(files_.GetSession().GetUser()->GetUserName());
-  const Status isWhole = reading.EnterForCopy(original, user);
+  const Status isWhole = reading.EnterForCopy(source, user, original);
   if (!isWhole) return done(isWhole);
   // As cp does it, unless the client has said more.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);

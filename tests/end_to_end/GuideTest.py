@@ -145,6 +145,15 @@ class GuideTest(guide.RecipesTest):
             self.assertEqual(ann.ssh(f"-o BatchMode=yes -i {key}"), answer, ann.errors)
         self.assertIsNone(ann.ssh())  # with her password
 
+    def test_root_by_key_alone(self):
+        key, root = tervox.make_key(), Client("root")
+        run(f"install -D -m 600 -t /root/.tervox/publickey {key}.pub")
+        run("chpasswd", input=f"root:{root.password}")
+        self.serve("root by key alone")
+        self.assertEqual(root.ssh(f"-o BatchMode=yes -i {key}"), "in\n", root.errors)
+        self.assertEqual([root.get(each, "/etc/shadow") for each in root.PROTOCOLS], [None] * 3)
+        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
+
     def test_bans(self):
         self.serve("Bans")
         run("ip address add 192.168.1.10/32 dev lo")

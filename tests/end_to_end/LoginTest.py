@@ -57,6 +57,15 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, answers=[("Password", "old-Secret-1")]))
         self.assertEqual(log_in(daemon, user.name, answers=[("Password", "new-Secret-2")]),
                          "keyboard-interactive")
+        # Nobody changes that of a user whom the rules keep out.
+        run(f"chage -d 0 {user.name}")
+        before = run(f"getent shadow {user.name}")
+        daemon.reload("AuthenticationsAllowed { keyboard-interactive }\n"
+                      f"AccessControl {{ Login {{ AllowUsers{{*}} DenyUsers{{{user.name}}} }} }}")
+        answers = [("Current password", "new-Secret-2"), ("ew password", "Strangers-3"),
+                   ("Password", "new-Secret-2")]
+        self.assertIsNone(log_in(daemon, user.name, answers=answers))
+        self.assertEqual(run(f"getent shadow {user.name}"), before)
 
     def test_required_methods_in_either_order(self):
         user = Account()

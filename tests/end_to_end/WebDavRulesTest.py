@@ -76,6 +76,19 @@ class RulesTest(webdav.WebDavTest):
                 if name == "chunked":  # by another program
                     self.shell("echo stored meanwhile > chunked")
 
+        # An upload that ends before its first byte harms no other.
+        self.shell("echo an older version > other")
+        with self.connect_user() as client, self.connect_user() as later:
+            client.send(client.format("PUT", "/other", None, {"Content-Length": 5}) + b"12")
+            wait_for(lambda: self.read("other").startswith(b"12"), "a part")
+            later.send(later.format("PUT", "/other", None,
+                                    {"Content-Length": 9, "Expect": "100-continue"}))
+            self.assertIn(b"100", later.stream.readline())
+            later.close()
+            client.send(b"345")
+            self.assertEqual(client.receive().status, 204)
+        self.assertEqual(self.read("other"), b"12345")
+
         self.shell("truncate -s 1G left shrinks")
         with self.connect_user() as client:
             client.send(client.format("GET", "/left"))
@@ -89,7 +102,8 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.read("chunked"), b"stored meanwhile\n")
         self.assert_triggers(f"DownloadFailed left {ABNORMAL}", f"DownloadFailed shrinks {ABNORMAL}",
                              *(f"UploadFailed {name} {ABNORMAL}"
-                               for name in ("counted", "chunked", "trailer")))
+                               for name in ("counted", "chunked", "trailer", "other")),
+                             "Upload other 0")
 
     def test_the_rest_of_a_file_does_not_replace_it(self):
         """lftp sends it so once its line has broken, without being asked."""

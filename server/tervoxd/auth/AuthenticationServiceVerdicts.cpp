@@ -26,6 +26,11 @@ void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool co
   Refuse(countFailure);
 }
 
+bool AuthenticationService::IsBarred(const IAuthenticator& method) {
+  return session_->IsUserBarred() ||
+         !IsMethodAllowed(method.GetMethodName(), *session_->GetConfig());
+}
+
 // Neither the answer nor its time may tell that a guess was right.
 static bool IsGuessable(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
@@ -49,8 +54,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   UpdateContinueList();
 
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
-  const bool isFiltered = IsGuessable(name) && session_->IsUserFiltered();
-  if (isMethodAllowed && canContinue && !isFiltered) return CheckLogon(name, accountChecked, *user);
+  if (isMethodAllowed && canContinue) return CheckLogon(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
   RefuseAfterAll(name, *user);
 }
@@ -113,14 +117,14 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, b
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   user.SetPamMessage({});  // the next method may change the password that has expired
   if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
-  // The methods that his own one allows would tell that this one was right.
-  if (succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
   NoteFailure(method);
   Refuse(countFailure);
 }
 
 void AuthenticationService::NoteFailure(const VString& method) {
   if (method == "password") hasPasswordFailed_ = true;
+  // A stranger isn't to learn what the user's own one allows.
+  if (IsGuessable(method) && succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
   UpdateContinueList();
 }
 
@@ -181,7 +185,9 @@ void AuthenticationService::Refuse(bool countFailure) {
 bool AuthenticationService::AbandonMethod() {
   const AuthenticatorPointer method = method_;
   DropMethod();
-  if (!method || !method->HasTakenGuess()) return false;
+  if (!method) return false;
+  if (succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
+  if (!method->HasTakenGuess()) return false;
   session_->GetUser()->LogAuthenticationRejected(*session_, method->GetMethodName());
   return failures_.Record(*session_);
 }

@@ -55,7 +55,7 @@ void PamAuthenticator::Run(PamSession& pam, IUser& user) {
     return Converse(user, count, messages, responses);
   });
   int result;
-  if (user.IsInternalUser()) {
+  if (&pam == &pamForNobody_) {
     pam.Authenticate();
     result = isInternalUserKnown_ ? PAM_SUCCESS : PAM_AUTH_ERR;
   } else {
@@ -114,7 +114,7 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
   change_.wait(lock, [this] { return hasFailed_ || answers_; });
   if (hasFailed_) return PAM_CONV_ERR;
   const Answers answers = *std::exchange(answers_, {});
-  if (user.IsInternalUser()) {
+  if (user.IsInternalUser() && !isBarred_) {
     const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
     isInternalUserKnown_ = std::ranges::any_of(answers, isPassword);
     if (isInternalUserKnown_) {  // and PAM has nothing more to ask
@@ -131,7 +131,8 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
 void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   VReportMessageParams error;
   PamSession* pam;
-  if (user.IsInternalUser()) {
+  isBarred_ = service_.IsBarred(*this);
+  if (user.IsInternalUser() || isBarred_) {
     pam = user.StartPamForNobody(pamForNobody_, pam_service::kSsh) ? &pamForNobody_ : nullptr;
     if (!pam) error = pamForNobody_.GetLastError();
   } else {

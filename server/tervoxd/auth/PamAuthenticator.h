@@ -42,11 +42,12 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Fail();
   void Finish(int result);
 
+  bool isBarred_ = false;  // no answer is right
   bool isCancelled_ = false;
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // as many answers as the client owes
   std::thread thread_;
-  PamSession pamForNobody_;  // for an internal user
+  PamSession pamForNobody_;  // for an internal user, and for who is barred
   // Read when the thread has ended.
   bool isInternalUserKnown_ = false;  // by his password
   bool wasPasswordRight_ = false;     // but expired, or PAM can't tell more

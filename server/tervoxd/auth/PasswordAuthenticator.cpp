@@ -18,10 +18,12 @@ void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) 
     return service_.AuthenticationFailed(*this, /*countFailure=*/false);
   }
   VString password;
-  if (ReadPassword(request, password) && GetSession().BeginGuess() &&
-      user.Authenticate(password, pam_service::kSsh)) {
-    service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
-  } else {
-    service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  if (ReadPassword(request, password) && GetSession().BeginGuess()) {
+    if (service_.IsBarred(*this)) {
+      user.DelayRefusal(pam_service::kSsh);
+    } else if (user.Authenticate(password, pam_service::kSsh)) {
+      return service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+    }
   }
+  service_.AuthenticationFailed(*this, /*countFailure=*/true);
 }

@@ -307,6 +307,20 @@ TEST_F(UploadTurnTest, NobodyWaitsForAProcessThatIsStopped) {
   EXPECT_TRUE(WIFSIGNALED(result));
 }
 
+TEST_F(UploadTurnTest, WhomAKilledUploadHasOvertakenGetsNoMixture) {
+  UploadTurn download, next;
+  ASSERT_TRUE(
+      download.Enter(file, {.user = "bob", .kind = UploadTurn::Kind::Download, .size = 20}));
+  EXPECT_EQ(0, RunInChild([&] {
+              auto* const killed = new UploadTurn;  // which leaves its turn as it is
+              return killed->Enter(file, {.user = "ann"}) && Write(*killed, 0, 10);
+            }));
+  ASSERT_TRUE(next.Enter(file, {.user = "ann"}));
+  EXPECT_TRUE(Write(next, 0, 5));
+  size_t count = 5;
+  EXPECT_EQ(download.CheckRead(15, count).GetId(), msg::FileBeingUploaded);
+}
+
 // There, a file is known by its path alone.
 TEST_F(UploadTurnTest, RenamesOnAnotherServerTakeUploadsAlong) {
   const auto begin = [](UploadTurn& turn, const char* path) {
