@@ -60,6 +60,10 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (IsTrusted() || IsWhiteListed(*config, client_)) return false;
   if (IsClientBanned()) return true;
+  // An internal user may be right while the database can't be read.
+  const bool lacksDatabase =
+      config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
+  if (lacksDatabase && !user_->Exists()) return false;
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);

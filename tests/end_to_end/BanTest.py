@@ -40,6 +40,21 @@ class BanTest(ftps.FtpsTest):
         daemon.reload(options)
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
+    def test_internal_users_whose_database_is_not_usable(self):
+        """As after a copy that was put back with another mode."""
+        path = f"{tervox.FOLDER}/banned-users"
+        account = Account()
+        daemon = self.start(OPTIONS + f"""DenyHostsTemporarily yes
+            EnableUserDatabase yes
+            UserDatabaseFile {path}
+            UserDatabaseLocalUserName {account.name}""")
+        run(f"{tervox.program('userloom')} --config {daemon.config} add -u inside -p word")
+        for mode, answer in ("644", "failure"), ("600", "success"):
+            run(f"chmod {mode} {path}")
+            for _ in range(4):
+                with tervox.connect(daemon, "127.0.0.2") as client:
+                    self.assertIn(answer, client.try_password("inside", "word"))
+
     def start_all(self, options):
         """For each daemon: how to connect from a host, and to ask whether a password is right."""
 
