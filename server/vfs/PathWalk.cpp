@@ -48,7 +48,8 @@ bool PathWalk::FindLink() {
         Stop(name, ENOENT);
         return false;
       }
-      if (folder_ != "/") folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
+      if (folder_ != "/" && folder_ != top_)
+        folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
       continue;
     }
 

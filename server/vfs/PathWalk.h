@@ -15,7 +15,7 @@ class PathWalk {
   // does "..": only the text of a link that lies in such a directory leads on from there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
-  // Links with such a text begin in that directory, as after a chroot(2).
+  // As after a chroot(2): links with such a text begin in that directory, and «..» stays there.
   void SetTop(const VString& directory, Rule isText);
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.

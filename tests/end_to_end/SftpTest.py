@@ -222,7 +222,8 @@ class SftpTest(tervox.DaemonTest):
         """They begin at his home, as for his programs and with OpenSSH."""
         self.serve("ChrootUsers { * }")
         run(f"""su {self.user.name} -c 'mkdir -p data/7; echo deep > data/7/file
-            ln -s /data/7 latest; ln -s {self.home}/data/7 real; ln -s /etc etc; ln -s / top'
+            ln -s /data/7 latest; ln -s {self.home}/data/7 real; ln -s /etc etc; ln -s / top
+                ln -s ../../../data/7 data/above'
             ln -s {self.home} {FOLDER}/homes; usermod -d {FOLDER}/homes {self.user.name}
             ln -s {FOLDER}/homes/data/7 named""", cwd=self.home)
         self.sftp("""ln -s /data/7 made
@@ -230,6 +231,7 @@ class SftpTest(tervox.DaemonTest):
             get real/file
             get named/file
             get made/file
+            get data/above/file
             get top/latest/../7/file
             put file latest/new
             """)
