@@ -149,10 +149,10 @@ class GuideTest(guide.RecipesTest):
         key, root = tervox.make_key(), Client("root")
         run(f"install -D -m 600 -t /root/.tervox/publickey {key}.pub")
         run("chpasswd", input=f"root:{root.password}")
-        self.serve("root by key alone")
+        self.serve("Shells for administrators only", "Who sees which folders", "root by key alone")
         self.assertEqual(root.ssh(f"-o BatchMode=yes -i {key}"), "in\n", root.errors)
+        self.assertIsNotNone(root.openssh("scp", "-i", key, f"{HOST}:/etc/shadow", "received"))
         self.assertEqual([root.get(each, "/etc/shadow") for each in root.PROTOCOLS], [None] * 3)
-        self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
 
     def test_bans(self):
         self.serve("Bans")
