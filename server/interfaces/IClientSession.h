@@ -40,10 +40,10 @@ class IClientSession : public IInsertSessionId {
   // For when the client names another user.
   virtual void DropUserSubconfiguration() = 0;
   // Whether a rule keeps the user out, whatever he can prove. To be asked before his password is
-  // looked into: else the answer, or its time, would tell that it was right, and who knows one that
-  // has expired could change it. Lays his sub-configuration over the session's, as
-  // ApplyUserSubconfiguration does. Filters for host names decide later.
-  virtual bool IsUserBarred() { return false; }
+  // looked into, and once his sub-configuration is applied: else the answer, or its time, would
+  // tell that it was right, and who knows one that has expired could change it. Filters for host
+  // names decide later.
+  virtual bool IsUserBarred() const { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 

@@ -134,14 +134,16 @@ void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
 }
 
 bool CommonClientSession::ApplyUserSubconfiguration() {
-  if (userSettings_) return true;
-  return GetServer()->ResolveAccessLists() &&
-         (!networkSettings_ || networkSettings_->ResolveAccessLists()) &&
-         LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
-                              user_->FindSubconfiguration(*GetServerConfig()));
+  isUserConfigured_ =
+      isUserConfigured_ || (GetServer()->ResolveAccessLists() &&
+                            (!networkSettings_ || networkSettings_->ResolveAccessLists()) &&
+                            LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
+                                                 user_->FindSubconfiguration(*GetServerConfig())));
+  return isUserConfigured_;
 }
 
 void CommonClientSession::DropUserSubconfiguration() {
+  isUserConfigured_ = false;
   userSettings_.reset();
   UpdateDebugLevel();
 }

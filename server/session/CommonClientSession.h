@@ -59,7 +59,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void EndGuess() override;
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
-  bool IsUserBarred() override;
+  bool IsUserBarred() const override;
   void OnAuthenticationSuccess(IUser& user) override;
   bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
@@ -206,6 +206,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
+  bool isUserConfigured_ = false;  // also by none of his own
   int debugLevel_ = 0;
 
   SessionLogFilter logFilter_{*this, [this] { OnTooMuchLogged(); }};

@@ -43,10 +43,9 @@ bool CommonClientSession::IsUserFiltered() const {
   return isDenied;
 }
 
-bool CommonClientSession::IsUserBarred() {
+bool CommonClientSession::IsUserBarred() const {
   VReportMessageParams refusal;
-  return user_->Exists() && ApplyUserSubconfiguration() &&
-         (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
+  return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
 }
 
 void CommonClientSession::CheckUserFilters() {

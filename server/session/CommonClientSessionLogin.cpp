@@ -50,6 +50,7 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 }
 
 LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
+  if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
   if (IsUserBarred()) return LoginOutcome::LoginDenied;
   return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
                                                      : LoginOutcome::Allowed;

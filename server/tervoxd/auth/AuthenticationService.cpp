@@ -118,8 +118,20 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
                   SSH2::MakePrintable(CutForLog(methodName)), user->GetDisplayName());
     return Refuse(/*countFailure=*/!isNone);
   }
+  if (TakesPassword(methodName) && !IsForUser(methodName)) return;
   const AuthenticatorPointer method = method_;  // which a verdict drops
   method->Authenticate(request, *user);
+}
+
+// What his own configuration refuses is refused before a password is looked into, or the answer
+// would tell that it was right.
+bool AuthenticationService::IsForUser(const VString& method) {
+  const bool isConfigured = session_->ApplyUserSubconfiguration();
+  if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
+  DropMethod();
+  UpdateContinueList();
+  isConfigured ? Refuse(/*countFailure=*/false) : DisconnectUnconfigured();
+  return false;
 }
 
 // Nothing that succeeded for another user, or another service, counts.

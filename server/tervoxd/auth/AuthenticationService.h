@@ -27,7 +27,6 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) override;
   void AuthenticationFailed(IAuthenticator& method, bool countFailure) override;
   VString GetContinueList() const override;
-  bool IsBarred(const IAuthenticator& method) override;
 
  private:
   // Requests.
@@ -37,6 +36,8 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void BeginAnew(IUser& user);
   void UpdateContinueList();
   bool CanContinueWith(const VString& method) const;
+  static bool TakesPassword(const VString& method);
+  bool IsForUser(const VString& method);  // else the client has its answer
   void DropMethod();
 
   // What becomes of them.
@@ -54,6 +55,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void Refuse(bool countFailure);
   bool AbandonMethod();  // true when the client may try no more
   void DisconnectAfterFailures();
+  void DisconnectUnconfigured();
   void SendFailure(bool partialSuccess);
 
   SSH2::IPacketPump& pump_;

@@ -26,13 +26,8 @@ void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool co
   Refuse(countFailure);
 }
 
-bool AuthenticationService::IsBarred(const IAuthenticator& method) {
-  return session_->IsUserBarred() ||
-         !IsMethodAllowed(method.GetMethodName(), *session_->GetConfig());
-}
-
 // Neither the answer nor its time may tell that a guess was right.
-static bool IsGuessable(const VString& method) {
+bool AuthenticationService::TakesPassword(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
 }
 
@@ -46,10 +41,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   const bool isMethodAllowed =
       isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
   DropMethod();
-  if (!isConfigured) {
-    return pump_.Disconnect(DisconnectReason::ByApplication,
-                            VReportMessageParams(msg::ConnectionClosed));
-  }
+  if (!isConfigured) return DisconnectUnconfigured();
   succeeded_.Add(name);
   UpdateContinueList();
 
@@ -72,15 +64,15 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterAll(method, user);
     case LogonOutcome::PamFailure:
-      if (!IsGuessable(method)) SendPamMessage(user);
-      return RefuseAfterAll(method, user, /*countFailure=*/IsGuessable(method));
+      if (!TakesPassword(method)) SendPamMessage(user);
+      return RefuseAfterAll(method, user, /*countFailure=*/TakesPassword(method));
     case LogonOutcome::RootDenied:
       failures_.Record(*session_);
       [[fallthrough]];
     case LogonOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
     case LogonOutcome::AccessDenied:
-      return IsGuessable(method) ? RefuseAfterAll(method, user) : LeaveNothingToTry();
+      return TakesPassword(method) ? RefuseAfterAll(method, user) : LeaveNothingToTry();
   }
 }
 
@@ -116,15 +108,13 @@ void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, b
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   user.SetPamMessage({});  // the next method may change the password that has expired
-  if (IsGuessable(method)) user.DelayRefusal(pam_service::kSsh);
+  if (TakesPassword(method)) user.DelayRefusal(pam_service::kSsh);
   NoteFailure(method);
   Refuse(countFailure);
 }
 
 void AuthenticationService::NoteFailure(const VString& method) {
   if (method == "password") hasPasswordFailed_ = true;
-  // A stranger isn't to learn what the user's own one allows.
-  if (IsGuessable(method) && succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
   UpdateContinueList();
 }
 
@@ -185,9 +175,7 @@ void AuthenticationService::Refuse(bool countFailure) {
 bool AuthenticationService::AbandonMethod() {
   const AuthenticatorPointer method = method_;
   DropMethod();
-  if (!method) return false;
-  if (succeeded_.IsEmpty()) session_->DropUserSubconfiguration();
-  if (!method->HasTakenGuess()) return false;
+  if (!method || !method->HasTakenGuess()) return false;
   session_->GetUser()->LogAuthenticationRejected(*session_, method->GetMethodName());
   return failures_.Record(*session_);
 }
@@ -197,6 +185,10 @@ void AuthenticationService::DisconnectAfterFailures() {
   pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
                    VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_)));
   session_->GetUser()->AuditAuthenticationEvent(*session_);
+}
+
+void AuthenticationService::DisconnectUnconfigured() {
+  pump_.Disconnect(DisconnectReason::ByApplication, VReportMessageParams(msg::ConnectionClosed));
 }
 
 void AuthenticationService::SendFailure(bool partialSuccess) {

@@ -16,7 +16,4 @@ class IAuthenticationService {
   virtual void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) = 0;
   virtual void AuthenticationFailed(IAuthenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
-  // Whether the method is in vain, whatever the user proves by it. For those that take a password:
-  // see IClientSession::IsUserBarred.
-  virtual bool IsBarred(const IAuthenticator& method) = 0;
 };

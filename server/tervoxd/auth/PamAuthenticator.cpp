@@ -131,7 +131,7 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
 void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   VReportMessageParams error;
   PamSession* pam;
-  isBarred_ = service_.IsBarred(*this);
+  isBarred_ = GetSession().IsUserBarred();
   if (user.IsInternalUser() || isBarred_) {
     pam = user.StartPamForNobody(pamForNobody_, pam_service::kSsh) ? &pamForNobody_ : nullptr;
     if (!pam) error = pamForNobody_.GetLastError();

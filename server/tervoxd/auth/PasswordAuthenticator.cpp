@@ -19,7 +19,7 @@ void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) 
   }
   VString password;
   if (ReadPassword(request, password) && GetSession().BeginGuess()) {
-    if (service_.IsBarred(*this)) {
+    if (GetSession().IsUserBarred()) {
       user.DelayRefusal(pam_service::kSsh);
     } else if (user.Authenticate(password, pam_service::kSsh)) {
       return service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);

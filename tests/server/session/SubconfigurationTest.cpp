@@ -63,6 +63,7 @@ TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
 
   EXPECT_TRUE(session->ApplyUserSubconfiguration());  // he has none
   EXPECT_FALSE(session->HasUserSubconfiguration());
+  session->DropUserSubconfiguration();
   session->User().subconfig = InFolder("user");
   EXPECT_TRUE(session->ApplyUserSubconfiguration());
   EXPECT_TRUE(session->HasUserSubconfiguration());

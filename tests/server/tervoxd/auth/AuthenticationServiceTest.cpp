@@ -134,14 +134,15 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
   EXPECT_EQ(client.Request("root", "none"), "disconnect 11 Connection closed.");
 }
 
-// The user's own configuration is known once the first method has succeeded. What it refuses isn't
-// told from a wrong password.
+// Their own configuration is known once a password is to be looked into, or another method has
+// succeeded.
 TEST_F(AuthenticationServiceTest, HoldsUsersToTheirOwnMethods) {
   LoginClient client;
   client.session->userConfig = std::make_shared<KovelConfig>();
   Allow(*client.session->userConfig, {L"gssapi-with-mic", L"publickey"});
-  EXPECT_EQ(client.LogInByPassword("bob", "secret"),
-            "failure [publickey,password,gssapi-with-mic]");
+  for (const char* const password : {"wrong", "secret"}) {
+    EXPECT_EQ(client.LogInByPassword("bob", password), "failure [publickey,gssapi-with-mic]");
+  }
   client.session->userConfig->AuthenticationsRequired.SetValue({L"publickey"});
   EXPECT_EQ(LogInByGssapi(client, "bob"), "failure [publickey] partial");
 
