@@ -13,8 +13,8 @@
 // a client that isn't logged in. Otherwise a client that sends a byte now and then would hold its
 // process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
-// Of a body that its reader leaves where it is. The largest that one may wait for is half of this.
-static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
+// Of a body that its reader leaves where it is.
+static constexpr size_t kMostBufferedBytes = 2 * kMostAwaited;
 static constexpr int kLevelOfDataTrace = 9;
 
 HttpProcessor::HttpProcessor(IHttpProcessorSink& session, ISocket* socket)
@@ -244,6 +244,7 @@ bool HttpProcessor::FinishRequest() {
     return false;
   }
   OnRequestFinished();
+  readySince_ = std::chrono::steady_clock::now();
   phase_ = Phase::RequestLine;
   request_ = {};
   headers_.Clear();

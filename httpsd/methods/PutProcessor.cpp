@@ -10,6 +10,10 @@
 void PutProcessor::ProcessData(HttpData& data) {
   if (!handle_ && !Open()) return;
   SendContinue(data);
+  if (mayBeStale_ && MustAwaitMore(data)) return;
+  if (std::exchange(mayBeStale_, false) && GetFiles().GetSession().HasClientHungUp()) {
+    return Fail(msg::PutOpenFailed, Status(msg::UploadReplaced));
+  }
 
   if (offset_ == 0 && !data.Peek().empty()) static_cast<IFileHandle&>(*handle_).CutWhenBroken();
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
@@ -19,6 +23,12 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
   SendEmptyResponse(isNew_ ? http_status::kCreated : http_status::kNoContent, tag);
+}
+
+// A client whose line was dead has tried again, and his system still delivers what he had sent at
+// first: no more than it keeps. That mustn't replace what he has stored since.
+bool PutProcessor::MustAwaitMore(const HttpData& data) const {
+  return !data.IsBodyReceived() && data.Peek().size() < kMostAwaited;
 }
 
 // With it the client knows that what he has sent is current. Another server would have to be asked,
@@ -50,7 +60,10 @@ bool PutProcessor::Open() {
   isNew_ = IsForNewFile(headers) || !file_calls::Stat(GetFiles(), path_, found);
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
-  if (status) return true;
+  if (status) {
+    mayBeStale_ = static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(sink_.GetEarliestStart());
+    return true;
+  }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);
   return false;

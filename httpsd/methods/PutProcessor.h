@@ -10,10 +10,12 @@ class PutProcessor final : public RequestProcessor {
  private:
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
+  bool MustAwaitMore(const HttpData& data) const;
   std::string FindEntityTag();
   void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
   void Fail(uint32_t messageForLog, const Status& status);
 
   uint64_t offset_ = 0;
-  bool isNew_ = false;  // there was no such file
+  bool isNew_ = false;       // there was no such file
+  bool mayBeStale_ = false;  // and its client have come back on another connection
 };

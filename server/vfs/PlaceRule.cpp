@@ -1,6 +1,7 @@
 #include "server/vfs/PlaceRule.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -20,6 +21,23 @@ static int Fail(int error) {
   return -1;
 }
 
+// Some file systems first write out a new file that is to replace another, which may take a minute.
+// That begins before others wait for the turn.
+static void BeginWritingOut(const HeldName& from, const HeldName& to) {
+  struct stat source, replaced;
+  const bool isReplacement = StatName(from, source) == 0 && S_ISREG(source.st_mode) &&
+                             source.st_size > 0 && StatName(to, replaced) == 0;
+  if (!isReplacement) return;
+  for (const int access : {O_RDONLY, O_WRONLY}) {
+    const int file =
+        openat(from.GetFolder(), from.GetName(), access | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file == -1) continue;
+    sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
+    close(file);
+    return;
+  }
+}
+
 // A rule may look at slow volumes, and others wait for the turn. So it is asked before.
 int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& isAllowed,
                     const std::function<int()>& change) {
@@ -29,6 +47,7 @@ int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& i
   const bool isOneVolume = source.st_dev == target.st_dev;
   const bool isOneFolder = IsSameFile(source, target);
 
+  if (isOneVolume) BeginWritingOut(from, to);
   for (int looks = 0; looks < kMostLooks; ++looks) {
     NamePlaces seen, now;
     if (isAllowed && !Find(from, to, seen)) return -1;

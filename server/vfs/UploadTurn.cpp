@@ -204,6 +204,11 @@ bool UploadTurn::IsLate(const Claim& claim) const {
          });
 }
 
+bool UploadTurn::HasBeenStoredSince(Moment moment) const {
+  const Access table;
+  return entry_ && table && table_->memory.HasEnded(entry_->file, moment);
+}
+
 void UploadTurn::NoteWinner(const struct stat& file) const {
   const Access table;
   if (!entry_ || !table || entry_->isSpared) return;

@@ -18,13 +18,11 @@ function numberRepeated(uploads) {
 }
 
 async function findReplacing(uploads, promised) {
-  const replacing = [];
   forgetListings();
-  for (const upload of uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail")) {
-    const kind = promised.has(upload.path) ? "file" : await findKind(upload);
-    if (kind && kind !== "folder") replacing.push(upload);
-  }
-  return replacing;
+  const wanted = uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail");
+  const kinds = await Promise.all(
+    wanted.map((upload) => (promised.has(upload.path) ? "file" : findKind(upload))));
+  return wanted.filter((_, index) => kinds[index] && kinds[index] !== "folder");
 }
 
 const OTHERS = { number: "Keep both" };

@@ -11,16 +11,24 @@ const listings = new Map();  // by folder
 
 export const forgetListings = () => listings.clear();
 
-async function readKinds(folder, signal) {
-  const known = listings.get(folder);
-  if (known && performance.now() - known.time < TRUSTED_MILLISECONDS) return known.kinds;
+async function readListing(folder, signal) {
   const entries = await listFolder(folder, signal).catch((error) => {
     if (error.status === Status.notFound) return [];
     throw error;
   });
-  const kinds = new Map(entries.map(({ path, kind }) => [path, kind]));
-  listings.set(folder, { kinds, time: performance.now() });
-  return kinds;
+  return new Map(entries.map(({ path, kind }) => [path, kind]));
+}
+
+async function readKinds(folder, signal) {
+  const known = listings.get(folder);
+  if (known && performance.now() - known.time < TRUSTED_MILLISECONDS) return known.kinds;
+  const listing = { kinds: readListing(folder, signal), time: Infinity };  // until it is there
+  listings.set(folder, listing);
+  try {
+    return await listing.kinds;
+  } finally {
+    listing.time = performance.now();
+  }
 }
 
 // The kind of that entry, if there is one. From `base` downwards, because the server takes the
