@@ -57,6 +57,7 @@ VUnicodeString FormatListingLine(const VUnicodeString& name, const SftpAttrib& a
     const auto getAccount = [&](const VUnicodeString& account) {
       if (!attributes.Has(sftp_attr::kOwnerGroup)) return VUnicodeString(L"nobody");
       VUnicodeString name = SftpLocalName(account);
+      if (const int unnamed = name.Find(L"@{"); unnamed != -1) name = name.Left(unnamed);
       name.Replace(L' ', L'_');
       return name;
     };

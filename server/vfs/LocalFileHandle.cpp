@@ -143,8 +143,9 @@ Status LocalFileHandle::TakeWantedFile(const OpenRequest& request) {
   SSH2::SftpAttrib found(owner_->GetAttributeVersion());
   if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
   const Status wanted = request.mayReplace(found);
-  if (!wanted || !IsEmptying(request.flags)) return wanted;
-  return request.keepsContent ? turn_->Take(0) : turn_->Empty(file_);
+  // With its first byte, another has the file.
+  const bool beginsLater = request.keepsContent || !IsEmptying(request.flags);
+  return !wanted || beginsLater ? wanted : turn_->Empty(file_);
 }
 
 // ---- Data. ----

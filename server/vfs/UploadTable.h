@@ -41,10 +41,9 @@ struct UploadTurn::Entry {
   std::atomic<bool> isGone;
 
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
-  // Or will, with its first byte.
-  bool TakesWhole() const {
-    const bool isAboutTo = begin == kNotBegun && isWhole && !isLooking && !isTry;
-    return HasWhole() || (isAboutTo && kind == Kind::Upload);
+  // Will have it with its first byte.
+  bool IsAboutToTake() const {
+    return begin == kNotBegun && isWhole && !isLooking && !isTry && kind == Kind::Upload;
   }
   UploadMemory::Upload GetUpload() const { return {file, user, asked}; }
   void Hold();

@@ -200,7 +200,8 @@ bool UploadTurn::IsLate(const Claim& claim) const {
   const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
   return table_->memory.HasEnded(entry_->file, latest) ||
          std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
-           return other.asked > latest && IsRival(other) && other.TakesWhole() && other.IsAlive();
+           return other.asked > latest && IsRival(other) &&
+                  (other.HasWhole() || other.IsAboutToTake()) && other.IsAlive();
          });
 }
 
@@ -308,6 +309,7 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   for (Entry& other : entries) {
     if (!IsRival(other) || other.kind == Kind::Logging) continue;
     if (!isWhole && other.begin > from && !other.isLooking) continue;
+    if (other.IsAboutToTake() && other.asked > entry_->asked) continue;
     const bool hadAll = other.limit == kEnd;
     // What that one has begun is a part until this one has written all.
     const bool leavesPart = other.isWhole && KeepsDownloadsWaiting(other);

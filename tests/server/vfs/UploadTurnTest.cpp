@@ -95,6 +95,19 @@ TEST_F(UploadTurnTest, LaterUploadHasTheFileFromItsFirstByteOn) {
   }
 }
 
+TEST_F(UploadTurnTest, WhoeverCameLastHasTheFileThoughAnotherBeginsFirst) {
+  const UploadTurn::File another = {1, 6};  // no upload of it has ended
+  UploadTurn earlier, later;
+  const auto before = std::chrono::steady_clock::now() - std::chrono::seconds(1);
+  Claim claim{.user = "ann", .isWhole = true, .keepsContent = true, .asked = before};
+  ASSERT_TRUE(earlier.Enter(another, claim));
+  claim.asked = std::chrono::steady_clock::now();
+  ASSERT_TRUE(later.Enter(another, claim));
+  EXPECT_TRUE(Write(earlier, 0, 10));
+  EXPECT_TRUE(Write(later, 0, 10));
+  EXPECT_FALSE(Write(earlier, 10, 10));
+}
+
 TEST_F(UploadTurnTest, WhoLooksFirstHasNoTurnOnceAnotherHasWritten) {
   const struct {
     const char* name;
