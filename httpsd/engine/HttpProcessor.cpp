@@ -244,7 +244,6 @@ bool HttpProcessor::FinishRequest() {
     return false;
   }
   OnRequestFinished();
-  readySince_ = std::chrono::steady_clock::now();
   phase_ = Phase::RequestLine;
   request_ = {};
   headers_.Clear();

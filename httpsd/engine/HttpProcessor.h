@@ -62,7 +62,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
   const HttpHeaders& GetHeaders() const { return headers_; }
-  std::chrono::steady_clock::time_point GetReadySince() const { return readySince_; }
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
@@ -111,7 +110,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Mode mode_ = Mode::Serve;
   bool isSecure_ = false, isBrowser_ = false;
   VFileTime lastActivity_;
-  std::chrono::steady_clock::time_point readySince_ = std::chrono::steady_clock::now();
   size_t trickledBytes_ = 0;  // since then
 
   size_t holds_ = 0;

@@ -48,9 +48,6 @@ class HttpProcessor_VFS final : public HttpProcessor,
   bool CanSend() const override { return HasRoomToWrite(); }
   void AbortResponse() override { HttpProcessor::AbortResponse(); }
   void RequestFinished() override { ResponseComplete(); }
-  std::chrono::steady_clock::time_point GetEarliestStart() const override {
-    return GetReadySince();
-  }
   void HoldInput() override { BeginAsync(); }
   void ReleaseInput() override { EndAsync(); }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
 
 #include "httpsd/message/HttpHeaders.h"
@@ -15,8 +14,6 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // ---- The request. ----
   virtual const HttpHeaders& GetRequestHeaders() const = 0;
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
-  // The client may have sent it as early as that: a line that was dead delivers late.
-  virtual std::chrono::steady_clock::time_point GetEarliestStart() const = 0;
 
   // ---- Who asks. ----
   // False: the request was refused, and has its answer. May answer at once or later.

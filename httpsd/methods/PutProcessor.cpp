@@ -1,11 +1,16 @@
 #include "httpsd/methods/PutProcessor.h"
 
 #include <cerrno>
+#include <chrono>
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/EntityTag.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/VfsMessages.h"
+
+// As long as systems repeat what no answer came to.
+static constexpr std::chrono::minutes kLongestRepeating{15};
 
 void PutProcessor::ProcessData(HttpData& data) {
   if (!handle_ && !Open()) return;
@@ -61,7 +66,8 @@ bool PutProcessor::Open() {
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
-    mayBeStale_ = static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(sink_.GetEarliestStart());
+    const auto earliest = std::chrono::steady_clock::now() - kLongestRepeating;
+    mayBeStale_ = static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(earliest);
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

@@ -17,5 +17,5 @@ class PutProcessor final : public RequestProcessor {
 
   uint64_t offset_ = 0;
   bool isNew_ = false;       // there was no such file
-  bool mayBeStale_ = false;  // and its client have come back on another connection
+  bool mayBeStale_ = false;  // the client has perhaps sent the file again since
 };

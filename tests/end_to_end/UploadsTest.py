@@ -462,19 +462,18 @@ class UploadsTest(ftps.FtpsTest):
     def test_a_file_is_replaced_while_its_owner_writes_it(self):
         """By somebody who can't write it."""
         _, put = self.share()
-        run(f"install -o {self.user.name} -m 644 /dev/null {self.home}/file")
-        for _ in range(10):
+        for path in (f"/file{number}" for number in range(10)):
+            run(f"install -o {self.user.name} -m 644 /dev/null {self.home}{path}")
             owner = self.open_https()
-            owner.send(owner.format("PUT", "/file", None, {"Content-Length": 1 << 30}) + b"x")
-            wait_for(lambda: self.read("/file")[:1] == b"x", "the first byte")
+            owner.send(owner.format("PUT", path, None, {"Content-Length": 1 << 30}) + b"x")
+            wait_for(lambda: self.read(path)[:1] == b"x", "the first byte")
             with ThreadPoolExecutor() as pool:
                 pool.submit(lambda: [owner.send(b"x" * 1000) for _ in range(20_000)])
-                self.assertEqual(put("/file"), 204)
+                self.assertEqual(put(path), 204)
             with contextlib.suppress(OSError):
                 owner.send(b"more")
             self.assertEqual(owner.receive().status, 409)
-            self.assertTrue(self.read("/file") == WHOLE)
-            run(f"chown {self.user.name} {self.home}/file")
+            self.assertTrue(self.read(path) == WHOLE)
 
     def test_dead_lines_of_another_user(self):
         """On one of them an answer is under way. The system would repeat it after a minute."""
