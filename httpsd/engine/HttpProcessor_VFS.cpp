@@ -110,7 +110,8 @@ void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userN
   if (verdict == Verdict::LoginsDisabled) {
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
-  if (verdict == Verdict::TooManyRetries) {
+  // A browser opens the next connection unseen, and whoever reads the form isn't shut out.
+  if (verdict == Verdict::TooManyRetries && !HasOwnLogin()) {
     // The account's own name would tell that there is one.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));

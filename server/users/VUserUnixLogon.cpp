@@ -169,10 +169,12 @@ mode_t SetUmaskForModule(mode_t mask) {
 }
 
 std::optional<mode_t> VUserUnix::OpenPamSession() {
-  // All internal users are one account. pam_systemd, which only the rules for SSH have, would start
-  // its units, and these may be what one of the users has put into its home.
+  // pam_systemd, which only the rules for SSH have, starts the account's units. These may be what a
+  // user has put into its home: all internal users are one account, and who is confined to his home
+  // would get out of it.
   VReportMessageParams failure;
-  if (IsInternalUser() && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
+  if ((IsInternalUser() || who_->place->isConfined) &&
+      GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
     return {};
   }

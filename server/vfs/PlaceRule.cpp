@@ -1,6 +1,8 @@
 #include "server/vfs/PlaceRule.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -21,13 +23,16 @@ static int Fail(int error) {
   return -1;
 }
 
-// Some file systems first write out a new file that is to replace another, which may take a minute.
-// That begins before others wait for the turn.
+// ext4 first writes out a new file that is to replace another, which may take a minute. That begins
+// before others wait for the turn.
 static void BeginWritingOut(const HeldName& from, const HeldName& to) {
   struct stat source, replaced;
+  struct statfs volume;
   const bool isReplacement = StatName(from, source) == 0 && S_ISREG(source.st_mode) &&
                              source.st_size > 0 && StatName(to, replaced) == 0;
-  if (!isReplacement) return;
+  const bool isExt4 =
+      isReplacement && fstatfs(from.GetFolder(), &volume) == 0 && volume.f_type == EXT4_SUPER_MAGIC;
+  if (!isExt4) return;
   for (const int access : {O_RDONLY, O_WRONLY}) {
     const int file =
         openat(from.GetFolder(), from.GetName(), access | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);

@@ -207,7 +207,11 @@ bool UploadTurn::IsLate(const Claim& claim) const {
 
 bool UploadTurn::HasBeenStoredSince(Moment moment) const {
   const Access table;
-  return entry_ && table && table_->memory.HasEnded(entry_->file, moment);
+  return entry_ && table &&
+         (table_->memory.HasEnded(entry_->file, moment) ||
+          std::ranges::any_of(table.GetEntries(), [&](Entry& other) {
+            return IsRival(other) && other.HasWhole() && other.asked > moment && other.IsAlive();
+          }));
 }
 
 void UploadTurn::NoteWinner(const struct stat& file) const {

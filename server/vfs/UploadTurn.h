@@ -155,7 +155,7 @@ class UploadTurn {
   // still being written.
   bool IsReplacedAtEnd();
 
-  bool HasBeenStoredSince(Moment moment) const;     // by another upload
+  bool HasBeenStoredSince(Moment moment) const;     // by another upload, or is
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();

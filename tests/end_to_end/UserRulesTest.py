@@ -238,6 +238,11 @@ class UserRulesTest(tervox.DaemonTest):
                 client.open_sftp_client().listdir("/")
             self.assertEqual(os.path.exists(started), is_started, user)
             os.remove(checked)
+        wait_for(lambda: not daemon.sessions(), "the end of all sessions")
+        os.remove(started)  # nor do those whose home is all that they see, who would get out by them
+        with self.connect(self.start(f"ChrootUsers {{ {account.name} }}"), account) as client:
+            client.open_sftp_client().listdir("/")
+        self.assertFalse(os.path.exists(started))
 
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()

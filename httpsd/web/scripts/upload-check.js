@@ -2,11 +2,13 @@
 
 import { ask } from "./dialog.js";
 import { formatCount } from "./format.js";
+import { announce } from "./notices.js";
 import { loginSignal } from "./server.js";
 import { enqueue, fail, findUnfinished, labelOf } from "./upload-queue.js";
 import { findKind, forgetListings } from "./upload-targets.js";
 
 const MOST_NAMES = 100;
+const PATIENCE_MILLISECONDS = 500;
 
 // Files of one name that are chosen together shall all arrive.
 function numberRepeated(uploads) {
@@ -18,10 +20,13 @@ function numberRepeated(uploads) {
 }
 
 async function findReplacing(uploads, promised) {
+  const hint = setTimeout(() => announce("Looking at what is on the server…"),
+    PATIENCE_MILLISECONDS);
   forgetListings();
   const wanted = uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail");
   const kinds = await Promise.all(
-    wanted.map((upload) => (promised.has(upload.path) ? "file" : findKind(upload))));
+    wanted.map((upload) => (promised.has(upload.path) ? "file" : findKind(upload))))
+    .finally(() => clearTimeout(hint));
   return wanted.filter((_, index) => kinds[index] && kinds[index] !== "folder");
 }
 

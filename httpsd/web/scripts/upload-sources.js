@@ -2,27 +2,22 @@
 
 import { byId } from "./elements.js";
 import { currentFolder, takesFiles } from "./folder-view.js";
-import { announce, showProblem } from "./notices.js";
+import { showProblem } from "./notices.js";
 import { encodeName, fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
 import { currentUser, inState } from "./upload-queue.js";
-
-const PATIENCE_MILLISECONDS = 500;
 
 let preparing = 0;
 
 // `gather` gives the files for the folder `base`.
 async function upload(gather) {
   const base = currentFolder(), user = currentUser();
-  const hint = setTimeout(() => announce("Looking at what is on the server…"),
-    PATIENCE_MILLISECONDS);
   ++preparing;
   try {
     await start((await gather(base)).map((each) => ({ ...each, user, base, sent: 0 })));
   } catch (error) {
     showProblem("Nothing was uploaded.", error);
   }
-  clearTimeout(hint);
   --preparing;
 }
 
