@@ -12,13 +12,22 @@
 // As long as systems repeat what no answer came to.
 static constexpr std::chrono::minutes kLongestRepeating{15};
 
+static std::chrono::steady_clock::time_point GetEarliestStart() {
+  return std::chrono::steady_clock::now() - kLongestRepeating;
+}
+
 void PutProcessor::ProcessData(HttpData& data) {
-  if (!handle_ && !Open()) return;
+  // Another server empties the file as it is opened.
+  if (!mayBeStale_) {
+    mayBeStale_ = GetFiles().HasBeenStoredOnServerSince(VString(path_), GetEarliestStart());
+  }
+  if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
-  if (mayBeStale_ && MustAwaitMore(data)) return;
-  if (std::exchange(mayBeStale_, false) && GetFiles().GetSession().HasClientHungUp()) {
+  if (*mayBeStale_ && MustAwaitMore(data)) return;
+  if (std::exchange(*mayBeStale_, false) && GetFiles().GetSession().HasClientHungUp()) {
     return Fail(msg::PutOpenFailed, Status(msg::UploadReplaced));
   }
+  if (!handle_ && !Open()) return;
 
   if (offset_ == 0 && !data.Peek().empty()) static_cast<IFileHandle&>(*handle_).CutWhenBroken();
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
@@ -66,8 +75,8 @@ bool PutProcessor::Open() {
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
-    const auto earliest = std::chrono::steady_clock::now() - kLongestRepeating;
-    mayBeStale_ = static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(earliest);
+    mayBeStale_ =
+        !isNew_ && static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(GetEarliestStart());
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

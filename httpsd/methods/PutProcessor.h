@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "httpsd/methods/RequestProcessor.h"
 
 // PUT: creates or opens the file when the head has come, and writes the body as it arrives.
@@ -16,6 +18,7 @@ class PutProcessor final : public RequestProcessor {
   void Fail(uint32_t messageForLog, const Status& status);
 
   uint64_t offset_ = 0;
-  bool isNew_ = false;       // there was no such file
-  bool mayBeStale_ = false;  // the client has perhaps sent the file again since
+  bool isNew_ = false;  // there was no such file
+  // The client has perhaps sent the file again since. Nothing before the first look.
+  std::optional<bool> mayBeStale_;
 };

@@ -88,7 +88,8 @@ class IFileHandle : public FileSystemHandle {
   // where nobody has looked, or the upload is over.
   static constexpr int64_t kUnknownTime = INT64_MAX;
   virtual int64_t GetTimeBeforeUpload() const { return kUnknownTime; }
-  // Whether somebody has stored this file since, so that an upload may be older than it looks.
+  // Whether somebody has stored this local file since, so that an upload may be older than it
+  // looks.
   virtual bool HasBeenStoredSince(IClientSession::Moment) const { return false; }
   // From the first data on, the same where the upload breaks off: a part with the rest of the old
   // file behind it would look whole to clients who ask for its size. But what he is downloading may

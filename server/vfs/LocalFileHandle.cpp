@@ -212,6 +212,12 @@ void LocalFileHandle::Sync(StatusCompletion done) {
   done(status);
 }
 
+bool LocalFileHandle::HasBeenStoredSince(IClientSession::Moment moment) const {
+  struct stat found;
+  return file_.GetStatus(&found) &&
+         UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment);
+}
+
 int64_t LocalFileHandle::GetTimeBeforeUpload() const {
   struct stat found;
   return file_.GetStatus(&found) ? UploadTurn::FindTimeBefore(UploadTurn::Identify(found))

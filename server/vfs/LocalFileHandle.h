@@ -19,9 +19,7 @@ class LocalFileHandle : public IFileHandle {
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
-  bool HasBeenStoredSince(IClientSession::Moment moment) const override {
-    return turn_ && turn_->HasBeenStoredSince(moment);
-  }
+  bool HasBeenStoredSince(IClientSession::Moment moment) const override;
   void CutWhenBroken() override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,

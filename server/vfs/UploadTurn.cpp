@@ -205,13 +205,13 @@ bool UploadTurn::IsLate(const Claim& claim) const {
          });
 }
 
-bool UploadTurn::HasBeenStoredSince(Moment moment) const {
+bool UploadTurn::HasBeenStoredSince(const File& file, Moment moment) {
   const Access table;
-  return entry_ && table &&
-         (table_->memory.HasEnded(entry_->file, moment) ||
-          std::ranges::any_of(table.GetEntries(), [&](Entry& other) {
-            return IsRival(other) && other.HasWhole() && other.asked > moment && other.IsAlive();
-          }));
+  return table && (table_->memory.HasEnded(file, moment) ||
+                   std::ranges::any_of(table.GetEntries(), [&](Entry& entry) {
+                     return entry.isUsed && entry.file == file && entry.HasWhole() &&
+                            entry.asked > moment && entry.IsAlive();
+                   }));
 }
 
 void UploadTurn::NoteWinner(const struct stat& file) const {

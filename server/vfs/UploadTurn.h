@@ -155,7 +155,11 @@ class UploadTurn {
   // still being written.
   bool IsReplacedAtEnd();
 
-  bool HasBeenStoredSince(Moment moment) const;     // by another upload, or is
+  // By an upload that has ended, or has begun.
+  static bool HasBeenStoredSince(const File& file, Moment moment);
+  static bool HasBeenStoredSince(const Place& place, Moment moment) {
+    return HasBeenStoredSince(Identify(place), moment);
+  }
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();

@@ -56,6 +56,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   bool IsRemoteRoot(std::optional<size_t> root) const;
+  // As IFileHandle::HasBeenStoredSince, for a file on another server, before it is opened.
+  bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
 
   // A snapshot of the set-up, which another file system of the same user can start from. No program
   // uses this yet.

@@ -126,6 +126,13 @@ UploadTurn::Place VirtualFileSystem::LocateOnServer(const VString& path, size_t 
   return UploadTurn::Locate(roots_[root].remote.Describe(path));
 }
 
+bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
+                                                   IClientSession::Moment moment) const {
+  RealPath at;
+  return VirtualToRealPath(path, at) && IsRemoteRoot(at.root) &&
+         UploadTurn::HasBeenStoredSince(LocateOnServer(at.path, *at.root), moment);
+}
+
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
 // change.
 Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,

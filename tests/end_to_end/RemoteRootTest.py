@@ -214,6 +214,16 @@ class BehindSshdTest(remote.RemoteTest):
             self.assertEqual(upload.receive().status, status)
         self.assertIn(b"/new<", client.request("PROPFIND", "/far/folder").body)
 
+    def test_what_a_dead_line_delivers_late_replaces_nothing(self):
+        self.front(https.Daemon)
+        early, client = self.open_https(), self.open_https()
+        for body in b"old", b"stored":
+            self.assertLess(client.request("PUT", "/far/late", body).status, 300)
+        early.send(early.format("PUT", "/far/late", None, {"Content-Length": 9}) + b"first")
+        early.close()
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the early one")
+        self.assertEqual(self.get_far("late"), b"stored")
+
     def test_file_that_is_cut_meanwhile(self):
         self.front(https.Daemon)
         uploads = {name: self.open_https() for name in ("/far/by-name", "/far/by-handle")}

@@ -114,8 +114,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
   const bool isNone = methodName == "none";
   if (isNone || CanContinueWith(methodName)) method_ = CreateAuthenticator(methodName, *this);
   if (!method_) {
-    LogForSession(*session_, topic::kAuthentication, msg::MethodNotAvailable,
-                  SSH2::MakePrintable(CutForLog(methodName)), user->GetDisplayName());
+    LogUnavailable(methodName);
     return Refuse(/*countFailure=*/!isNone);
   }
   if (TakesPassword(methodName) && !IsForUser(methodName)) return;
@@ -123,11 +122,17 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
   method->Authenticate(request, *user);
 }
 
+void AuthenticationService::LogUnavailable(const VString& method) const {
+  LogForSession(*session_, topic::kAuthentication, msg::MethodNotAvailable,
+                SSH2::MakePrintable(CutForLog(method)), session_->GetUser()->GetDisplayName());
+}
+
 // What his own configuration refuses is refused before a password is looked into, or the answer
 // would tell that it was right.
 bool AuthenticationService::IsForUser(const VString& method) {
   const bool isConfigured = session_->ApplyUserSubconfiguration();
   if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
+  LogUnavailable(method);
   DropMethod();
   UpdateContinueList();
   isConfigured ? Refuse(/*countFailure=*/false) : DisconnectUnconfigured();

@@ -37,6 +37,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void UpdateContinueList();
   bool CanContinueWith(const VString& method) const;
   static bool TakesPassword(const VString& method);
+  void LogUnavailable(const VString& method) const;
   bool IsForUser(const VString& method);  // else the client has its answer
   void DropMethod();
 
