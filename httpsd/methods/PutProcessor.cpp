@@ -19,7 +19,9 @@ static std::chrono::steady_clock::time_point GetEarliestStart() {
 void PutProcessor::ProcessData(HttpData& data) {
   // Another server empties the file as it is opened.
   if (!mayBeStale_) {
-    mayBeStale_ = GetFiles().HasBeenStoredOnServerSince(VString(path_), GetEarliestStart());
+    const bool mayReplace = !IsForNewFile(sink_.GetRequestHeaders());
+    mayBeStale_ =
+        mayReplace && GetFiles().HasBeenStoredOnServerSince(VString(path_), GetEarliestStart());
   }
   if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
