@@ -33,14 +33,6 @@ void UploadTurn::Entry::LetGo() {
   pthread_mutex_unlock(&life);
 }
 
-// Those that an upload has overtaken hear of it, though that is over.
-void UploadTurn::LoseDownloads(const File& file) {
-  for (Entry& other : table_->GetUsed()) {
-    const bool isMeant = other.isUsed && other.kind == Kind::Download && other.file == file;
-    if (isMeant && other.limit < other.size) other.isGone = true;
-  }
-}
-
 // Frees the entry of a process that was killed.
 bool UploadTurn::Entry::IsAlive() {
   const int result = pthread_mutex_trylock(&life);

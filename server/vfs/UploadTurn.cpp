@@ -264,7 +264,7 @@ void UploadTurn::Leave(bool isStored) {
       if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
-  if (told_ != kEnd) TellDownloads(kEnd, /*isGone=*/true);
+  if (told_ != kEnd) LoseDownloads(entry_->file);
   entry_->isUsed = entry_->isLooking = false;
   entry_->LetGo();
   entry_ = nullptr;

@@ -56,12 +56,20 @@ std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
   return files;
 }
 
+// Those that an upload has overtaken hear of it, though that is over.
+void UploadTurn::LoseDownloads(const File& file) {
+  for (Entry& other : table_->GetUsed()) {
+    const bool isMeant = other.isUsed && other.kind == Kind::Download && other.file == file;
+    if (isMeant && other.limit < other.size) other.isGone = true;
+  }
+}
+
 void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
   for (Entry& other : table_->GetUsed()) {
     if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
     other.limit = std::min<uint64_t>(other.limit, from);
-    if (isGone && other.limit < other.size) other.isGone = true;
   }
+  if (isGone) LoseDownloads(entry_->file);
 }
 
 // Nearly always without the lock.
