@@ -289,6 +289,7 @@ bool HttpProcessor::HasRoomToWrite() const {
 void HttpProcessor::ResponseComplete() {
   if (std::exchange(isResponseComplete_, true)) return;
   OnResponseComplete();
+  lastAnswer_ = IClientSession::Moment::clock::now();
   Touch();  // its work may have taken longer than the idle time
 }
 

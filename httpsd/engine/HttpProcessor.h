@@ -62,6 +62,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
   const HttpHeaders& GetHeaders() const { return headers_; }
+  // Before the first one, the connection's beginning.
+  IClientSession::Moment GetLastAnswer() const { return lastAnswer_; }
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
@@ -110,6 +112,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Mode mode_ = Mode::Serve;
   bool isSecure_ = false, isBrowser_ = false;
   VFileTime lastActivity_;
+  IClientSession::Moment lastAnswer_ = IClientSession::Moment::clock::now();
   size_t trickledBytes_ = 0;  // since then
 
   size_t holds_ = 0;

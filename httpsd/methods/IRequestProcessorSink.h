@@ -4,6 +4,7 @@
 
 #include "httpsd/message/HttpHeaders.h"
 #include "httpsd/message/HttpPacket.h"
+#include "server/interfaces/IClientSession.h"
 
 class AnonymousFileSystem;
 class VirtualFileSystem;
@@ -14,6 +15,8 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // ---- The request. ----
   virtual const HttpHeaders& GetRequestHeaders() const = 0;
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
+  // Not before its client had all that was answered until then, or the connection at least.
+  virtual IClientSession::Moment GetEarliestStart() const = 0;
 
   // ---- Who asks. ----
   // False: the request was refused, and has its answer. May answer at once or later.

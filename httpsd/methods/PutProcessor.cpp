@@ -1,5 +1,6 @@
 #include "httpsd/methods/PutProcessor.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 
@@ -9,26 +10,26 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 
-// As long as systems repeat what no answer came to.
-static constexpr std::chrono::minutes kLongestRepeating{15};
+using Moment = IClientSession::Moment;
 
-static std::chrono::steady_clock::time_point GetEarliestStart() {
-  return std::chrono::steady_clock::now() - kLongestRepeating;
+// When the client can have sent it at the earliest.
+static Moment FindEarliestStart(const IRequestProcessorSink& sink) {
+  // As long as systems repeat what no answer came to.
+  constexpr std::chrono::minutes kLongestRepeating{15};
+  const Moment earliest = Moment::clock::now() - kLongestRepeating;
+  if (sink.GetRequestHeaders().IsFromProxy()) return earliest;
+  return std::max(earliest, sink.GetEarliestStart());
 }
 
 void PutProcessor::ProcessData(HttpData& data) {
   // Another server empties the file as it is opened.
   if (!mayBeStale_) {
-    const bool mayReplace = !IsForNewFile(sink_.GetRequestHeaders());
-    mayBeStale_ =
-        mayReplace && GetFiles().HasBeenStoredOnServerSince(VString(path_), GetEarliestStart());
+    mayBeStale_ = !IsForNewFile(sink_.GetRequestHeaders()) &&
+                  GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_));
   }
   if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
-  if (*mayBeStale_ && MustAwaitMore(data)) return;
-  if (std::exchange(*mayBeStale_, false) && GetFiles().GetSession().HasClientHungUp()) {
-    return Fail(msg::PutOpenFailed, Status(msg::UploadReplaced));
-  }
+  if (*mayBeStale_) return MustAwaitMore(data) ? void() : AwaitEndOfLine(data);
   if (!handle_ && !Open()) return;
 
   if (offset_ == 0 && !data.Peek().empty()) static_cast<IFileHandle&>(*handle_).CutWhenBroken();
@@ -45,6 +46,23 @@ void PutProcessor::ProcessData(HttpData& data) {
 // first: no more than it keeps. That mustn't replace what he has stored since.
 bool PutProcessor::MustAwaitMore(const HttpData& data) const {
   return !data.IsBodyReceived() && data.Peek().size() < kMostAwaited;
+}
+
+// It comes behind all that the line still delivers.
+void PutProcessor::AwaitEndOfLine(HttpData& data) {
+  constexpr uint32_t kMilliseconds = 300;
+  sink_.HoldInput();
+  endOfLine_.SetMilliseconds(kMilliseconds,
+                             [self = VUnknownPointer<PutProcessor>::Retain(this), &data] {
+                               if (self->HasEnded()) return;
+                               self->mayBeStale_ = false;
+                               if (self->GetFiles().GetSession().HasClientHungUp()) {
+                                 self->Fail(msg::PutOpenFailed, Status(msg::UploadReplaced));
+                               } else {
+                                 self->ProcessData(data);
+                               }
+                               self->sink_.ReleaseInput();
+                             });
 }
 
 // With it the client knows that what he has sent is current. Another server would have to be asked,
@@ -78,7 +96,7 @@ bool PutProcessor::Open() {
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
     mayBeStale_ =
-        !isNew_ && static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(GetEarliestStart());
+        !isNew_ && static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(FindEarliestStart(sink_));
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

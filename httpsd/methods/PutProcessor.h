@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "Library/VUtils/loop/Deadline.h"
 #include "httpsd/methods/RequestProcessor.h"
 
 // PUT: creates or opens the file when the head has come, and writes the body as it arrives.
@@ -13,6 +14,7 @@ class PutProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
   bool MustAwaitMore(const HttpData& data) const;
+  void AwaitEndOfLine(HttpData& data);
   std::string FindEntityTag();
   void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
   void Fail(uint32_t messageForLog, const Status& status);
@@ -21,4 +23,5 @@ class PutProcessor final : public RequestProcessor {
   bool isNew_ = false;  // there was no such file
   // The client has perhaps sent the file again since. Nothing before the first look.
   std::optional<bool> mayBeStale_;
+  Deadline endOfLine_;
 };

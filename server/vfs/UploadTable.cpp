@@ -39,8 +39,36 @@ bool UploadTurn::Entry::IsAlive() {
   if (result == EBUSY) return true;
   if (result == EOWNERDEAD) pthread_mutex_consistent(&life);
   pthread_mutex_unlock(&life);
-  if (isUsed && kind != Kind::Download && changed.load() != kUnchanged) LoseDownloads(file);
-  return isUsed = false;
+  if (kind != Kind::Download && changed.load() != kUnchanged) LoseDownloads(file);
+  table_->Free(*this);
+  return false;
+}
+
+// ---- The table. ----
+
+UploadTurn::Entry* UploadTurn::Table::FindRoom() {
+  const auto findFree = [this] { return std::find(users_, users_ + used_, 0u) - users_; };
+  size_t free = findFree();
+  // Processes that were killed may have left some.
+  const auto isFreed = [](Entry& entry) { return !entry.IsAlive(); };
+  if (free == kLimit && std::ranges::any_of(entries_, isFreed)) free = findFree();
+  if (free == kLimit) return nullptr;
+  if (free == used_) {
+    InitializeRobustMutex(&entries_[free].life);
+    ++used_;
+  }
+  return &entries_[free];
+}
+
+void UploadTurn::Table::Use(Entry& entry) {
+  files_[GetNumber(entry)] = MakeMark(entry.file);
+  users_[GetNumber(entry)] = MakeMark(entry.user);
+}
+
+void UploadTurn::Table::Free(Entry& entry) {
+  files_[GetNumber(entry)] = users_[GetNumber(entry)] = 0;
+  // Or many uploads at once would slow down all later ones.
+  while (used_ > 0 && users_[used_ - 1] == 0) --used_;
 }
 
 // ---- Access. ----
@@ -55,26 +83,18 @@ UploadTurn::Access::~Access() {
 
 void UploadTurn::Access::TakeFileFrom(Entry& entry) const {
   entry.place = {};
-  entry.file = {0, static_cast<uint64_t>(&entry - GetEntries().data())};
+  entry.file = {0, table_->GetNumber(entry)};
+  table_->Use(entry);
 }
 
 UploadTurn::Entry* UploadTurn::Access::FindRoom(const File& user) const {
   // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is
   // killed, which serves one user, and leaves the others held for ever.
   constexpr auto kMostOfUser = 2000;
-  const auto used = table_->GetUsed();
-  const auto isHis = [&user](const Entry& e) { return e.isUsed && e.user == user; };
-  const auto isHeld = [&isHis](Entry& e) { return isHis(e) && e.IsAlive(); };
-  if (std::ranges::count_if(used, isHis) >= kMostOfUser &&
-      std::ranges::count_if(used, isHeld) >= kMostOfUser) {
+  const auto isHeld = [](Entry& entry) { return entry.IsAlive(); };
+  if (std::ranges::distance(table_->GetEntriesOfUser(user)) >= kMostOfUser &&
+      std::ranges::count_if(table_->GetEntriesOfUser(user), isHeld) >= kMostOfUser) {
     return nullptr;
   }
-  auto free = std::ranges::find_if(used, [](const Entry& e) { return !e.isUsed; });
-  if (free == used.end()) free = std::ranges::find_if(used, [](Entry& e) { return !e.IsAlive(); });
-  if (free != used.end()) return &*free;
-  if (table_->used == Table::kLimit) return nullptr;
-  Entry& entry = table_->entries[table_->used];
-  InitializeRobustMutex(&entry.life);
-  ++table_->used;
-  return &entry;
+  return table_->FindRoom();
 }

@@ -54,8 +54,8 @@ UploadTurn::~UploadTurn() {
 // ---- Rivals. ----
 
 bool UploadTurn::IsRival(const Entry& other) const {
-  if (!other.isUsed || &other == entry_ || other.file != entry_->file) return false;
-  if (other.kind == Kind::Download || entry_->kind == Kind::Download) return false;
+  const bool isDownload = other.kind == Kind::Download || entry_->kind == Kind::Download;
+  if (&other == entry_ || isDownload) return false;
   const bool isSameChannel =
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
   const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
@@ -97,7 +97,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->changed = claim.isNew ? Moment::clock::now() : Entry::kUnchanged;
     entry->size = claim.size;
     entry->isGone = false;
-    entry->isUsed = true;
+    table->Use(*entry);
     entry_ = entry;
     reached_ = 0;
     told_ = kEnd;
@@ -106,7 +106,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::FileBeingUploaded);
     }
-    if (std::ranges::count_if(table.GetEntries(), [this](Entry& e) { return IsRefusedFor(e); })) {
+    if (std::ranges::count_if(FindRivals(), [this](Entry& e) { return IsRefusedFor(e); })) {
       if (claim.kind != Kind::Reading) NoteLoss();
       Leave();
       return Status(msg::FileInUse);
@@ -122,14 +122,14 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
     // What it takes over from them is no version.
-    for (Entry& other : table.GetEntries()) {
-      if (!IsRival(other) || !other.isWhole || !KeepsDownloadsWaiting(other)) continue;
+    for (Entry& other : FindRivals()) {
+      if (!other.isWhole || !KeepsDownloadsWaiting(other)) continue;
       entry->timeBefore = std::min(entry->timeBefore, other.timeBefore);
     }
     // Whoever never sends a byte is to harm nobody.
     const bool beginsLater = claim.keepsContent && !claim.isNew;
-    if (claim.isWhole && !beginsLater) Replace(table.GetEntries(), 0);
-    if (!MustWait(table.GetEntries())) return {};
+    if (claim.isWhole && !beginsLater) Replace(0);
+    if (!MustWait()) return {};
   }
   return WaitForRivals();
 }
@@ -176,8 +176,7 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
   // An editor may have its file open for days, and keeps nobody out.
   const bool isKeptOut = other.refusesOthers || (entry_->refusesOthers && !other.isShared);
   const bool isOver = other.limit == 0 && other.kind != Kind::Reading;  // by a later upload
-  const bool isRefused =
-      isKeptOut && !isOver && IsRival(other) && other.user != entry_->user && other.IsAlive();
+  const bool isRefused = isKeptOut && !isOver && other.user != entry_->user && other.IsAlive();
   if (isRefused) other.isWanted = true;
   return isRefused;
 }
@@ -199,18 +198,17 @@ void UploadTurn::AwaitOthers() {
 bool UploadTurn::IsLate(const Claim& claim) const {
   const Moment latest = claim.asked + (claim.hasHungUp ? -10ms : 50ms);
   return table_->memory.HasEnded(entry_->file, latest) ||
-         std::ranges::any_of(table_->GetUsed(), [&](Entry& other) {
-           return other.asked > latest && IsRival(other) &&
-                  (other.HasWhole() || other.IsAboutToTake()) && other.IsAlive();
+         std::ranges::any_of(FindRivals(), [&](Entry& other) {
+           return other.asked > latest && (other.HasWhole() || other.IsAboutToTake()) &&
+                  other.IsAlive();
          });
 }
 
 bool UploadTurn::HasBeenStoredSince(const File& file, Moment moment) {
   const Access table;
   return table && (table_->memory.HasEnded(file, moment) ||
-                   std::ranges::any_of(table.GetEntries(), [&](Entry& entry) {
-                     return entry.isUsed && entry.file == file && entry.HasWhole() &&
-                            entry.asked > moment && entry.IsAlive();
+                   std::ranges::any_of(table->GetEntriesOf(file), [&](Entry& entry) {
+                     return entry.HasWhole() && entry.asked > moment && entry.IsAlive();
                    }));
 }
 
@@ -258,20 +256,18 @@ void UploadTurn::Leave(bool isStored) {
   const bool hasFile = isStored && !isOvertaken && entry_->begin != Entry::kNotBegun;
   if (hasFile) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
   if (entry_->begin != Entry::kNotBegun) {
-    for (Entry& other : table_->GetUsed()) {
-      if (!IsRival(other)) continue;
+    for (Entry& other : FindRivals()) {
       if (other.isLooking) other.limit = 0;
       if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
   if (told_ != kEnd) LoseDownloads(entry_->file);
-  entry_->isUsed = entry_->isLooking = false;
+  entry_->isLooking = false;
+  table_->Free(*entry_);
   entry_->LetGo();
   entry_ = nullptr;
   nextLook_.Cancel();
   if (std::exchange(probing_, 0) > 0) session_->ProbeClient(false);
-  // Or many uploads at once would slow down all later ones.
-  while (table_->used > 0 && !table_->entries[table_->used - 1].isUsed) --table_->used;
 }
 
 void UploadTurn::SetOpen(bool refusesOthers) {
@@ -282,27 +278,27 @@ void UploadTurn::SetOpen(bool refusesOthers) {
 
 bool UploadTurn::HasRivals() const {
   const Access table;
-  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](const Entry& other) {
-           return IsRival(other) && other.kind != Kind::Reading;
+  return entry_ && table && std::ranges::any_of(FindRivals(), [](const Entry& other) {
+           return other.kind != Kind::Reading;
          });
 }
 
 bool UploadTurn::HasBusyRivalsHere() const {
   const Access table;
-  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](const Entry& other) {
-           return IsRival(other) && other.process == entry_->process && other.IsBusy(entry_->begin);
+  return entry_ && table && std::ranges::any_of(FindRivals(), [this](const Entry& other) {
+           return other.process == entry_->process && other.IsBusy(entry_->begin);
          });
 }
 
 bool UploadTurn::IsDownloaded() const {
   const Access table;
-  return entry_ && table && std::ranges::any_of(table.GetEntries(), [this](Entry& other) {
-           return other.isUsed && other.kind == Kind::Download && other.file == entry_->file &&
-                  other.user == entry_->user && other.IsAlive();
+  return entry_ && table &&
+         std::ranges::any_of(table->GetEntriesOf(entry_->file), [this](Entry& other) {
+           return other.kind == Kind::Download && other.user == entry_->user && other.IsAlive();
          });
 }
 
-void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
+void UploadTurn::Replace(uint64_t from) {
   // A mount may just be about to close its file. Whoever waits longer has given it up.
   const Moment givenUp = Moment::clock::now() + 1s;
   // What begins behind this may be a later piece of the same file. Who begins at its start writes
@@ -310,8 +306,8 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   const bool isWhole = from == 0 && entry_->begin == Entry::kNotBegun;
   entry_->begin = from;
   entry_->isLooking = false;
-  for (Entry& other : entries) {
-    if (!IsRival(other) || other.kind == Kind::Logging) continue;
+  for (Entry& other : FindRivals()) {
+    if (other.kind == Kind::Logging) continue;
     if (!isWhole && other.begin > from && !other.isLooking) continue;
     if (other.IsAboutToTake() && other.asked > entry_->asked) continue;
     const bool hadAll = other.limit == kEnd;
@@ -332,16 +328,17 @@ void UploadTurn::Replace(std::span<Entry> entries, uint64_t from) {
   }
 }
 
-bool UploadTurn::MustWait(std::span<Entry> entries) const {
-  return std::ranges::any_of(entries, [this](Entry& other) {
-    return IsRival(other) && other.process != entry_->process && other.IsBusy(entry_->begin) &&
-           other.IsAlive();
-  });
+bool UploadTurn::IsAwaited(Entry& other) const {
+  return other.process != entry_->process && other.IsBusy(entry_->begin) && other.IsAlive();
 }
 
-void UploadTurn::KillStoppedRivals(std::span<Entry> entries) const {
-  for (Entry& other : entries) {
-    if (MustWait({&other, 1})) KillIfStopped(other.process);
+bool UploadTurn::MustWait() const {
+  return std::ranges::any_of(FindRivals(), [this](Entry& other) { return IsAwaited(other); });
+}
+
+void UploadTurn::KillStoppedRivals() const {
+  for (Entry& other : FindRivals()) {
+    if (IsAwaited(other)) KillIfStopped(other.process);
   }
 }
 
@@ -350,8 +347,8 @@ Status UploadTurn::Take(uint64_t from) {
     const Access table;
     if (!entry_ || !table) return {};
     if (from >= entry_->limit) return Status(msg::UploadReplaced);
-    Replace(table.GetEntries(), from);
-    if (!MustWait(table.GetEntries())) return {};
+    Replace(from);
+    if (!MustWait()) return {};
   }
   return WaitForRivals();
 }
@@ -363,8 +360,8 @@ Status UploadTurn::WaitForRivals() const {
   for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
     {
       const Access table;
-      if (!table || !MustWait(table.GetEntries())) return {};
-      if (waited % 1000ms == 999ms) KillStoppedRivals(table.GetEntries());
+      if (!table || !MustWait()) return {};
+      if (waited % 1000ms == 999ms) KillStoppedRivals();
     }
     std::this_thread::sleep_for(kPause);
   }
@@ -389,19 +386,19 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
   {
     const Access table;
     if (!entry_ || !table) return {};
-    const auto entries = table.GetEntries();
+    auto rivals = FindRivals();
     // One that is about to begin with the file itself hasn't told yet how it leaves it.
-    const auto found = std::ranges::find_if(entries, [this](const Entry& other) {
-      return IsRival(other) && other.isCreated && other.user == entry_->user &&
-             other.limit == kEnd && other.written != Written();
+    const auto found = std::ranges::find_if(rivals, [this](const Entry& other) {
+      return other.isCreated && other.user == entry_->user && other.limit == kEnd &&
+             other.written != Written();
     });
-    if (found == entries.end() || entry_->limit == 0) return {};
+    if (found == rivals.end() || entry_->limit == 0) return {};
     earlier = &*found;
     // Those that it has ended itself tell nothing any more when they leave.
-    for (Entry& other : entries) {
-      if (IsRival(other) && &other != earlier) other.written = {};
+    for (Entry& other : FindRivals()) {
+      if (&other != earlier) other.written = {};
     }
-    Replace(entries, 0);
+    Replace(0);
     entry_->isTaking = true;
   }
   const Status alone = WaitForRivals();
@@ -491,9 +488,7 @@ bool UploadTurn::BeginDeletion() {
   if (!entry_ || entry_->isDeleting) return true;
   const Access table;
   // Whoever has the file open may be about to write.
-  const auto isInUse = [this](Entry& other) {
-    return IsRival(other) && other.kind != Kind::Reading && other.IsAlive();
-  };
+  const auto isInUse = [](Entry& other) { return other.kind != Kind::Reading && other.IsAlive(); };
   return entry_->isDeleting =
-             table && entry_->limit == kEnd && std::ranges::none_of(table.GetEntries(), isInUse);
+             table && entry_->limit == kEnd && std::ranges::none_of(FindRivals(), isInUse);
 }

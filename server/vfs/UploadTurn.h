@@ -35,7 +35,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.8";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.9";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -182,7 +182,7 @@ class UploadTurn {
   static constexpr uint64_t kEnd = UINT64_MAX;
 
   struct Entry;
-  struct Table;
+  class Table;
   class Access;
 
   static File Identify(const Place& place);
@@ -192,17 +192,19 @@ class UploadTurn {
   void AwaitOthers();
 
   // These are called while the lock is held.
-  bool IsRival(const Entry& other) const;
+  bool IsRival(const Entry& other) const;  // of the same file
+  auto FindRivals() const;
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
   void NoteLoss() const;
   Status RefuseWrite();
-  void Replace(std::span<Entry> entries, uint64_t from);
-  bool MustWait(std::span<Entry> entries) const;
-  void KillStoppedRivals(std::span<Entry> entries) const;
+  void Replace(uint64_t from);
+  bool IsAwaited(Entry& other) const;
+  bool MustWait() const;
+  void KillStoppedRivals() const;
   void Leave(bool isStored = false);
   static bool KeepsDownloadsWaiting(Entry& entry);
-  bool IsBeingWritten(const Entry& other) const;
+  static bool IsBeingWritten(const Entry& other);
   bool MustDownloadWait() const;
   void TellDownloads(uint64_t from, bool isGone) const;
   static void LoseDownloads(const File& file);

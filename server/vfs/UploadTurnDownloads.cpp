@@ -15,9 +15,8 @@ using namespace std::chrono_literals;
 // a program that writes its log by and by, for each byte makes up for no more than this.
 static constexpr std::chrono::milliseconds kLongestSilence = 30s, kLongestOfByte = 1ms;
 
-bool UploadTurn::IsBeingWritten(const Entry& other) const {
-  return other.isUsed && other.isWhole && other.file == entry_->file &&
-         other.changed.load() != Entry::kUnchanged;
+bool UploadTurn::IsBeingWritten(const Entry& other) {
+  return other.isWhole && other.changed.load() != Entry::kUnchanged;
 }
 
 bool UploadTurn::KeepsDownloadsWaiting(Entry& entry) {
@@ -29,7 +28,7 @@ bool UploadTurn::KeepsDownloadsWaiting(Entry& entry) {
 }
 
 bool UploadTurn::MustDownloadWait() const {
-  return std::ranges::any_of(table_->GetUsed(), [this](Entry& other) {
+  return std::ranges::any_of(table_->GetEntriesOf(entry_->file), [](Entry& other) {
     return IsBeingWritten(other) && KeepsDownloadsWaiting(other);
   });
 }
@@ -38,9 +37,9 @@ int64_t UploadTurn::FindTimeBefore(const File& file) {
   int64_t earliest = IFileHandle::kUnknownTime;
   const Access table;
   if (!table) return earliest;
-  for (Entry& entry : table.GetEntries()) {
-    const bool isMeant = entry.isUsed && entry.isWhole && entry.file == file;
-    if (isMeant && KeepsDownloadsWaiting(entry)) earliest = std::min(earliest, entry.timeBefore);
+  for (Entry& entry : table->GetEntriesOf(file)) {
+    if (entry.isWhole && KeepsDownloadsWaiting(entry))
+      earliest = std::min(earliest, entry.timeBefore);
   }
   return earliest;
 }
@@ -49,8 +48,8 @@ std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
   std::vector<File> files;
   const Access table;
   if (!table) return files;
-  for (Entry& entry : table.GetEntries()) {
-    const bool isNew = entry.isUsed && entry.isWhole && entry.timeBefore == 0;
+  for (Entry& entry : table->GetEntries()) {
+    const bool isNew = entry.isWhole && entry.timeBefore == 0;
     if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
   }
   return files;
@@ -58,16 +57,14 @@ std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
 
 // Those that an upload has overtaken hear of it, though that is over.
 void UploadTurn::LoseDownloads(const File& file) {
-  for (Entry& other : table_->GetUsed()) {
-    const bool isMeant = other.isUsed && other.kind == Kind::Download && other.file == file;
-    if (isMeant && other.limit < other.size) other.isGone = true;
+  for (Entry& other : table_->GetEntriesOf(file)) {
+    if (other.kind == Kind::Download && other.limit < other.size) other.isGone = true;
   }
 }
 
 void UploadTurn::TellDownloads(uint64_t from, bool isGone) const {
-  for (Entry& other : table_->GetUsed()) {
-    if (!other.isUsed || other.kind != Kind::Download || other.file != entry_->file) continue;
-    other.limit = std::min<uint64_t>(other.limit, from);
+  for (Entry& other : table_->GetEntriesOf(entry_->file)) {
+    if (other.kind == Kind::Download) other.limit = std::min<uint64_t>(other.limit, from);
   }
   if (isGone) LoseDownloads(entry_->file);
 }
@@ -108,12 +105,11 @@ Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
   // whole: he may be the one who sends it back, with a change.
   const Access table;
   if (!table) return Status(msg::FileBeingUploaded);
-  const auto writes = [this](const Entry& other) { return IsBeingWritten(other); };
   const auto isAhead = [&](const Entry& other) {
-    return !writes(other) || other.reached <= offset;
+    return !IsBeingWritten(other) || other.reached <= offset;
   };
-  const auto entries = table.GetEntries();
-  const bool isOld = !entry_->isGone && std::ranges::any_of(entries, writes) &&
-                     std::ranges::all_of(entries, isAhead);
+  const bool isOld = !entry_->isGone &&
+                     std::ranges::any_of(table_->GetEntriesOf(entry_->file), IsBeingWritten) &&
+                     std::ranges::all_of(table_->GetEntriesOf(entry_->file), isAhead);
   return Status(isOld ? 0 : msg::FileBeingUploaded);
 }

@@ -40,12 +40,12 @@ static bool IsWithin(const UploadTurn::Place& place, std::span<const uint64_t> f
 void UploadTurn::AwaitOpens(const Place& from, const Place& to) {
   constexpr auto kPause = 1ms, kLongestWait = 2000ms;
   const auto isAwaited = [&](Entry& entry) {
-    return entry.isUsed && entry.opened == Entry::kNotOpened && entry.process != getpid() &&
+    return entry.opened == Entry::kNotOpened && entry.process != getpid() &&
            (IsWithin(entry.place, GetUsedPart(from)) || IsWithin(entry.place, GetUsedPart(to))) &&
            entry.IsAlive();
   };
   for (auto waited = 0ms; waited < kLongestWait; waited += kPause) {
-    if (const Access table; !table || std::ranges::none_of(table.GetEntries(), isAwaited)) return;
+    if (const Access table; !table || std::ranges::none_of(table->GetEntries(), isAwaited)) return;
     std::this_thread::sleep_for(kPause);
   }
 }
@@ -54,9 +54,9 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
   const auto source = GetUsedPart(from), target = GetUsedPart(to);
   const Access table;
   if (!table || source.empty() || target.empty()) return;
-  for (Entry& entry : table.GetEntries()) {
+  for (Entry& entry : table->GetEntries()) {
     // An open that is under way may reach what has the name afterwards.
-    if (!entry.isUsed || entry.opened == Entry::kNotOpened) continue;
+    if (entry.opened == Entry::kNotOpened) continue;
     if (IsWithin(entry.place, source)) {
       Place moved = {};
       const auto end = std::ranges::copy(target, moved.begin()).out;
@@ -64,6 +64,7 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
       std::copy_n(rest.begin(), std::min<size_t>(rest.size(), moved.end() - end), end);
       entry.place = moved;
       entry.file = Identify(moved);
+      table->Use(entry);
     } else if (IsWithin(entry.place, target) && entry.opened < sent) {
       table.TakeFileFrom(entry);
     }
@@ -73,8 +74,8 @@ void UploadTurn::OnRenamed(const Place& from, const Place& to, Moment sent) {
 void UploadTurn::OnDeleted(const Place& place, Moment sent) {
   const Access table;
   if (!table) return;
-  for (Entry& entry : table.GetEntries()) {
-    if (entry.isUsed && entry.place == place && entry.opened < sent) table.TakeFileFrom(entry);
+  for (Entry& entry : table->GetEntries()) {
+    if (entry.place == place && entry.opened < sent) table.TakeFileFrom(entry);
   }
 }
 

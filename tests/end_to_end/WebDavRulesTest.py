@@ -108,12 +108,15 @@ class RulesTest(webdav.WebDavTest):
     def test_what_a_dead_line_delivers_late_replaces_nothing(self):
         """The client has given it up and sent the file again. His system still repeats the first try."""
         self.serve()
-        with self.connect_user() as early:
-            self.assertEqual(early.request("PUT", "/file", b"old").status, 201)
-            self.expect(204, "PUT", "/file", b"stored")
-            early.send(early.format("PUT", "/file", None, {"Content-Length": 9}) + b"first")
-        time.sleep(0.5)
-        self.assertEqual(self.read("file"), b"stored")
+        for length in 9, 5:
+            with self.subTest(length), self.connect_user() as early:
+                self.assertLess(early.request("PUT", "/file", b"old").status, 300)
+                time.sleep(0.05)
+                self.expect(204, "PUT", "/file", b"stored")
+                early.send(early.format("PUT", "/file", None, {"Content-Length": length}) + b"first")
+                time.sleep(0.05)  # the end comes behind it
+            time.sleep(0.5)
+            self.assertEqual(self.read("file"), b"stored")
 
     def test_the_rest_of_a_file_does_not_replace_it(self):
         """lftp sends it so once its line has broken, without being asked."""
