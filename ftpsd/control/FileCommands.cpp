@@ -123,6 +123,7 @@ void FtpCommandProcessor::ProcessSize() {
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
+  sizeTold_ = attributes.size;
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

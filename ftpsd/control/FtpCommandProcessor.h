@@ -189,4 +189,5 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   VString renameFrom_;
   std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
   VString sizedFile_;          // of which the client has asked the size last
+  uint64_t sizeTold_ = 0;
 };
