@@ -43,7 +43,7 @@ class IClientSession : public IInsertSessionId {
   // looked into, and once his sub-configuration is applied: else the answer, or its time, would
   // tell that it was right, and who knows one that has expired could change it. Filters for host
   // names decide later.
-  virtual bool IsUserBarred() const { return false; }
+  virtual bool IsUserBarred() { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 

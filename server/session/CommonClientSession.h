@@ -59,7 +59,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void EndGuess() override;
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
-  bool IsUserBarred() const override;
+  bool IsUserBarred() override;
   void OnAuthenticationSuccess(IUser& user) override;
   bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
@@ -167,7 +167,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void AdmitConnection();
   void AdmitUser();
   void RefuseFilteredUser();
-  bool IsUserFiltered() const;
+  bool IsUserFiltered();
   LoginOutcome FindRefusal(const LoginService& service);  // of the named user by a rule, if any
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
   bool IsTrusted() const;  // no failure is counted

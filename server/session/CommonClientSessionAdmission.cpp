@@ -34,16 +34,19 @@ void CommonClientSession::CheckConnectionAllowed() {
   EndSessionAfterDelay();
 }
 
-bool CommonClientSession::IsUserFiltered() const {
+bool CommonClientSession::IsUserFiltered() {
   if (!HasUserSubconfiguration()) return false;
-  const bool isDenied = GetConnectionFilterList().Check(host_, 0).answer == FilterAnswer::Denied;
+  const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
+  FilterAnswer answer = check();
+  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_)) answer = check();
+  const bool isDenied = answer != FilterAnswer::Allowed;
   if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::FilteredBySubconfiguration));
   }
   return isDenied;
 }
 
-bool CommonClientSession::IsUserBarred() const {
+bool CommonClientSession::IsUserBarred() {
   VReportMessageParams refusal;
   return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
 }

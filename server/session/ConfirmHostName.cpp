@@ -1,7 +1,10 @@
 #include "server/session/ConfirmHostName.h"
 
+#include <netdb.h>
+
 #include <algorithm>
 
+#include "Library/VUtils/net/HostnameLookup.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/session/ResolveHelper.h"
@@ -10,13 +13,29 @@ bool HasNoName(const IReportMessageParams& status) {
   return status.GetMessageId() == msg::HostNotFound;
 }
 
+static bool LeadsTo(const HostnameResolution& found, const AddressPointer& address) {
+  return std::ranges::any_of(
+      found.addresses, [&](const AddressPointer& each) { return each->IsEqual(address.Get()); });
+}
+
 void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done) {
   const auto compare = [address, done = std::move(done)](const IReportMessageParams& status,
                                                          const HostnameResolution& found) {
-    const bool leadsBack = std::ranges::any_of(
-        found.addresses, [&](const AddressPointer& each) { return each->IsEqual(address.Get()); });
-    done(status, found, leadsBack);
+    done(status, found, LeadsTo(found, address));
   };
   GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(compare).Get(), nullptr,
                                                  name.c_str(), 0, IPPROTO_TCP);
+}
+
+bool FindHostName(const AddressPointer& address, HostnameResolution& host) {
+  HostnameResolution client, found;
+  const int code = ResolveAddressName(address.Get(), client);
+  if (code == EAI_NONAME) return host.isNameless = true;
+  const bool isConfirmed = code == 0 &&
+                           ResolveHostName(client.name.c_str(), 0, IPPROTO_TCP, found) == 0 &&
+                           LeadsTo(found, address);
+  if (!isConfirmed) return false;
+  host.name = client.name;
+  host.otherNames = client.otherNames;
+  return true;
 }

@@ -120,10 +120,15 @@ class LoginTest(tervox.DaemonTest):
                     log_in(daemon, user.name, *options, "-b", "127.0.0.2", answers=answers))
 
     def test_users_have_settings_of_their_own(self):
+        for place in "ip 127.0.0.1", "host localhost":
+            with self.subTest(place):
+                self.check_own_settings(place)
+
+    def check_own_settings(self, place):
         user, other = Account(), Account()
         with open(f"{tervox.FOLDER}/settings", "w") as file:
-            file.write("""
-                ConnectionFilterTableV2 { { ip 127.0.0.1, access allow } }
+            file.write(f"""
+                ConnectionFilterTableV2 {{ {{ {place}, access allow }} }}
                 SSH2IdleTimeout 1""")
         daemon = self.start(
             f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{file.name}" }} }}')
