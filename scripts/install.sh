@@ -5,6 +5,11 @@
 set -euo pipefail
 
 umask 022
+# On a full disk it fails here, and leaves the programs that run whole.
+trial=$(mktemp -d /usr/local/.tervox-XXXXXX)
+trap 'rm -rf "$trial"' EXIT
+DESTDIR=$trial cmake --install "$1" --strip >/dev/null
+rm -rf "$trial"
 cmake --install "$1" --strip
 [[ ! -d /run/systemd/system ]] || systemctl daemon-reload
 echo

@@ -51,6 +51,8 @@ static constexpr struct {
     {EACCES, kForbidden},
     {EPERM, kForbidden},
     {ENAMETOOLONG, kForbidden},
+    {ELOOP, kForbidden},
+    {ENXIO, kForbidden},  // a pipe
     {msg::OverwriteForbidden, kForbidden},
     {msg::NameTaken, kForbidden},
     {msg::SourceIsRoot, kForbidden},
