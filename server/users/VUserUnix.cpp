@@ -21,6 +21,7 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/interfaces/UserLimits.h"
+#include "server/users/Jail.h"
 #include "server/users/LoginWatch.h"
 #include "server/users/RefusalTime.h"
 #include "server/users/StrangerText.h"
@@ -374,9 +375,8 @@ uint32_t VUserUnix::TakeOnIdentity() {
     }
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
-  // The files under the new root are the user's own: nothing may run as root among them.
   const auto& [home, isConfined, mask] = *who_->place;
-  if (isConfined && (chroot(home.c_str()) != 0 || chdir("/") != 0)) return msg::RootNotChanged;
+  if (isConfined && !EnterJail(home.c_str())) return msg::RootNotChanged;
   if (isOther && !process_groups::BecomeForGood(account.uid)) return msg::BecomeUserFailed;
   umask(mask);
   return 0;

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <thread>
 
 #include "server/users/ChildProgram.h"
 #include "tests/server/users/UserFixture.h"
@@ -69,12 +70,29 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
   const UserPointer user = LogInAs(account.GetName());
   EXPECT_EQ(Run(*user, "pwd"), "errno " + std::to_string(ENOENT));  // no shell in there
 
-  ASSERT_TRUE(RunCommand("for f in /bin/sh $(ldd /bin/sh | grep -o '/[^ ]*'); do install -D $f " +
-                         folder.GetPath() + "$f; done"));
-  EXPECT_EQ(Run(*user, "pwd; echo $HOME /*; echo > /made"), "/\n/ /bin /lib /lib64\n");
+  const std::string home = folder.GetPath();
+  ASSERT_TRUE(RunCommand("umask 022; cd " + home + " && mkdir -p a/b && " +
+                         "for f in $(ldd /bin/sh /bin/id | grep -o '/[^ :]*'); do " +
+                         "install -D -m 4755 $f .$f; done"));
+  EXPECT_EQ(Run(*user, "pwd; echo $HOME /*; echo > /made"), "/\n/ /a /bin /lib /lib64\n");
   struct stat status = {};
   stat((folder / "made").c_str(), &status);
   EXPECT_EQ(status.st_uid, user->GetUid());
+  // The libraries are his, so nothing is run as root.
+  EXPECT_EQ(Run(*user, "id -u"), std::to_string(user->GetUid()) + "\n");
+
+  // Nor does a folder lead out that others move away meanwhile.
+  const TemporaryFolder other;
+  chmod(other.GetPath().c_str(), 0755);
+  std::thread mover([&] {
+    while (access((folder / "ready").c_str(), F_OK) != 0) usleep(1000);
+    rename((folder / "a").c_str(), (other / "a").c_str());
+    rename((folder / "ready").c_str(), (folder / "moved").c_str());
+  });
+  const char* const climb =
+      "cd /a/b; echo > /ready; until test -e /moved; do :; done; cd -P ../../..";
+  EXPECT_EQ(Run(*user, climb), "sh: 1: cd: can't cd to ../../..\n");
+  mover.join();
 }
 
 // The user may stop them as soon as they are his, and his home may never answer.
