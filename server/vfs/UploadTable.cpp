@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <span>
 
 #include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
@@ -46,7 +47,48 @@ bool UploadTurn::Entry::IsAlive() {
 
 // ---- The table. ----
 
-UploadTurn::Entry* UploadTurn::Table::FindRoom() {
+static uint32_t MakeMark(const UploadTurn::File& key) {
+  return static_cast<uint32_t>(key[0] + key[1]) | 1;
+}
+
+static constexpr size_t kBlock = 64;
+
+static bool HasMark(std::span<const uint32_t, kBlock> marks, uint32_t wanted) {
+  uint32_t found = 0;
+  for (const uint32_t mark : marks) found |= mark == wanted;  // several at a time
+  return found != 0;
+}
+
+UploadTurn::Entries UploadTurn::Table::GetEntries() {
+  Entries entries;
+  for (size_t i = 0; i < used_; ++i) {
+    if (users_[i] != 0) entries.emplace_back(entries_[i]);
+  }
+  return entries;
+}
+
+UploadTurn::Entries UploadTurn::Table::GetEntriesOf(const File& file) {
+  static_assert(kLimit % kBlock == 0);
+  const uint32_t mark = MakeMark(file);
+  Entries entries;
+  for (size_t begin = 0; begin < used_; begin += kBlock) {
+    if (!HasMark(std::span<const uint32_t, kBlock>(files_ + begin, kBlock), mark)) continue;
+    for (size_t i = begin; i < begin + kBlock; ++i) {
+      if (files_[i] == mark && entries_[i].file == file) entries.emplace_back(entries_[i]);
+    }
+  }
+  return entries;
+}
+
+UploadTurn::Entry* UploadTurn::Table::FindRoom(const File& user) {
+  // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is
+  // killed, which serves one user, and leaves the others held for ever.
+  constexpr auto kMostOfUser = 2000;
+  const auto isHeldByHim = [&user](Entry& entry) { return entry.user == user && entry.IsAlive(); };
+  if (std::count(users_, users_ + used_, MakeMark(user)) >= kMostOfUser &&
+      std::ranges::count_if(GetEntries(), isHeldByHim) >= kMostOfUser) {
+    return nullptr;
+  }
   const auto findFree = [this] { return std::find(users_, users_ + used_, 0u) - users_; };
   size_t free = findFree();
   // Processes that were killed may have left some.
@@ -85,16 +127,4 @@ void UploadTurn::Access::TakeFileFrom(Entry& entry) const {
   entry.place = {};
   entry.file = {0, table_->GetNumber(entry)};
   table_->Use(entry);
-}
-
-UploadTurn::Entry* UploadTurn::Access::FindRoom(const File& user) const {
-  // Nobody can fill the table alone. And the system passes on 2048 locks of a process that is
-  // killed, which serves one user, and leaves the others held for ever.
-  constexpr auto kMostOfUser = 2000;
-  const auto isHeld = [](Entry& entry) { return entry.IsAlive(); };
-  if (std::ranges::distance(table_->GetEntriesOfUser(user)) >= kMostOfUser &&
-      std::ranges::count_if(table_->GetEntriesOfUser(user), isHeld) >= kMostOfUser) {
-    return nullptr;
-  }
-  return table_->FindRoom();
 }

@@ -5,8 +5,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <ranges>
-#include <span>
 
 #include "server/vfs/UploadMemory.h"
 #include "server/vfs/UploadTurn.h"
@@ -57,60 +55,27 @@ struct UploadTurn::Entry {
 
 // Sessions outlive an update of their daemon: when this changes, its file needs another name.
 class UploadTurn::Table {
-  static constexpr size_t kLimit = 16384, kBlock = 64;
-
-  // Tell which entries may have a file or a user. Everybody waits for who looks through thousands
-  // of entries, and these are a small part of them. 0: the entry is free.
-  using Marks = uint32_t[kLimit];
-  static uint32_t MakeMark(const File& key) { return static_cast<uint32_t>(key[0] + key[1]) | 1; }
-
-  static bool HasMark(const uint32_t* block, uint32_t mark) {
-    uint32_t found = 0;
-    for (size_t i = 0; i < kBlock; ++i) found |= block[i] == mark;  // several at a time
-    return found != 0;
-  }
-  auto Find(const Marks& marks, uint32_t mark) {
-    return std::views::iota(size_t{0}, (used_ + kBlock - 1) / kBlock) |
-           std::views::filter(
-               [&marks, mark](size_t i) { return HasMark(marks + i * kBlock, mark); }) |
-           std::views::transform(
-               [](size_t i) { return std::views::iota(i * kBlock, (i + 1) * kBlock); }) |
-           std::views::join |
-           std::views::filter([&marks, mark](size_t i) { return marks[i] == mark; }) |
-           std::views::transform([this](size_t i) -> Entry& { return entries_[i]; });
-  }
-
  public:
-  auto GetEntries() {
-    return std::span(entries_, used_) |
-           std::views::filter([this](const Entry& entry) { return users_[GetNumber(entry)] != 0; });
-  }
-  auto GetEntriesOf(const File& file) {
-    return Find(files_, MakeMark(file)) |
-           std::views::filter([file](const Entry& entry) { return entry.file == file; });
-  }
-  auto GetEntriesOfUser(const File& user) {
-    return Find(users_, MakeMark(user)) |
-           std::views::filter([user](const Entry& entry) { return entry.user == user; });
-  }
+  Entries GetEntries();
+  Entries GetEntriesOf(const File& file);
   uint64_t GetNumber(const Entry& entry) const { return &entry - entries_; }
-  Entry* FindRoom();       // null where there is none
+  // For an entry of the user's; null when there is none left, or he has too many.
+  Entry* FindRoom(const File& user);
   void Use(Entry& entry);  // also when its file has changed
   void Free(Entry& entry);
 
   UploadMemory memory;
 
  private:
+  static constexpr size_t kLimit = 16384;
+  // Tell which entries may have a file or a user. Everybody waits for who looks through thousands
+  // of entries, and these are a small part of them. 0: the entry is free.
+  using Marks = uint32_t[kLimit];
+
   size_t used_;  // only these are looked at
   Marks files_, users_;
   Entry entries_[kLimit];
 };
-
-// Those who may get in each other's way.
-inline auto UploadTurn::FindRivals() const {
-  return table_->GetEntriesOf(entry_->file) |
-         std::views::filter([this](const Entry& other) { return IsRival(other); });
-}
 
 // The table while the lock is held. None while another process keeps the lock, as one does that was
 // stopped: uploads then go on without turns, for nobody must be able to hold up all of them.
@@ -125,8 +90,6 @@ class UploadTurn::Access {
   Table* operator->() const { return table_; }
   // It has no name any more, so nobody else can reach it.
   void TakeFileFrom(Entry& entry) const;
-  // For an entry of the user's; null when there is none left, or he has too many.
-  Entry* FindRoom(const File& user) const;
 
  private:
   Table* const table_;

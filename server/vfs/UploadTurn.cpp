@@ -63,12 +63,18 @@ bool UploadTurn::IsRival(const Entry& other) const {
   return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
 }
 
+UploadTurn::Entries UploadTurn::FindRivals() const {
+  Entries rivals = table_->GetEntriesOf(entry_->file);
+  std::erase_if(rivals, [this](const Entry& other) { return !IsRival(other); });
+  return rivals;
+}
+
 Status UploadTurn::Enter(const File& file, const Place& place, const Claim& claim) {
   const File user = ComputeShortHash(claim.user);
   {
     const Access table;
     if (table && entry_) Leave();
-    Entry* const entry = table ? table.FindRoom(user) : nullptr;
+    Entry* const entry = table ? table->FindRoom(user) : nullptr;
     if (!entry) return {};
     entry->Hold();
     entry->refusesOthers = claim.refusesOthers;
@@ -386,16 +392,16 @@ std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
   {
     const Access table;
     if (!entry_ || !table) return {};
-    auto rivals = FindRivals();
+    const Entries rivals = FindRivals();
     // One that is about to begin with the file itself hasn't told yet how it leaves it.
     const auto found = std::ranges::find_if(rivals, [this](const Entry& other) {
       return other.isCreated && other.user == entry_->user && other.limit == kEnd &&
              other.written != Written();
     });
     if (found == rivals.end() || entry_->limit == 0) return {};
-    earlier = &*found;
+    earlier = &found->get();
     // Those that it has ended itself tell nothing any more when they leave.
-    for (Entry& other : FindRivals()) {
+    for (Entry& other : rivals) {
       if (&other != earlier) other.written = {};
     }
     Replace(0);

@@ -5,6 +5,7 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -183,6 +184,7 @@ class UploadTurn {
 
   struct Entry;
   class Table;
+  using Entries = std::vector<std::reference_wrapper<Entry>>;
   class Access;
 
   static File Identify(const Place& place);
@@ -193,7 +195,7 @@ class UploadTurn {
 
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;  // of the same file
-  auto FindRivals() const;
+  Entries FindRivals() const;              // those who may get in its way
   bool IsRefusedFor(Entry& other) const;
   bool IsLate(const Claim& claim) const;
   void NoteLoss() const;
