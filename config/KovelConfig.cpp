@@ -305,17 +305,17 @@ const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
   return database.IsEnabled() ? &database : nullptr;
 }
 
-void KovelConfig::WarnOfSharedGroups() const {
+void KovelConfig::WarnOfSharedAccount() const {
   const auto* const database = GetEnabledDatabase();
   if (!database || ListedUser::IsDirectorySlow()) return;
   UserDatabaseUser anybody;
   anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
   const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    root.accessList.WarnOfSharedGroups(guest, root_right::kAll);
+    root.accessList.WarnOfSharedAccount(guest, root_right::kAll);
   }
-  AccessControl->WarnOfSharedGroups(guest, access_type::kAll);
-  SFTPCommandControl->WarnOfSharedGroups(guest, sftp_command::kAll);
+  AccessControl->WarnOfSharedAccount(guest, access_type::kAll);
+  SFTPCommandControl->WarnOfSharedAccount(guest, sftp_command::kAll);
 }
 
 void KovelConfig::WarnOfLimitedMembers() const {
@@ -346,7 +346,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   const bool isNew = !resolvesOnlyGiven_ || std::ranges::any_of(GetAccessLists(), [](auto* item) {
     return IsGiven(*item);
   });
-  if (isNew && scope != AccessControlList::Scope::Internal) WarnOfSharedGroups();
+  if (isNew && scope != AccessControlList::Scope::Internal) WarnOfSharedAccount();
   return error.GetMessageId() == 0;
 }
 

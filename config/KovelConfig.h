@@ -382,7 +382,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   static bool IsGiven(const VProfileData& item);  // by a file or the key store
   std::array<VProfileData*, 4> GetAccessLists();
   void ExpectAccessLists();  // of the next file, and takes it that the present ones are resolved
-  void WarnOfSharedGroups() const;
+  void WarnOfSharedAccount() const;
   void WarnOfLimitedMembers() const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 

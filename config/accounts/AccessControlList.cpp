@@ -135,17 +135,19 @@ static void Warn(uint32_t id, const VString& name, const ConfigPlace& place,
   LogConfigWarning(warning);
 }
 
-void AccessControlList::WarnOfSharedGroups(const ListedUser& guest, uint32_t rights) const {
+void AccessControlList::WarnOfSharedAccount(const ListedUser& guest, uint32_t rights) const {
+  const auto isShared = [&guest](const Entry& entry) {
+    const bool isInternal = entry.principal && entry.principal->IsInternal();
+    return entry.isAllow && !isInternal && (entry.isGroup || entry.name == guest.GetAccount());
+  };
   for (const Entry& entry : entries_) {
-    const bool isShared = entry.isGroup && !(entry.principal && entry.principal->IsInternal());
     // What all internal users have or lack in any case.
-    if (!(entry.isAllow && isShared) && entry.IsFor(guest)) rights &= ~entry.rights;
+    if (!isShared(entry) && entry.IsFor(guest)) rights &= ~entry.rights;
   }
   for (const Entry& entry : entries_) {
-    if (!entry.isAllow || !entry.isGroup || !(entry.rights & rights) || !entry.IsFor(guest)) {
-      continue;
-    }
-    Warn(msg::GroupOfAllInternal, entry.name, entry.place, guest.GetAccount());
+    if (!isShared(entry) || !(entry.rights & rights) || !entry.IsFor(guest)) continue;
+    Warn(entry.isGroup ? msg::GroupOfAllInternal : msg::AccountOfAllInternal, entry.name,
+         entry.place, guest.GetAccount());
   }
 }
 

@@ -50,11 +50,10 @@ class AccessControlList {
   // wrote the list may take them for granted.
   uint32_t FindForgotten(uint32_t rights) const;
 
-  // Log which memberships allow more of the rights than the list seems to. The first is for groups
-  // of the system in which all internal users are by the account that they share; `guest` is one
-  // who has no other groups. The second is for users whose own permissions are fewer than a
-  // group's.
-  void WarnOfSharedGroups(const ListedUser& guest, uint32_t rights) const;
+  // Log which entries allow more of the rights than the list seems to. The first is for the account
+  // that all internal users share and for its groups; `guest` is one who has no others. The second
+  // is for users whose own permissions are fewer than a group's.
+  void WarnOfSharedAccount(const ListedUser& guest, uint32_t rights) const;
   void WarnOfLimitedMembers(const VString& sharedAccount, const UserDatabaseFile* database,
                             uint32_t rights) const;
 

@@ -187,7 +187,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;          // of which the client has asked the size last
-  uint64_t sizeTold_ = 0;
+  std::string refusedFolder_;            // by MKD last, as the one that it lies in is missing
+  VString sizedFile_;                    // of which the client has asked the size last
+  std::optional<uint64_t> passingSize_;  // of that, while it still grew by itself
 };

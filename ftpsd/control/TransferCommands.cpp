@@ -136,8 +136,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   if (request.IsListing()) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    const bool isSized = argument_ == std::exchange(sizedFile_, {}) && !isText_;
-    if (isSized) request.sizeTold = sizeTold_;
+    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) request.passingSize = passingSize_;
     RunTransfer(std::make_shared<Upload>(GetFiles(), request), true);
   } else {
     RunDownload(request);

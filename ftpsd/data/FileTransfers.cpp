@@ -108,9 +108,9 @@ Status FileTransferBase::FindPosition() {
   if (status) end_ = attributes.size;
   if (request_.kind == TransferKind::Appe) {
     position_ = attributes.size;  // for another server that can't append
-    // What a broken upload had sent may have come only now, and the client would send it again.
-    const bool hasGrown = status && attributes.size > request_.sizeTold.value_or(attributes.size);
-    return hasGrown ? Status(msg::FileInUse) : status;
+    // The client would send again what has come since.
+    const bool hasGrown = attributes.size > request_.passingSize.value_or(attributes.size);
+    return status && hasGrown ? Status(msg::FileInUse) : status;
   }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;

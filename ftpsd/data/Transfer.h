@@ -13,7 +13,8 @@ struct TransferRequest {
   uint64_t offset = 0;  // of REST: in bytes as they are on the network. APPE has none
   bool isText = false;  // TYPE A
   uint32_t facts = 0;   // for MLSD
-  std::optional<uint64_t> sizeTold = {};  // what the client goes on behind by APPE
+  // For APPE: what the client was told, and goes on behind, while more was on its way.
+  std::optional<uint64_t> passingSize = {};
 
   bool IsUpload() const { return kind == TransferKind::Stor || kind == TransferKind::Appe; }
   bool IsListing() const { return !IsUpload() && kind != TransferKind::Retr; }

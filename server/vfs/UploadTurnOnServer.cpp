@@ -79,6 +79,13 @@ void UploadTurn::OnDeleted(const Place& place, Moment sent) {
   }
 }
 
+bool UploadTurn::IsBeingSent(const Place& place) {
+  const Access table;
+  return table && std::ranges::any_of(table->GetEntriesOf(Identify(place)), [](Entry& entry) {
+           return (entry.underWay > 0 || entry.isDeleting) && entry.IsAlive();
+         });
+}
+
 bool UploadTurn::HasLostFile() const {
   return entry_ && entry_->file[0] == 0;
 }

@@ -133,6 +133,12 @@ bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
          UploadTurn::HasBeenStoredSince(LocateOnServer(at.path, *at.root), moment);
 }
 
+bool VirtualFileSystem::IsBeingSent(const VString& path) const {
+  RealPath at;
+  return VirtualToRealPath(path, at) && IsRemoteRoot(at.root) &&
+         UploadTurn::IsBeingSent(LocateOnServer(at.path, *at.root));
+}
+
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
 // change.
 Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,

@@ -129,6 +129,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 What the group 'root' is allowed on line 4 : 'FILE' is allowed to all internal users, as "
        "their account 'root' is a member.  If you mean that, allow it to the group "
        "ALL_INTERNAL_USERS, too\n"},
+      {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName bin\n"
+       "SFTPVirtualDirectories {\nAlias \"a\" {Directory \"/\" AllowUsers{bin, daemon}}}",
+       [](Config) { return true; },
+       "1 What 'bin' is allowed on line 5 : 'FILE' is allowed to all internal users, as that is "
+       "their account.  If you mean that, allow it to the group ALL_INTERNAL_USERS, too\n"},
       {"SubconfigurationUserMap {\n{groups{nogroup} path\"/dev/null\"}\n"
        "{users{daemon, nobody} path\"/dev/null\"}}",
        [](Config) { return true; },

@@ -138,12 +138,6 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("STOR file", b"new")
         self.assertEqual(self.read("file"), b"01anew6")
         client.put("APPE file", b"7", rest=2)  # always to the end
-        # The rest of a broken upload comes late, and the client would send that again.
-        client.size("file")
-        with open(f"{self.user.home}/file", "ab") as file:
-            file.write(b"89")
-        self.assertRaisesRegex(ftplib.error_temp, "^450", client.transfercmd, "APPE file")
-        os.truncate(f"{self.user.home}/file", 8)
         self.assertEqual(self.read("file"), b"01anew67")
         for command, reply in (("STOR file", "425"), (f"USER {self.user.name}", "331")):
             self.check_replies(client, ("REST 3", "350"), (command, reply))

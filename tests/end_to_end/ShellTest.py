@@ -153,6 +153,10 @@ class ShellTest(tervox.DaemonTest):
         os.close(master)
         self.assertEqual(run("who"), "")
         self.assertRegex(run("last"), self.user.name)
+        # systemctl would start a pager for a terminal without a name.
+        job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1", "echo ${TERM-none}"],
+                             stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, timeout=20)
+        self.assertEqual(job.stdout, b"none\r\n")
 
     @contextlib.contextmanager
     def shared_connection(self):

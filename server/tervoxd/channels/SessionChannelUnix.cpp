@@ -178,7 +178,8 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   VReportMessageParams error;
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
-  if (!SetVariable("TERM", type)) return terminal_.reset();
+  // A job without a terminal names none. To programs an empty name isn't the same as no name.
+  if (!type.IsEmpty() && !SetVariable("TERM", type)) return terminal_.reset();
   environment_["SSH_TTY"] = terminal_->GetName();
   reply.Succeed();
 }
