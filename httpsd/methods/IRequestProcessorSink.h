@@ -15,7 +15,7 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // ---- The request. ----
   virtual const HttpHeaders& GetRequestHeaders() const = 0;
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
-  // Not before its client had all that was answered until then, or the connection at least.
+  // The client can't have sent it before: then he got the last answer, or began the connection.
   virtual IClientSession::Moment GetEarliestStart() const = 0;
 
   // ---- Who asks. ----
