@@ -248,6 +248,15 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
+// What a copy replaces is there until it is known to fit in.
+static bool HasRoom(const VFile& target, const struct stat& replaced, const struct stat& source) {
+  struct statvfs disk;
+  if (fstatvfs(target.GetDescriptor(), &disk) != 0 || disk.f_blocks == 0) return true;
+  constexpr uint64_t kBlock = 512;
+  const uint64_t room = disk.f_bavail * disk.f_frsize + replaced.st_blocks * kBlock;
+  return source.st_blocks * kBlock <= room;
+}
+
 // An existing file must not be the source under another name. A link to nothing is not followed.
 static Status OpenCopy(VFile& target, const char* path, bool overwrite, const struct stat& source,
                        std::optional<struct stat>& replaced) {
@@ -258,7 +267,8 @@ static Status OpenCopy(VFile& target, const char* path, bool overwrite, const st
       !target.GetStatus(&replaced.emplace())) {
     return Status::FromSystemResult(false);
   }
-  return Status(IsSameFile(source, *replaced) ? EACCES : 0);
+  if (IsSameFile(source, *replaced)) return Status(EACCES);
+  return Status(HasRoom(target, *replaced, source) ? 0 : ENOSPC);
 }
 
 // What has begun to replace a text goes on without its client, who may not come back. But a file of

@@ -250,6 +250,9 @@ class RulesTest(webdav.WebDavTest):
         self.shell("mkdir tree; truncate -s 3M tree/file; rm small/a")
         self.expect(507, "COPY", "/tree", Destination="/small/tree")
         self.assertEqual(self.shell("ls small/tree"), "")
+        self.shell("head -c 3M /dev/urandom > large; echo old > small/old")
+        self.expect(507, "COPY", "/large", Destination="/small/old")
+        self.assertEqual(self.read("small/old"), b"old\n")
         self.assert_triggers("UploadFailed a 28", "FolderCreate tree 0")
 
     def test_close_that_fails(self):
