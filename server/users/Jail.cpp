@@ -1,19 +1,83 @@
 #include "server/users/Jail.h"
 
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
-// Whoever stands in a folder that others move out of his root could go on upwards from there, but
-// not out of a mount. Some containers allow none.
-static void MountOnItself(const char* folder) {
-  if (unshare(CLONE_NEWNS) != 0) return;
-  if (mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) != 0) return;
-  (void)mount(folder, folder, nullptr, MS_BIND | MS_REC, nullptr);
+#include <cerrno>
+#include <climits>
+#include <string_view>
+
+static constexpr int kFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+bool Jail::Hold(int descriptor) {
+  const int error = errno;
+  folder_.Close();
+  folder_.AttachDescriptor(descriptor);
+  errno = error;
+  return descriptor != -1;
 }
 
-bool EnterJail(const char* folder) {
-  MountOnItself(folder);
-  return chroot(folder) == 0 && chdir("/") == 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
+bool Jail::Open(const std::string& home) {
+  constexpr int kMostLinks = 40;
+  std::string rest = home;
+  if (!Hold(open("/", kFolder))) return false;
+  for (int links = 0; !rest.empty();) {
+    const std::string name = rest.substr(0, rest.find('/'));
+    rest.erase(0, name.size() + 1);
+    if (name.empty()) continue;
+    VFile next;
+    next.AttachDescriptor(
+        openat(folder_.GetDescriptor(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status;
+    char target[PATH_MAX];
+    if (!next.IsOpen() || !next.GetStatus(&status)) return Hold(-1);
+    if (!S_ISLNK(status.st_mode)) {
+      if (!Hold(openat(next.GetDescriptor(), ".", kFolder))) return false;
+      continue;
+    }
+    const ssize_t length = readlinkat(next.GetDescriptor(), "", target, sizeof target);
+    if (status.st_uid != 0 || length <= 0 || ++links > kMostLinks) {
+      errno = ELOOP;
+      return Hold(-1);
+    }
+    rest = std::string(target, static_cast<size_t>(length)) + "/" + rest;
+    if (rest[0] == '/' && !Hold(open("/", kFolder))) return false;
+  }
+  return true;
+}
+
+// Leaves nothing of the machine's files but the present folder, as «/home». A mere chroot leads out
+// as soon as somebody moves a folder away in which a process stands, or hands it one from another
+// root.
+static bool LeaveMachine() {
+  constexpr char kPlace[] = "/tmp", kHome[] = "/tmp/home";
+  return mount("none", kPlace, "tmpfs", 0, "mode=755,size=4k") == 0 && mkdir(kHome, 0755) == 0 &&
+         mount(".", kHome, nullptr, MS_BIND | MS_REC, nullptr) == 0 && chdir(kPlace) == 0 &&
+         syscall(SYS_pivot_root, ".", ".") == 0 && umount2(".", MNT_DETACH) == 0 &&
+         mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr) == 0 &&
+         chdir("/home") == 0;
+}
+
+bool Jail::Enter() const {
+  if (fchdir(folder_.GetDescriptor()) != 0) return false;
+  // Some containers allow no mounts.
+  const bool mayMount =
+      unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) == 0;
+  if (mayMount && !LeaveMachine()) return false;
+  // The loader and the libraries may be the user's: nothing runs as somebody else with them.
+  return chroot(".") == 0 && chdir("/") == 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
+}
+
+bool IsNoShell(const char* path) {
+  if (access(path, X_OK) != 0) return false;  // it is only in the jail
+  bool isShell = false;
+  setusershell();
+  while (const char* const shell = getusershell()) isShell |= std::string_view(shell) == path;
+  endusershell();
+  return !isShell;
 }

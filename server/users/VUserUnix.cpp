@@ -376,10 +376,14 @@ uint32_t VUserUnix::TakeOnIdentity() {
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
   const auto& [home, isConfined, mask] = *who_->place;
-  if (isConfined && !EnterJail(home.c_str())) return msg::RootNotChanged;
+  if (isConfined && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
   if (isOther && !process_groups::BecomeForGood(account.uid)) return msg::BecomeUserFailed;
   umask(mask);
   return 0;
+}
+
+bool VUserUnix::OpenJail() {
+  return who_->jail.IsOpen() || who_->jail.Open(who_->place->home.c_str());
 }
 
 bool VUserUnix::BecomeUser() {

@@ -8,6 +8,7 @@
 #include "config/accounts/AccessControlPrincipal.h"
 #include "config/accounts/UserDatabaseEntity.h"
 #include "server/interfaces/IUser.h"
+#include "server/users/Jail.h"
 #include "server/users/PamSession.h"
 #include "server/users/TervoxRc.h"
 #include "server/users/UnixAccount.h"
@@ -119,6 +120,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's variables that the user's have replaced; no value where there was none.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
+    Jail jail;                   // open once a confined user has started a program
     // Those of "Chroot Users", "Chroot Groups" and the deny-users file, as this log-in found them.
     std::map<VUnicodeString, AccessControlPrincipal> listedUsers, listedGroups;
   };
@@ -159,6 +161,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void LogMissingAudit() const;
 
   uint32_t TakeOnIdentity();
+  bool OpenJail();
+  bool IsShellBarred(const VString& program) const;
   VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,
                                       const VString& home) const;
 

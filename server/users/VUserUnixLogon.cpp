@@ -295,6 +295,7 @@ void VUserUnix::LogOff() {
   who_->isLookedUp = false;  // the same name begins anew, too
   who_->isEnvironmentBuilt = false;
   who_->place.reset();
+  who_->jail.Close();
   who_->umask.reset();
   who_->key.reset();
   who_->listedUsers.clear();

@@ -22,6 +22,11 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
+// Of an account without a shell. In his jail the user could put any program in its place.
+bool VUserUnix::IsShellBarred(const VString& program) const {
+  return who_->place->isConfined && program == who_->account->shell && IsNoShell(program.c_str());
+}
+
 bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
                              const VString& program, const std::vector<VString>& arguments,
                              const EnvironmentTable& environment) {
@@ -36,14 +41,18 @@ bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
   const VString home = who_->place->isConfined ? VString("/") : who_->place->home;
   if (who_->place->isConfined) variables["HOME"] = home;
   const EnvironmentBlock block(variables);
+  const auto takeOnIdentity = [&, isBarred = IsShellBarred(program)] {
+    VSetLastError(EACCES);
+    return isBarred ? +msg::ProgramNotStarted : TakeOnIdentity();
+  };
+  if (who_->place->isConfined) (void)OpenJail();  // or his child tells why it can't
 
   const bool makesPipes = pipes.input == -1;
   ProcessPipes streams = pipes;
   if (makesPipes && !CreatePipes(pipes, streams, *this)) return false;
   std::vector<ChildReport> reports;
-  pipes.process = ChildProgram{program.c_str(), argumentPointers.data(),
-                               block.Get(),     home.c_str(),
-                               streams,         [this] { return TakeOnIdentity(); }}
+  pipes.process = ChildProgram{program.c_str(), argumentPointers.data(), block.Get(), home.c_str(),
+                               streams,         takeOnIdentity}
                       .Start(reports, [&] { return !session.IsEnding(); });
   int error = pipes.process == -1 ? VGetLastError() : 0;
   if (pipes.process != -1) GetServer()->RegisterChild(pipes.process, nullptr);

@@ -57,7 +57,8 @@ class UploadTurn {
   static void AwaitOpens(const Place& from, const Place& to);
   static void OnRenamed(const Place& from, const Place& to, Moment sent);
   static void OnDeleted(const Place& place, Moment sent);
-  static bool IsBeingSent(const Place& place);  // by writes without an answer
+  static bool IsBeingSent(const IUser& user,
+                          const Place& place);  // by his writes without an answer
   // On another server: it was deleted, or another one has its name.
   bool HasLostFile() const;
 

@@ -79,10 +79,11 @@ void UploadTurn::OnDeleted(const Place& place, Moment sent) {
   }
 }
 
-bool UploadTurn::IsBeingSent(const Place& place) {
+bool UploadTurn::IsBeingSent(const IUser& user, const Place& place) {
+  const File name = ComputeShortHash(VString(user.GetUserName()));
   const Access table;
-  return table && std::ranges::any_of(table->GetEntriesOf(Identify(place)), [](Entry& entry) {
-           return (entry.underWay > 0 || entry.isDeleting) && entry.IsAlive();
+  return table && std::ranges::any_of(table->GetEntriesOf(Identify(place)), [&name](Entry& entry) {
+           return entry.user == name && (entry.underWay > 0 || entry.isDeleting) && entry.IsAlive();
          });
 }
 

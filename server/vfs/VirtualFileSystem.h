@@ -58,7 +58,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsRemoteRoot(std::optional<size_t> root) const;
   // As IFileHandle::HasBeenStoredSince, for a file on another server, before it is opened.
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
-  // Whether what others have written there may still be on its way to the other server.
+  // Whether what this user has written there may still be on its way to the other server.
   bool IsBeingSent(const VString& path) const;
 
   // A snapshot of the set-up, which another file system of the same user can start from. No program

@@ -136,7 +136,7 @@ bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
 bool VirtualFileSystem::IsBeingSent(const VString& path) const {
   RealPath at;
   return VirtualToRealPath(path, at) && IsRemoteRoot(at.root) &&
-         UploadTurn::IsBeingSent(LocateOnServer(at.path, *at.root));
+         UploadTurn::IsBeingSent(*session_.GetUser(), LocateOnServer(at.path, *at.root));
 }
 
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the

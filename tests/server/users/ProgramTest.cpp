@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
 #include "server/users/ChildProgram.h"
@@ -81,18 +82,43 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
   // The libraries are his, so nothing is run as root.
   EXPECT_EQ(Run(*user, "id -u"), std::to_string(user->GetUid()) + "\n");
 
-  // Nor does a folder lead out that others move away meanwhile.
+  // Nor does a folder lead out that others move away meanwhile, nor the root of another program.
   const TemporaryFolder other;
   chmod(other.GetPath().c_str(), 0755);
+  std::string above;
   std::thread mover([&] {
-    while (access((folder / "ready").c_str(), F_OK) != 0) usleep(1000);
+    while (ReadTestFile(folder / "process").empty()) usleep(1000);
+    const int process = std::stoi(ReadTestFile(folder / "process"));
+    const std::string root = "/proc/" + std::to_string(process) + "/root/..";
+    for (const auto& entry : std::filesystem::directory_iterator(root))
+      above += entry.path().filename();
     rename((folder / "a").c_str(), (other / "a").c_str());
-    rename((folder / "ready").c_str(), (folder / "moved").c_str());
+    rename((folder / "process").c_str(), (folder / "moved").c_str());
   });
   const char* const climb =
-      "cd /a/b; echo > /ready; until test -e /moved; do :; done; cd -P ../../..";
+      "cd /a/b; echo $$ > /process; until test -e /moved; do :; done; cd -P ../../..";
   EXPECT_EQ(Run(*user, climb), "sh: 1: cd: can't cd to ../../..\n");
   mover.join();
+  EXPECT_EQ(above, "home");
+}
+
+// He could put any program there, or a link where his home lies in another's.
+TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
+  const TestAccount account("", "-s /usr/sbin/nologin -d " + (folder / "home"));
+  config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
+  ASSERT_TRUE(RunCommand("umask 022; cd " + folder.GetPath() + " && mkdir home && chmod 755 . && " +
+                         "for f in /bin/sh $(ldd /bin/sh | grep -o '/[^ :]*'); do " +
+                         "install -D $f home$f; done; install -D /bin/sh home/usr/sbin/nologin"));
+  const UserPointer user = LogInAs(account.GetName());
+  ProcessPipes pipes;
+  EXPECT_EQ(Run(*user, "pwd"), "/\n");
+  EXPECT_FALSE(user->StartProcess(*session, pipes, "/usr/sbin/nologin", {"sh", "-c", "pwd"}, {}));
+  EXPECT_EQ(errno, EACCES);
+
+  ASSERT_TRUE(RunCommand("cd " + folder.GetPath() + " && mv home old && ln -s old home"));
+  EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "/\n");  // the administrator's
+  ASSERT_TRUE(RunCommand("chown -h daemon " + (folder / "home")));
+  EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "errno " + std::to_string(ELOOP));
 }
 
 // The user may stop them as soon as they are his, and his home may never answer.
