@@ -38,9 +38,9 @@ class VCertificate final : public VUnknown<IUnknown> {
                   SerialNumberForm form = SerialNumberForm::Colons) const;
   bool GetThumbprint(VUnicodeString& text) const;  // SHA-1, lowercase, ":" between bytes
   bool GetDer(IBuffer& buffer) const;              // appends
-  bool IsSameCertificate(const VCertificate& other) const;  // no program calls this yet
-  bool HasExtendedKeyUsage(CertificateUsage usage) const;   // no program calls this yet
-  bool GetExpiryTime(VFileTime& time) const;                // no program calls this yet
+  bool IsSameCertificate(const VCertificate& other) const;
+  bool HasExtendedKeyUsage(CertificateUsage usage) const;  // no program calls this yet
+  bool GetExpiryTime(VFileTime& time) const;               // no program calls this yet
 
   // As a PKCS #12 file without a password, for its owner alone; a request goes beside it as .csr.
   bool Save(const VUnicodeString& path, VReportMessageParams& report) const;

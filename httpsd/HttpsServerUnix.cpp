@@ -39,8 +39,18 @@ uint32_t HttpsServerUnix::PrepareDaemon() {
   return 0;
 }
 
+static const HttpListenEntry& GetService(const ListenEntry& entry) {
+  return *static_cast<const HttpListenEntry*>(entry.context.get());
+}
+
+static bool HaveSameCertificate(const ListenEntry& one, const ListenEntry& other) {
+  const auto &a = GetService(one).certificate, &b = GetService(other).certificate;
+  return a && b ? a->IsSameCertificate(*b) : !a == !b;
+}
+
 // A proxy's connections never end, and bring the log-ins of all users.
 void HttpsServerUnix::OnReloaded() {
+  WarnOfKeptSockets(HaveSameCertificate);
   if (tokens_.GetMaster().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }
@@ -112,8 +122,8 @@ std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& co
 }
 
 static const HttpListenEntry* AsRedirect(const ListenEntry& entry) {
-  const auto* const service = static_cast<const HttpListenEntry*>(entry.context.get());
-  return service->kind == HttpListenerKind::Redirect ? service : nullptr;
+  const HttpListenEntry& service = GetService(entry);
+  return service.kind == HttpListenerKind::Redirect ? &service : nullptr;
 }
 
 bool HttpsServerUnix::AcceptListenAddress(const ListenEntry& entry) {

@@ -50,6 +50,7 @@ static constexpr struct {
     {EEXIST, kBadRequest},
     {EACCES, kForbidden},
     {EPERM, kForbidden},
+    {EROFS, kForbidden},
     {ENAMETOOLONG, kForbidden},
     {ELOOP, kForbidden},
     {ENXIO, kForbidden},  // a pipe

@@ -169,6 +169,16 @@ bool ListenSockets::IsListeningOn(const VString& address) const {
   });
 }
 
+bool ListenSockets::IsUpToDate(const std::vector<ListenEntry>& entries, Comparison areAlike) const {
+  const auto isOpen = [&](const ListenEntry& entry) {
+    return std::ranges::any_of(listeners_, [&](const Listener& listener) {
+      return IsSameAddress(listener.entry.address, entry.address) &&
+             areAlike(listener.entry, entry);
+    });
+  };
+  return entries.size() == listeners_.size() && std::ranges::all_of(entries, isOpen);
+}
+
 const ListenEntry* ListenSockets::FindEntry(void* acceptContext) const {
   const auto found =
       std::ranges::find(listeners_, reinterpret_cast<uintptr_t>(acceptContext), &Listener::number);

@@ -51,6 +51,9 @@ class ListenSockets {
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }
   bool IsListeningOn(const VString& address) const;
+  // Whether Update would change nothing. `areAlike` compares two entries of one address.
+  using Comparison = bool (*)(const ListenEntry& one, const ListenEntry& other);
+  bool IsUpToDate(const std::vector<ListenEntry>& entries, Comparison areAlike) const;
   // The entry for the context of an OnAccept; null when that socket has been closed since.
   const ListenEntry* FindEntry(void* acceptContext) const;
 

@@ -130,6 +130,11 @@ uint32_t VServer::RefreshListenSockets() {
   return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
 }
 
+void VServer::WarnOfKeptSockets(ListenSockets::Comparison areAlike) {
+  if (listenSockets_.IsUpToDate(GetListenEntries(*config_), areAlike)) return;
+  Report(topic::kWarning, msg::SocketsKept, GetProductTitle());
+}
+
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
   // A disk that hangs must not keep the administrator from denying somebody.

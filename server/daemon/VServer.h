@@ -80,6 +80,8 @@ class VServer : public VUnknown<Interface::VServer> {
 
   // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.
   uint32_t RefreshListenSockets();
+  // For a daemon whose sockets stay as they were opened.
+  void WarnOfKeptSockets(ListenSockets::Comparison areAlike);
   bool IsLogSent();  // to the remote syslog; asked while the process wants to end
   void CloseRemoteSyslog();
 

@@ -22,6 +22,9 @@ class TervoxServerUnix final : public VServerUnix {
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   VString GetGreeting(const ListenEntry&) const override;
   void ReportStarted() override;
+  void OnReloaded() override {
+    WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });
+  }
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override;
 

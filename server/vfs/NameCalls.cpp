@@ -1,6 +1,7 @@
 #include "server/vfs/NameCalls.h"
 
 #include <fcntl.h>
+#include <strings.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -39,14 +40,24 @@ static int RenameByLink(const HeldName& from, const HeldName& to) {
   return -1;
 }
 
+// Of one name, where case doesn't count.
+static bool AreSpellings(const HeldName& from, const struct stat& file, const HeldName& to) {
+  const std::string one = from.GetBareName(), other = to.GetBareName();
+  struct stat found;
+  return one != other && strcasecmp(one.c_str(), other.c_str()) == 0 && StatName(to, found) == 0 &&
+         file.st_nlink == 1 && IsSameFile(file, found);
+}
+
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink) {
   if (renameat2(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName(), RENAME_NOREPLACE) ==
       0)
     return 0;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
-
+  const int error = errno;
   struct stat status;
   if (StatName(from, status) != 0) return -1;
+  if (AreSpellings(from, status, to)) return Rename(from, to);
+  errno = error;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {
     if (RenameByLink(from, to) == 0) return 0;
     // Some file systems have no links (those of rclone say EIO), and not every file may be linked.

@@ -168,8 +168,10 @@ bool ChannelProcessor::OnPacket(SSHPacket& packet) {
   const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
                                    : state_ == State::Open || state_ == State::CloseSent;
   if (!isExpected) {
-    // A message for an earlier channel of this number may arrive late, and is ignored.
-    IPacketPump* const pump = MayComeAfterClose(number) ? nullptr : GetPump();
+    // A message for an earlier channel of this number may arrive late, and is ignored. So is what a
+    // peer asks for before he has answered the open: there is no number yet to refuse it by.
+    const bool isEarly = number == SSH_MSG_CHANNEL_REQUEST && state_ == State::OpenSent;
+    IPacketPump* const pump = isEarly || MayComeAfterClose(number) ? nullptr : GetPump();
     if (pump) pump->OnInvalidPacket(packet);
     return true;
   }

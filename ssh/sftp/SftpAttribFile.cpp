@@ -64,6 +64,9 @@ struct Target {
   int fd = -1;
   const char* path = nullptr;
 
+  int GetStatus(struct stat& status) const {
+    return path ? stat(path, &status) : fstat(fd, &status);
+  }
   int SetSize(off_t size) const { return path ? truncate(path, size) : ftruncate(fd, size); }
   int SetTimes(const timespec (&times)[2]) const {
     return path ? utimensat(AT_FDCWD, path, times, 0) : futimens(fd, times);
@@ -81,7 +84,7 @@ int Target::SetMode(mode_t mode) const {
   mode &= ALLPERMS;
   if (mode & ~ACCESSPERMS) {
     struct stat status;
-    if ((path ? stat(path, &status) : fstat(fd, &status)) != 0) return -1;
+    if (GetStatus(status) != 0) return -1;
     if (!S_ISDIR(status.st_mode)) {
       errno = EPERM;
       return -1;
@@ -126,12 +129,17 @@ bool Apply(const SftpAttrib& record, const Target& file) {
     steps.Run([&] { return file.SetSize(static_cast<off_t>(record.size)); });
   }
   if (has(sftp_attr::kAccessTime | sftp_attr::kModifyTime)) {
-    const auto convert = [&](uint32_t attribute, const SftpAttribTime& time) {
-      return has(attribute) ? timespec{time.seconds, 0} : timespec{0, UTIME_OMIT};
-    };
-    const timespec times[] = {convert(sftp_attr::kAccessTime, record.accessTime),
-                              convert(sftp_attr::kModifyTime, record.modifyTime)};
-    steps.Run([&] { return file.SetTimes(times); });
+    steps.Run([&] {
+      // Some file systems set none where one of them is to stay (UTIME_OMIT), and report success.
+      struct stat present;
+      if (file.GetStatus(present) != 0) return -1;
+      const auto choose = [&](uint32_t attribute, const SftpAttribTime& time, timespec before) {
+        return has(attribute) ? timespec{time.seconds, 0} : before;
+      };
+      return file.SetTimes(
+          {choose(sftp_attr::kAccessTime, record.accessTime, present.st_atim),
+           choose(sftp_attr::kModifyTime, record.modifyTime, present.st_mtim)});
+    });
   }
   if (has(sftp_attr::kPermissions)) {
     steps.Run([&] { return file.SetMode(record.permissions); });

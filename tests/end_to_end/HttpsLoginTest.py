@@ -201,6 +201,13 @@ class HttpsLoginTest(https.HttpsTest):
         for client in secure, idle, busy:
             self.assertTrue(client.is_closed())
 
+    def test_reload_tells_what_it_leaves(self):
+        self.start()
+        warning = "certificates that 'Tervox HTTPS' listens with have changed"
+        self.assertNotIn(warning, self.daemon.reload(""))
+        self.daemon.certificate = self.daemon.authority.server("new")
+        self.assertIn(warning, self.daemon.reload(""))
+
     def test_reload_cuts_nobody_off_who_has_just_come(self):
         self.start()
         plain, secure = (self.connect(self.daemon, tls=tls) for tls in (False, True))

@@ -28,7 +28,9 @@ class ProcessTest(tervox.DaemonTest):
         daemon = self.start()
         self.assertIn("Unexpected end of file", daemon.reload("Ciphers { aes256-ctr \nNonsense"))
         greet(daemon).close()
-        self.assertIn("configuration has been changed", daemon.reload("Ciphers { aes256-ctr }"))
+        log = daemon.reload("Ciphers { aes256-ctr }")
+        self.assertIn("configuration has been changed", log)
+        self.assertNotIn("effect when it is restarted", log)
         with tervox.connect(daemon) as client:
             self.assertEqual(client.client.remote_cipher, "aes256-ctr")
             self.assertEqual(client.try_password(user.name, user.password), "success")

@@ -375,7 +375,7 @@ class TreesTest(webdav.WebDavTest):
 
         self.shell("mkdir -p " + "d/" * 300)
         for method in ("COPY", "PROPFIND"):
-            self.expect(500, method, "/d", Destination="/e")
+            self.expect(403, method, "/d", Destination="/e")
 
 
 class PropertiesTest(webdav.WebDavTest):

@@ -122,6 +122,7 @@ TEST(ConnectionService, ThisSideOpensAChannel) {
   const UserPointer tooNarrow = session.OpenToPeer();
   EXPECT_EQ(connection.TakeSent(),
             (Lines{"open test 0 1000 500", "open test 1 1000 500", "open test 2 1000 500"}));
+  connection.Receive(SSH_MSG_CHANNEL_REQUEST, 0, "env", false, "LANG", "C");  // as by net-ssh
   connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 0, 70, 100, 1000);
   connection.Receive(SSH_MSG_CHANNEL_OPEN_FAILURE, 1, 7);  // without a text, for no known reason
   connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 2, 72, 100, 50);
@@ -131,6 +132,7 @@ TEST(ConnectionService, ThisSideOpensAChannel) {
   EXPECT_EQ(refused->error, msg::OpenConnectFailed);
   EXPECT_EQ(tooNarrow->heard, (Lines{"refused"}));
   EXPECT_EQ(connection.TakeSent(), (Lines{"close 72"}));
+  EXPECT_EQ(connection.disconnected, 0u);
 
   connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 0, 70, 100, 1000);  // again
   EXPECT_EQ(connection.disconnected, msg::PacketInvalid);
