@@ -1,11 +1,14 @@
 #include "server/users/PublicKeyFolder.h"
 
 #include <fcntl.h>
+#include <grp.h>
 
+#include <filesystem>
 #include <system_error>
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
 #include "server/users/UserFile.h"
 #include "server/users/UserLog.h"
@@ -14,37 +17,69 @@
 
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
-    : folder_(folder), session_(session), user_(session.GetUser()), isCommon_(checks.isCommon) {
-  if (isCommon_) place_.SetCommon(folder);
-  const bool isFound = isCommon_ || place_.Find(folder, *user_);
+    : folder_(folder), session_(session), user_(session.GetUser()), checks_(checks) {
+  if (checks_.isCommon) place_.SetCommon(folder);
+  const bool isFound = checks_.isCommon || place_.Find(folder, *user_);
   if (const int cause = isFound ? listing_.Open(place_.GetPath().c_str()) : VGetLastError()) {
     isUsable_ = false;
     error_.Reset(cause);
     Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
-  } else if (checks.folders) {
-    CheckFolders(checks.boundary);
+  } else {
+    isUsable_ = AreSafe(folder_, Group::MayNotWrite);
   }
 }
 
-void PublicKeyFolder::CheckFolders(const VUnicodeString& boundary) {
-  const auto isBoundary = [&](const VUnicodeString& path) {
-    VUnicodeString rest;
-    return !boundary.IsEmpty() && VMakeRelativePath(rest, boundary, path, true) && rest.IsEmpty();
-  };
-  for (VUnicodeString path = folder_; !path.IsEmpty() && !isBoundary(path);
-       path = VGetDirectoryPart(path)) {
-    const Fault fault = FindFault(VFileStatus(path.c_str()).GetStat());
+static bool IsAloneInGroup(const IUser& user, gid_t id) {
+  const group* const found = id == user.GetGid() ? getgrgid(id) : nullptr;
+  const VString name(user.GetUserName());
+  if (!found || name != found->gr_name) return false;
+  char** member = found->gr_mem;
+  while (*member && name == *member) ++member;
+  return !*member;
+}
+
+bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const {
+  if (!checks_.folders) return true;
+  const VFileStatus boundary(checks_.boundary.c_str());
+  for (VUnicodeString path = folders; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
+    struct stat status = VFileStatus(path.c_str()).GetStat();
+    if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
+    const bool isOwn = group == Group::MayBeHisOwn && IsAloneInGroup(*user_, status.st_gid);
+    if (isOwn) status.st_mode &= ~S_IWGRP;
+    const Fault fault = FindFault(status);
     if (fault == Fault::None) continue;
-    isUsable_ = false;
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfStranger;
-    return Log(VReportMessageParams(reason).With(folder_).With(path));
+    Log(VReportMessageParams(reason).With(folder_).With(path));
+    return false;
   }
+  return true;
+}
+
+// Whoever may write to the folder that a link leads into could put there what he likes, such as
+// another link.
+bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
+  constexpr int kMostLinks = 40;
+  std::string native;
+  if (!VFileNameToNative(file, native)) return false;
+  std::filesystem::path path = native;
+  std::error_code error;
+  for (int links = 0; std::filesystem::is_symlink(path, error); ++links) {
+    const auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
+    const auto folder = std::filesystem::canonical(target.parent_path(), error);
+    if (error || links == kMostLinks ||
+        !AreSafe(VFileNameFromNative(folder.c_str()), Group::MayBeHisOwn)) {
+      return false;
+    }
+    path = folder / target.filename();
+  }
+  file = VFileNameFromNative(path.c_str());
+  return true;
 }
 
 PublicKeyFolder::Fault PublicKeyFolder::FindFault(const struct stat& status) const {
   if (status.st_mode & (S_IWGRP | S_IWOTH)) return Fault::Writable;
-  const bool isKnown = isCommon_ || status.st_uid == 0 || status.st_uid == user_->GetUid();
+  const bool isKnown = checks_.isCommon || status.st_uid == 0 || status.st_uid == user_->GetUid();
   return isKnown ? Fault::None : Fault::OfStranger;
 }
 
@@ -100,7 +135,11 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   VFile file;
   struct stat status;
   VString contents;
-  if (!OpenUserFile(place_.GetPath(name), file, status, place_.IsGuarded() ? O_NOFOLLOW : 0)) {
+  VUnicodeString present = place_.GetPath(name);
+  const bool followsLinks = !place_.IsGuarded() && checks_.folders;
+  if (followsLinks && !FollowLinks(present)) return false;
+  const bool mayBeLink = !place_.IsGuarded() && !followsLinks;
+  if (!OpenUserFile(present, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {
     return false;

@@ -39,7 +39,11 @@ class PublicKeyFolder {
   const VReportMessageParams& GetLastError() const { return error_; }
 
  private:
-  void CheckFolders(const VUnicodeString& boundary);
+  // This one and those above; else it is logged. OpenSSH's folders may be open to a group in which
+  // the user is alone, as he has one on Debian.
+  enum class Group { MayNotWrite, MayBeHisOwn };
+  bool AreSafe(const VUnicodeString& folders, Group group) const;
+  bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
   enum class Fault { None, Writable, OfStranger };
   Fault FindFault(const struct stat& status) const;
   bool MoveToNextFile();
@@ -49,7 +53,7 @@ class PublicKeyFolder {
   const VUnicodeString folder_;
   const IClientSession& session_;
   const UserPointer user_;
-  const bool isCommon_;
+  const KeyFolderChecks checks_;
   KeyFolderPlace place_;
   VDirectoryIterator listing_;
   VUnicodeString first_;

@@ -59,6 +59,29 @@ TEST_F(PublicKeyFolderTest, IsNotHeldUpByFilesThatChange) {
   EXPECT_EQ(status, 0);
 }
 
+// Of two links, the second lies in a folder where somebody else could have put it.
+TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
+  const std::string ssh = home_ + "/.ssh", shared = root_ / "shared";
+  for (const std::string& path : {ssh, shared}) {
+    std::filesystem::create_directory(path);
+    GiveToBob(path);
+  }
+  WriteTestFile(shared + "/keys", kBobsKey);
+  GiveToBob(shared + "/keys");
+  std::filesystem::create_symlink("../../.ssh/authorized_keys", folder_ + "/authorized_keys");
+  std::filesystem::create_symlink(shared + "/keys", ssh + "/authorized_keys");
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  for (const std::string& path : {ssh, shared}) {
+    SCOPED_TRACE(path);
+    chmod(path.c_str(), 0775);
+    Search(false);
+    EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
+                          "' cannot be used for authentication because the folder '" + path +
+                          "' is writable to group or other"));
+    chmod(path.c_str(), 0755);
+  }
+}
+
 TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
   std::filesystem::remove_all(home_ + "/.tervox");
   const auto key = MakeKey(kBobsKey), other = MakeKey(kOtherKey);
