@@ -43,14 +43,17 @@ static const HttpListenEntry& GetService(const ListenEntry& entry) {
   return *static_cast<const HttpListenEntry*>(entry.context.get());
 }
 
-static bool HaveSameCertificate(const ListenEntry& one, const ListenEntry& other) {
-  const auto &a = GetService(one).certificate, &b = GetService(other).certificate;
-  return a && b ? a->IsSameCertificate(*b) : !a == !b;
+static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
+  const HttpListenEntry &a = GetService(one), &b = GetService(other);
+  const bool haveSameCertificate = a.certificate && b.certificate
+                                       ? a.certificate->IsSameCertificate(*b.certificate)
+                                       : !a.certificate == !b.certificate;
+  return a.kind == b.kind && a.httpsAddress == b.httpsAddress && haveSameCertificate;
 }
 
 // A proxy's connections never end, and bring the log-ins of all users.
 void HttpsServerUnix::OnReloaded() {
-  WarnOfKeptSockets(HaveSameCertificate);
+  WarnOfKeptSockets(ServeAlike);
   if (tokens_.GetMaster().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }

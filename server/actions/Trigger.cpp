@@ -136,11 +136,13 @@ void Trigger::TakeUp() {
 using Moment = std::chrono::steady_clock::time_point;
 static Moment shortSince, lastFailure;
 
-// The system has no room for another process, or its files, at the moment. But sessions that stay
-// for their commands may be what fills it, and have to give way.
+// The system has no room for another process, or its files, at the moment, or the script is just
+// being written anew. But sessions that stay for their commands may be what fills it, and have to
+// give way.
 static bool IsPassing(int error) {
   constexpr std::chrono::seconds kLongestWait(10), kBetweenTries(15);
-  if (error != EAGAIN && error != ENOMEM && error != EMFILE && error != ENFILE) return false;
+  constexpr int kPassing[] = {EAGAIN, ENOMEM, EMFILE, ENFILE, ETXTBSY};
+  if (std::ranges::find(kPassing, error) == std::end(kPassing)) return false;
   const Moment now = Moment::clock::now();
   if (now - std::exchange(lastFailure, now) > kBetweenTries) shortSince = now;
   return now - shortSince < kLongestWait;

@@ -74,7 +74,7 @@ bool Jail::Enter() const {
 }
 
 bool IsNoShell(const char* path) {
-  if (access(path, X_OK) != 0) return false;  // it is only in the jail
+  if (access(path, F_OK) != 0) return false;  // it is only in the jail
   bool isShell = false;
   setusershell();
   while (const char* const shell = getusershell()) isShell |= std::string_view(shell) == path;

@@ -22,5 +22,5 @@ class Jail {
   VFile folder_;
 };
 
-// Whether the machine has this program, and not as a shell to log in with, such as «nologin».
+// Whether the machine has this file, and not as a shell to log in with, such as «nologin».
 bool IsNoShell(const char* path);

@@ -162,7 +162,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   uint32_t TakeOnIdentity();
   bool OpenJail();
-  bool IsShellBarred(const VString& program) const;
+  bool MayRunPrograms() const;
   VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,
                                       const VString& home) const;
 

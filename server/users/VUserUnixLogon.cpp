@@ -281,7 +281,7 @@ void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t>
 // A shell whose scripts set none repeats the one that it begins with.
 mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
   const mode_t byDefault = GetServerConfig()->DefaultUmask;
-  if (!who_->place) return byDefault;
+  if (!who_->place || !MayRunPrograms()) return byDefault;
   const mode_t ofPrograms = std::exchange(who_->place->umask, byDefault);
   const mode_t answer = ProbeUmask(*this, session);
   who_->place->umask = ofPrograms;

@@ -22,9 +22,10 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
-// Of an account without a shell. In his jail the user could put any program in its place.
-bool VUserUnix::IsShellBarred(const VString& program) const {
-  return who_->place->isConfined && program == who_->account->shell && IsNoShell(program.c_str());
+// An account without a shell runs none. In his jail the user could put another program in the place
+// of any that is to run there.
+bool VUserUnix::MayRunPrograms() const {
+  return !who_->place->isConfined || !IsNoShell(who_->account->shell.c_str());
 }
 
 bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
@@ -41,9 +42,9 @@ bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
   const VString home = who_->place->isConfined ? VString("/") : who_->place->home;
   if (who_->place->isConfined) variables["HOME"] = home;
   const EnvironmentBlock block(variables);
-  const auto takeOnIdentity = [&, isBarred = IsShellBarred(program)] {
+  const auto takeOnIdentity = [&, mayRun = MayRunPrograms()] {
     VSetLastError(EACCES);
-    return isBarred ? +msg::ProgramNotStarted : TakeOnIdentity();
+    return mayRun ? TakeOnIdentity() : +msg::ProgramNotStarted;
   };
   if (who_->place->isConfined) (void)OpenJail();  // or his child tells why it can't
 

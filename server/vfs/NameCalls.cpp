@@ -45,7 +45,7 @@ static bool AreSpellings(const HeldName& from, const struct stat& file, const He
   const std::string one = from.GetBareName(), other = to.GetBareName();
   struct stat found;
   return one != other && strcasecmp(one.c_str(), other.c_str()) == 0 && StatName(to, found) == 0 &&
-         file.st_nlink == 1 && IsSameFile(file, found);
+         (S_ISDIR(file.st_mode) || file.st_nlink == 1) && IsSameFile(file, found);
 }
 
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink) {

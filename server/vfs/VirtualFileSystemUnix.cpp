@@ -254,7 +254,7 @@ static bool HasRoom(const VFile& target, const struct stat& replaced, const stru
   if (fstatvfs(target.GetDescriptor(), &disk) != 0 || disk.f_blocks == 0) return true;
   constexpr uint64_t kBlock = 512;
   const uint64_t room = disk.f_bavail * disk.f_frsize + replaced.st_blocks * kBlock;
-  return source.st_blocks * kBlock <= room;
+  return static_cast<uint64_t>(source.st_size) <= room;  // holes are written out
 }
 
 // An existing file must not be the source under another name. A link to nothing is not followed.

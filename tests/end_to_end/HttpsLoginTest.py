@@ -203,7 +203,7 @@ class HttpsLoginTest(https.HttpsTest):
 
     def test_reload_tells_what_it_leaves(self):
         self.start()
-        warning = "certificates that 'Tervox HTTPS' listens with have changed"
+        warning = "'Tervox HTTPS' listens with other addresses or certificates"
         self.assertNotIn(warning, self.daemon.reload(""))
         self.daemon.certificate = self.daemon.authority.server("new")
         self.assertIn(warning, self.daemon.reload(""))

@@ -30,7 +30,7 @@ class ProcessTest(tervox.DaemonTest):
         greet(daemon).close()
         log = daemon.reload("Ciphers { aes256-ctr }")
         self.assertIn("configuration has been changed", log)
-        self.assertNotIn("effect when it is restarted", log)
+        self.assertNotIn("until it is restarted", log)
         with tervox.connect(daemon) as client:
             self.assertEqual(client.client.remote_cipher, "aes256-ctr")
             self.assertEqual(client.try_password(user.name, user.password), "success")

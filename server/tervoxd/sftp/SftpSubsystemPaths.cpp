@@ -54,18 +54,27 @@ StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& pat
 }
 
 void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path) const {
+  const auto log = [&](uint32_t id, const auto&... inserts) {
+    VLogEvent record = MakeSessionEvent(*session_, topic::kFiles, MakeMessage(id, inserts...));
+    record.SetUriStem(PathToText(path).c_str());  // or a flood of other records could hide it
+    PostLogEvent(record);
+  };
   if (attributes.Has(sftp_attr::kSize)) {
-    Log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
+    log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
   }
-  if (attributes.Has(sftp_attr::kOwnerGroup)) {
-    const VUnicodeString &owner = attributes.owner, &group = attributes.group;
-    if (!owner.IsEmpty()) Log(msg::SftpOwnerChanged, GetUserName(), path, owner);
-    if (!group.IsEmpty()) Log(msg::SftpGroupChanged, GetUserName(), path, group);
+  const bool isByName = attributes.Has(sftp_attr::kOwnerGroup);
+  if (isByName || attributes.Has(sftp_attr::kUidGid)) {
+    const auto& [owner, group] =
+        isByName ? std::pair(attributes.owner, attributes.group)
+                 : std::pair(SftpLocalName(SftpNameFromId(attributes.uid, false)),
+                             SftpLocalName(SftpNameFromId(attributes.gid, true)));
+    if (!owner.IsEmpty()) log(msg::SftpOwnerChanged, GetUserName(), path, owner);
+    if (!group.IsEmpty()) log(msg::SftpGroupChanged, GetUserName(), path, group);
   }
   if (!attributes.Has(sftp_attr::kPermissions)) return;
-  VReportMessageParams message = MakeMessage(msg::SftpPermissionsChanged, GetUserName(), path);
-  message.AddFormattedInsert(L"%1!03o!", attributes.permissions & 07777);
-  LogReport(topic::kFiles, message);
+  char mode[8];
+  snprintf(mode, sizeof mode, "%03o", attributes.permissions & 07777);
+  log(msg::SftpPermissionsChanged, GetUserName(), path, mode);
 }
 
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {

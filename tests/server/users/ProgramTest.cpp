@@ -104,21 +104,22 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
 
 // He could put any program there, or a link where his home lies in another's.
 TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
-  const TestAccount account("", "-s /usr/sbin/nologin -d " + (folder / "home"));
+  const TestAccount account("", "-d " + (folder / "home"));
   config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
   ASSERT_TRUE(RunCommand("umask 022; cd " + folder.GetPath() + " && mkdir home && chmod 755 . && " +
                          "for f in /bin/sh $(ldd /bin/sh | grep -o '/[^ :]*'); do " +
-                         "install -D $f home$f; done; install -D /bin/sh home/usr/sbin/nologin"));
-  const UserPointer user = LogInAs(account.GetName());
-  ProcessPipes pipes;
-  EXPECT_EQ(Run(*user, "pwd"), "/\n");
-  EXPECT_FALSE(user->StartProcess(*session, pipes, "/usr/sbin/nologin", {"sh", "-c", "pwd"}, {}));
-  EXPECT_EQ(errno, EACCES);
-
+                         "install -D $f home$f; done"));
   ASSERT_TRUE(RunCommand("cd " + folder.GetPath() + " && mv home old && ln -s old home"));
   EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "/\n");  // the administrator's
   ASSERT_TRUE(RunCommand("chown -h daemon " + (folder / "home")));
   EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "errno " + std::to_string(ELOOP));
+
+  ASSERT_TRUE(RunCommand("cd " + folder.GetPath() + " && rm home && mv old home"));
+  for (const std::string shell : {"/usr/sbin/nologin", "/dev/null", "/only/there"}) {
+    ASSERT_TRUE(RunCommand("usermod -s " + shell + " " + account.GetName()));
+    const std::string output = Run(*LogInAs(account.GetName()), "pwd");
+    EXPECT_EQ(output, shell[1] == 'o' ? "/\n" : "errno " + std::to_string(EACCES));
+  }
 }
 
 // The user may stop them as soon as they are his, and his home may never answer.

@@ -69,7 +69,7 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
 }
 
 // Nothing else tells of it; an upload has a line of its own.
-TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
+TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFileOrGivesItAway) {
   const auto log = MakeObject<RecordingDestination>();
   GetReportRouter().AddDestination(log.Get());
   const auto setSize = [&](SftpMessage type = SSH_FXP_FSETSTAT, const char* path = nullptr) {
@@ -86,6 +86,9 @@ TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFile) {
   EXPECT_EQ(Write(0, 0, "text"), "status 0");
   EXPECT_FALSE(setSize());
   EXPECT_TRUE(setSize(SSH_FXP_SETSTAT, "file"));
+  EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 2, 0, 1), "status 0");  // owner and group
+  EXPECT_NE(log->texts.back().find(" changed group on '" + (folder / "file") + "' to 'daemon'"),
+            std::string::npos);
   GetReportRouter().RemoveDestination(log.Get());
 }
 
