@@ -1,5 +1,6 @@
 #include "config/KovelConfig.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -316,6 +317,13 @@ void KovelConfig::WarnOfSharedAccount() const {
   }
   AccessControl->WarnOfSharedAccount(guest, access_type::kAll);
   SFTPCommandControl->WarnOfSharedAccount(guest, sftp_command::kAll);
+
+  const passwd* const account = getpwnam(guest.GetAccount().c_str());
+  const std::string_view shell = account ? account->pw_shell : "/bin/false";
+  const bool isShell = !shell.ends_with("/nologin") && !shell.ends_with("/false");
+  const bool mayRunIt = AccessControl->IsAccessAllowed(guest, access_type::kShell) ||
+                        AccessControl->IsAccessAllowed(guest, access_type::kRemoteExecution);
+  if (isShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
 }
 
 void KovelConfig::WarnOfLimitedMembers() const {

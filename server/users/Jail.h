@@ -22,5 +22,5 @@ class Jail {
   VFile folder_;
 };
 
-// Whether the machine has this file, and not as a shell to log in with, such as «nologin».
+// Whether this is «nologin» or the like: a file of the machine's that is no shell to log in with.
 bool IsNoShell(const char* path);

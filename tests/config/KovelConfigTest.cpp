@@ -129,6 +129,10 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 What the group 'root' is allowed on line 4 : 'FILE' is allowed to all internal users, as "
        "their account 'root' is a member.  If you mean that, allow it to the group "
        "ALL_INTERNAL_USERS, too\n"},
+      {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName root",
+       [](Config) { return true; },
+       "1 All internal users may use the shell of 'root', as UserDatabaseLocalUserName names that "
+       "account.  One of their own, with the shell /usr/sbin/nologin, gives them none\n"},
       {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName bin\n"
        "SFTPVirtualDirectories {\nAlias \"a\" {Directory \"/\" AllowUsers{bin, daemon}}}",
        [](Config) { return true; },

@@ -115,7 +115,7 @@ TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
   EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "errno " + std::to_string(ELOOP));
 
   ASSERT_TRUE(RunCommand("cd " + folder.GetPath() + " && rm home && mv old home"));
-  for (const std::string shell : {"/usr/sbin/nologin", "/dev/null", "/only/there"}) {
+  for (const std::string shell : {"/usr/bin/nologin", "/dev/null", "/only/there"}) {
     ASSERT_TRUE(RunCommand("usermod -s " + shell + " " + account.GetName()));
     const std::string output = Run(*LogInAs(account.GetName()), "pwd");
     EXPECT_EQ(output, shell[1] == 'o' ? "/\n" : "errno " + std::to_string(EACCES));
