@@ -10,6 +10,7 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FolderWait.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/SystemPath.h"
 #include "ssh/sftp/SftpNames.h"
 
 using namespace SSH2;
@@ -62,15 +63,16 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
   if (attributes.Has(sftp_attr::kSize)) {
     log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
   }
-  const bool isByName = attributes.Has(sftp_attr::kOwnerGroup);
-  if (isByName || attributes.Has(sftp_attr::kUidGid)) {
-    const auto& [owner, group] =
-        isByName ? std::pair(attributes.owner, attributes.group)
-                 : std::pair(SftpLocalName(SftpNameFromId(attributes.uid, false)),
-                             SftpLocalName(SftpNameFromId(attributes.gid, true)));
-    if (!owner.IsEmpty()) log(msg::SftpOwnerChanged, GetUserName(), path, owner);
-    if (!group.IsEmpty()) log(msg::SftpGroupChanged, GetUserName(), path, group);
+  VUnicodeString owner, group;
+  if (attributes.Has(sftp_attr::kOwnerGroup)) {
+    owner = attributes.owner, group = attributes.group;
+  } else if (attributes.Has(sftp_attr::kUidGid)) {
+    // Clients send both numbers, and only root can change the first.
+    if (user_->GetUid() == 0) owner = SftpLocalName(SftpNameFromId(attributes.uid, false));
+    group = SftpLocalName(SftpNameFromId(attributes.gid, true));
   }
+  if (!owner.IsEmpty()) log(msg::SftpOwnerChanged, GetUserName(), path, owner);
+  if (!group.IsEmpty()) log(msg::SftpGroupChanged, GetUserName(), path, group);
   if (!attributes.Has(sftp_attr::kPermissions)) return;
   char mode[8];
   snprintf(mode, sizeof mode, "%03o", attributes.permissions & 07777);
