@@ -136,9 +136,8 @@ bool Apply(const SftpAttrib& record, const Target& file) {
       const auto choose = [&](uint32_t attribute, const SftpAttribTime& time, timespec before) {
         return has(attribute) ? timespec{time.seconds, 0} : before;
       };
-      return file.SetTimes(
-          {choose(sftp_attr::kAccessTime, record.accessTime, present.st_atim),
-           choose(sftp_attr::kModifyTime, record.modifyTime, present.st_mtim)});
+      return file.SetTimes({choose(sftp_attr::kAccessTime, record.accessTime, present.st_atim),
+                            choose(sftp_attr::kModifyTime, record.modifyTime, present.st_mtim)});
     });
   }
   if (has(sftp_attr::kPermissions)) {

@@ -154,9 +154,9 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(run("who"), "")
         self.assertRegex(run("last"), self.user.name)
         # systemctl would start a pager for a terminal without a name.
-        job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1", "echo ${TERM-none}"],
+        job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1", "echo ${TERM-no}"],
                              stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, timeout=20)
-        self.assertEqual(job.stdout, b"none\r\n")
+        self.assertEqual(job.stdout, b"no\r\n")
 
     @contextlib.contextmanager
     def shared_connection(self):
