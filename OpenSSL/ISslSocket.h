@@ -17,6 +17,9 @@ inline constexpr uint32_t kVerifyReportOnly = 0x1000;
 // For a server whose peer may never read: closing with a TLS 1.3 session ticket unread, it would
 // reset the connection, and the end of what it sent would be lost.
 inline constexpr uint32_t kNoSessionTickets = 0x2000;
+// For a server of something else, whose certificate web sites share: a neighbour may lead their
+// visitors here, and read what they send, or answer it.
+inline constexpr uint32_t kRefuseHttp = 0x4000;
 }  // namespace tls_flag
 
 // The bits of ShutdownSsl.
@@ -49,7 +52,7 @@ class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect
   virtual bool Renegotiate() = 0;             // no program calls this yet
-  virtual void SendSessionTicket() = 0;  // one more, from a server; nothing before TLS 1.3
+  virtual void SendSessionTicket() = 0;       // one more, from a server; nothing before TLS 1.3
   // Ends TLS and keeps the connection, which carries clear text from then on.
   virtual void ShutdownSsl(void* context, uint32_t how) = 0;
   virtual void SetSslSink(ISslSocketSink* sink) = 0;

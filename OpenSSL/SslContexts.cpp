@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <string_view>
 
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/TlsMessages.h"
@@ -96,6 +97,15 @@ static bool RenewTicketKey(SSL_CTX* context) {
   return renewed;
 }
 
+// By what the client says that he wants to speak. Only a few say it for other protocols.
+static int RefuseHttp(SSL*, const uint8_t**, uint8_t*, const uint8_t* names, unsigned size, void*) {
+  for (unsigned at = 0; at < size; at += 1 + names[at]) {
+    const std::string_view name(reinterpret_cast<const char*>(names + at + 1), names[at]);
+    if (name.starts_with("http") || name.starts_with("h2")) return SSL_TLSEXT_ERR_ALERT_FATAL;
+  }
+  return SSL_TLSEXT_ERR_NOACK;
+}
+
 uint32_t SslContexts::GetForServer(VCertificate* certificate, uint32_t flags, Owned<SSL_CTX>& out) {
   if (!certificate) return msg::CertificateNotForSsl;
   ServerContext& server = certificate->server_;
@@ -107,6 +117,7 @@ uint32_t SslContexts::GetForServer(VCertificate* certificate, uint32_t flags, Ow
     if (SSL_CTX_set_default_verify_paths(context) != 1) return msg::SslVerifyPathsNotSet;
     server.hasTrustStore = true;
   }
+  if (flags & tls_flag::kRefuseHttp) SSL_CTX_set_alpn_select_cb(context, RefuseHttp, nullptr);
   if (const pid_t process = getpid(); server.ticketKeyOwner != process) {
     if (!RenewTicketKey(context)) return msg::SslNegotiationIncomplete;
     server.ticketKeyOwner = process;

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cwctype>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -252,14 +253,31 @@ void KovelConfig::WarnOfQuotedPasswords() const {
   }
 }
 
+// The first variable in a text: $User, or $U for short.
+static std::wstring_view FindVariable(std::wstring_view text) {
+  const auto isName = [](wchar_t ch) { return std::iswalpha(ch) != 0; };
+  for (size_t at = text.find(L'$'); at != text.npos; at = text.find(L'$', at + 1)) {
+    const auto end = std::find_if_not(text.begin() + at + 1, text.end(), isName);
+    const size_t length = end - text.begin() - at;
+    if (length > 1 && std::iswupper(text[at + 1])) return text.substr(at, length);
+  }
+  return {};
+}
+
 // Whoever joins programs as in a shell finds that only the first one runs, and single quotes are
-// handed over.
+// handed over. And what a shell is to run must hold nothing that a client may choose.
 void KovelConfig::WarnOfShellCommands() const {
   static constexpr std::wstring_view kOperators[] = {L"|", L"||", L"&&", L"&",
                                                      L";", L">",  L">>", L"<"};
   for (const auto& [event, command] : kCommands) {
     VArray<VUnicodeString> words;
     VSplitStringQuoted((this->*command)->c_str(), words, L' ');
+    for (size_t i = 1; i < words.GetCount(); ++i) {
+      const std::wstring_view variable = words[i - 1] == L"-c" ? FindVariable(words[i]) : L"";
+      if (variable.empty()) continue;
+      WarnOfConfig(msg::ShellRunsVariable, (this->*command).GetOptionName(),
+                   VUnicodeString(variable));
+    }
     for (const VUnicodeString& word : words) {
       const std::wstring_view text = word;
       if (!text.starts_with(L'\'') && std::ranges::find(kOperators, text) == std::end(kOperators)) {

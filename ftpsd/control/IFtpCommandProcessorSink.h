@@ -19,10 +19,13 @@ struct FtpsListenSocketInfo {
 
   uint32_t GetControlTlsFlags() const {
     const bool asks = clientCertificates != ClientCertificateMode::None;
-    return tlsVersions | (asks ? tls_flag::kRequestClientCertificate : 0);
+    return GetTlsFlags() | (asks ? tls_flag::kRequestClientCertificate : 0);
   }
   // Clients that only upload never read tickets, and their close would then reset the connection.
-  uint32_t GetDataTlsFlags() const { return tlsVersions | tls_flag::kNoSessionTickets; }
+  uint32_t GetDataTlsFlags() const { return GetTlsFlags() | tls_flag::kNoSessionTickets; }
+
+ private:
+  uint32_t GetTlsFlags() const { return tlsVersions | tls_flag::kRefuseHttp; }
 };
 
 // What the protocol needs of its session, beyond what IClientSession has.

@@ -41,8 +41,7 @@ class IClientSession : public IInsertSessionId {
   virtual void DropUserSubconfiguration() = 0;
   // Whether a rule keeps the user out, whatever he can prove. To be asked before his password is
   // looked into, and once his sub-configuration is applied: else the answer, or its time, would
-  // tell that it was right, and who knows one that has expired could change it. Filters for host
-  // names decide later.
+  // tell that it was right, and who knows one that has expired could change it.
   virtual bool IsUserBarred() { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;

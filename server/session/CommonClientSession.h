@@ -197,6 +197,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
 
   // The log-in.
+  bool isNameUnknown_ = false;   // which the named user's filters ask for
   bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;

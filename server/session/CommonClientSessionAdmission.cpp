@@ -38,7 +38,13 @@ bool CommonClientSession::IsUserFiltered() {
   if (!HasUserSubconfiguration()) return false;
   const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
   FilterAnswer answer = check();
-  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_)) answer = check();
+  VReportMessageParams failure;
+  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_, failure)) answer = check();
+  isNameUnknown_ = failure != 0;
+  if (isNameUnknown_) {
+    Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
+        failure.GetSingleLineTextTrimmed());
+  }
   const bool isDenied = answer != FilterAnswer::Allowed;
   if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::FilteredBySubconfiguration));

@@ -64,6 +64,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;
+  if (isNameUnknown_) return false;  // then no password is right
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);

@@ -27,14 +27,14 @@ void ConfirmHostName(const VString& name, const AddressPointer& address, NameCon
                                                  name.c_str(), 0, IPPROTO_TCP);
 }
 
-bool FindHostName(const AddressPointer& address, HostnameResolution& host) {
+bool FindHostName(const AddressPointer& address, HostnameResolution& host,
+                  IReportMessageParams& failure) {
   HostnameResolution client, found;
-  const int code = ResolveAddressName(address.Get(), client);
+  int code = ResolveAddressName(address.Get(), client);
   if (code == EAI_NONAME) return host.isNameless = true;
-  const bool isConfirmed = code == 0 &&
-                           ResolveHostName(client.name.c_str(), 0, IPPROTO_TCP, found) == 0 &&
-                           LeadsTo(found, address);
-  if (!isConfirmed) return false;
+  if (code == 0) code = ResolveHostName(client.name.c_str(), 0, IPPROTO_TCP, found);
+  if (code != 0) SetLookupErrorMessage(code, &failure);
+  if (code != 0 || !LeadsTo(found, address)) return false;
   host.name = client.name;
   host.otherNames = client.otherNames;
   return true;

@@ -17,6 +17,7 @@ using NameConfirmation = std::function<void(const IReportMessageParams& status,
 // an address counts only when this has found that it leads back there.
 void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done);
 
-// Both at once, and blocking: for a client who can do nothing else meanwhile. False when nobody
-// knows, or when the name leads elsewhere. A host without a name is marked as such.
-bool FindHostName(const AddressPointer& address, HostnameResolution& host);
+// Both at once, and blocking: for a client who can do nothing else meanwhile. False when the name
+// leads elsewhere, or with `failure` when nobody knows. A host without a name is marked as such.
+bool FindHostName(const AddressPointer& address, HostnameResolution& host,
+                  IReportMessageParams& failure);

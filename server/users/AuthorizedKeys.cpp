@@ -64,10 +64,11 @@ class KeySearch {
         return Decide(std::move(found), name);
       }
     }
+    hasFoundFiles_ |= folder.HasRefused();
     if (session_.IsEnding()) return false;  // which may have cut it short
     return {};
   }
-  // Whether the last folder had a key, or a file that couldn't be read.
+  // Whether the last folder had a key, or a file that couldn't be read or was refused.
   bool HasFoundFiles() const { return hasFoundFiles_; }
 
   template <class... Inserts>

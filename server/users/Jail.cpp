@@ -25,6 +25,10 @@ bool Jail::Hold(int descriptor) {
 bool Jail::Open(const std::string& home) {
   constexpr int kMostLinks = 40;
   std::string rest = home;
+  if (!rest.starts_with('/')) {
+    errno = ENOENT;
+    return Hold(-1);
+  }
   if (!Hold(open("/", kFolder))) return false;
   for (int links = 0; !rest.empty();) {
     const std::string name = rest.substr(0, rest.find('/'));

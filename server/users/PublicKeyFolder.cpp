@@ -22,10 +22,12 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
   const bool isFound = checks_.isCommon || place_.Find(folder, *user_);
   if (const int cause = isFound ? listing_.Open(place_.GetPath().c_str()) : VGetLastError()) {
     isUsable_ = false;
+    hasRefused_ = cause != ENOENT;
     error_.Reset(cause);
     Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
   } else {
     isUsable_ = AreSafe(folder_, Group::MayNotWrite);
+    hasRefused_ = !isUsable_;
   }
 }
 
@@ -137,7 +139,10 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   VString contents;
   VUnicodeString present = place_.GetPath(name);
   const bool followsLinks = !place_.IsGuarded() && checks_.folders;
-  if (followsLinks && !FollowLinks(present)) return false;
+  if (followsLinks && !FollowLinks(present)) {
+    hasRefused_ = true;
+    return false;
+  }
   const bool mayBeLink = !place_.IsGuarded() && !followsLinks;
   if (!OpenUserFile(present, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
@@ -147,6 +152,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfStranger;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
+    hasRefused_ |= name != first_;  // that one gives way to the key that it is named after
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);

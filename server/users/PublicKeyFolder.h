@@ -32,6 +32,8 @@ class PublicKeyFolder {
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
+  // Whether there was something that may hold keys, and wasn't to be used.
+  bool HasRefused() const { return hasRefused_; }
   const VUnicodeString& GetCurrentName() const { return name_; }
   const VUnicodeString& GetCurrentPath() const { return path_; }  // as people know it
   const KeyFolderPlace& GetPlace() const { return place_; }
@@ -60,7 +62,7 @@ class PublicKeyFolder {
   bool isFirstNext_ = false;
   VUnicodeString name_, path_;
   SSH2::KeyStorePointer store_;
-  bool isUsable_ = true;
+  bool isUsable_ = true, hasRefused_ = false;
   VReportMessageParams error_;
 };
 

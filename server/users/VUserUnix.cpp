@@ -21,7 +21,6 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/interfaces/UserLimits.h"
-#include "server/users/Jail.h"
 #include "server/users/LoginWatch.h"
 #include "server/users/RefusalTime.h"
 #include "server/users/StrangerText.h"

@@ -42,9 +42,10 @@ bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
   const VString home = who_->place->isConfined ? VString("/") : who_->place->home;
   if (who_->place->isConfined) variables["HOME"] = home;
   const EnvironmentBlock block(variables);
-  const auto takeOnIdentity = [&, mayRun = MayRunPrograms()] {
+  const auto takeOnIdentity = [&, mayRun = MayRunPrograms()]() -> uint32_t {
+    if (mayRun) return TakeOnIdentity();
     VSetLastError(EACCES);
-    return mayRun ? TakeOnIdentity() : +msg::ProgramNotStarted;
+    return msg::ProgramNotStarted;
   };
   if (who_->place->isConfined) (void)OpenJail();  // or his child tells why it can't
 

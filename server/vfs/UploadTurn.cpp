@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
-#include <span>
 #include <thread>
 
 #include "CommonCrypto/Hasher.h"

@@ -7,7 +7,6 @@
 #include <chrono>
 #include <functional>
 #include <optional>
-#include <span>
 #include <string_view>
 #include <vector>
 
@@ -57,8 +56,8 @@ class UploadTurn {
   static void AwaitOpens(const Place& from, const Place& to);
   static void OnRenamed(const Place& from, const Place& to, Moment sent);
   static void OnDeleted(const Place& place, Moment sent);
-  static bool IsBeingSent(const IUser& user,
-                          const Place& place);  // by his writes without an answer
+  // Whether writes of his have no answer yet.
+  static bool IsBeingSent(const IUser& user, const Place& place);
   // On another server: it was deleted, or another one has its name.
   bool HasLostFile() const;
 

@@ -108,8 +108,8 @@ Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
   const auto isAhead = [&](const Entry& other) {
     return !IsBeingWritten(other) || other.reached <= offset;
   };
-  const bool isOld = !entry_->isGone &&
-                     std::ranges::any_of(table_->GetEntriesOf(entry_->file), IsBeingWritten) &&
-                     std::ranges::all_of(table_->GetEntriesOf(entry_->file), isAhead);
+  const Entries entries = table->GetEntriesOf(entry_->file);
+  const bool isOld = !entry_->isGone && std::ranges::any_of(entries, IsBeingWritten) &&
+                     std::ranges::all_of(entries, isAhead);
   return Status(isOld ? 0 : msg::FileBeingUploaded);
 }

@@ -248,12 +248,14 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
+static constexpr off_t kDiskBlock = 512;  // as the system counts them
+
 // What a copy replaces is there until it is known to fit in.
 static bool HasRoom(const VFile& target, const struct stat& replaced, const struct stat& source) {
   struct statvfs disk;
   if (fstatvfs(target.GetDescriptor(), &disk) != 0 || disk.f_blocks == 0) return true;
-  constexpr uint64_t kBlock = 512;
-  const uint64_t room = disk.f_bavail * disk.f_frsize + replaced.st_blocks * kBlock;
+  const uint64_t present = replaced.st_blocks * kDiskBlock;
+  const uint64_t room = disk.f_bavail * disk.f_frsize + present;
   return static_cast<uint64_t>(source.st_size) <= room;  // holes are written out
 }
 
@@ -274,9 +276,8 @@ static Status OpenCopy(VFile& target, const char* path, bool overwrite, const st
 // What has begun to replace a text goes on without its client, who may not come back. But a file of
 // holes may be larger than any disk.
 static bool IsWorthFinishing(const struct stat& source, const struct stat& replaced) {
-  constexpr off_t kBlock = 512;
   return S_ISREG(replaced.st_mode) && replaced.st_size > 0 &&
-         source.st_size / kBlock <= source.st_blocks;
+         source.st_size / kDiskBlock <= source.st_blocks;
 }
 
 // The way back from a status to the last error.

@@ -154,10 +154,13 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
       {"UploadCommand /bin/scan $Filepath || rm\nLoginCommand /bin/note '$User'\n"
-       "DownloadCommand /bin/sh -c \"cd / && ls\"",
+       "DownloadCommand /bin/sh -c \"cd / && ls $1\" - \"$User\"\n"
+       "LogoutCommand /bin/sh -c \"echo $Filename\"",
        [](Config) { return true; },
        "1 LoginCommand runs its program without a shell, which gets ''$User'' as an argument like "
        "any other\n"
+       "1 LogoutCommand has a shell run what stands for $Filename, which a client may choose.  "
+       "Write \"$1\" in its place, and - \"$Filename\" behind the text\n"
        "1 UploadCommand runs its program without a shell, which gets '||' as an argument like any "
        "other\n"},
       {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp=internal-sftp, a=b}\n"

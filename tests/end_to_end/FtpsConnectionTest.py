@@ -2,6 +2,7 @@
 
 import concurrent.futures
 import contextlib
+import ftplib
 import itertools
 import os
 import re
@@ -158,6 +159,18 @@ class FtpsConnectionTest(ftps.FtpsTest):
         with client.sock.makefile("rb") as rest:
             self.assertTrue(rest.read().endswith(b"421 SSL negotiation failed.\r\n"))
         self.daemon.wait_for_log("SSL negotiation on the control .*wrong version number")
+
+    def test_visitors_of_web_sites_are_refused(self):
+        """A neighbour may lead them to his data connection, and read what they send."""
+        self.serve()
+        client = self.log_in()
+        for name in "http/1.1", "h2":
+            context = ssl.create_default_context()
+            context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
+            context.set_alpn_protocols(["ftp", name])
+            with ftplib.FTP.ntransfercmd(client, "STOR file")[0] as data:
+                self.assertRaises(ssl.SSLError, context.wrap_socket, data)
+            self.assertRaises(ftplib.Error, client.voidresp)
 
     def test_clearing_the_control_connection(self):
         self.serve(level=1)

@@ -120,8 +120,8 @@ class GuideTest(guide.RecipesTest):
         run(f"""curl -sS --cacert root.pem -u {ann.name}:{ann.password} -T sent \
                     -H 'Content-Length: 6' {ann.url("https", "/home/ann/cut")} &
                 until [ -s /home/ann/cut ]; do sleep 0.1; done; kill $!""")
-        self.assertEqual(self.wait_for_uploads(6)[-1], "ann sent /home/ann/cut, SHA-256 " +
-                         hashlib.sha256(b"whole").hexdigest())
+        self.assertEqual(self.wait_for_uploads(6)[-1], "ann failed to send /home/ann/cut, "
+                         "SHA-256 " + hashlib.sha256(b"whole").hexdigest())
         # What he may put in the file's place until the script looks.
         os.symlink("/etc/shadow", "/home/ann/link")
         run("! on-upload ann /home/ann/link 2>&1")

@@ -68,13 +68,14 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   }
   WriteTestFile(shared + "/keys", kBobsKey);
   GiveToBob(shared + "/keys");
+  config_->AllowAutomaticPublicKeySaving.SetValue(true);
   std::filesystem::create_symlink("../../.ssh/authorized_keys", folder_ + "/authorized_keys");
   std::filesystem::create_symlink(shared + "/keys", ssh + "/authorized_keys");
   EXPECT_EQ(Search(true), msg::PublicKeyFound);
   for (const std::string& path : {ssh, shared}) {
     SCOPED_TRACE(path);
     chmod(path.c_str(), 0775);
-    Search(false);
+    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);  // and saves none of the client's
     EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
                           "' cannot be used for authentication because the folder '" + path +
                           "' is writable to group or other"));
