@@ -12,6 +12,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/accounts/ListedUser.h"
+#include "config/accounts/LoginShell.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
@@ -337,11 +338,10 @@ void KovelConfig::WarnOfSharedAccount() const {
   SFTPCommandControl->WarnOfSharedAccount(guest, sftp_command::kAll);
 
   const passwd* const account = getpwnam(guest.GetAccount().c_str());
-  const std::string_view shell = account ? account->pw_shell : "/bin/false";
-  const bool isShell = !shell.ends_with("/nologin") && !shell.ends_with("/false");
+  const bool hasShell = account && !IsNoShell(account->pw_shell);
   const bool mayRunIt = AccessControl->IsAccessAllowed(guest, access_type::kShell) ||
                         AccessControl->IsAccessAllowed(guest, access_type::kRemoteExecution);
-  if (isShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
+  if (hasShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
 }
 
 void KovelConfig::WarnOfLimitedMembers() const {

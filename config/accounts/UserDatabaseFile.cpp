@@ -243,7 +243,6 @@ bool UserDatabaseFile::UseTemporaryFile(IReportMessageParams& error,
 
 // A link stays one: the file that it leads to is replaced or made, and who edits that one waits.
 VUnicodeString UserDatabaseFile::GetTarget() const {
-  constexpr int kMostLinks = 40;  // as many as the system follows
   std::string native;
   if (!VFileNameToNative(path_.c_str(), native)) return path_;
   std::filesystem::path target(native);

@@ -10,7 +10,8 @@
 
 #include <cerrno>
 #include <climits>
-#include <string_view>
+
+#include "Library/VUtils/system/FileOperations.h"
 
 static constexpr int kFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
@@ -23,7 +24,6 @@ bool Jail::Hold(int descriptor) {
 }
 
 bool Jail::Open(const std::string& home) {
-  constexpr int kMostLinks = 40;
   std::string rest = home;
   if (!rest.starts_with('/')) {
     errno = ENOENT;
@@ -75,17 +75,4 @@ bool Jail::Enter() const {
   if (mayMount && !LeaveMachine()) return false;
   // The loader and the libraries may be the user's: nothing runs as somebody else with them.
   return chroot(".") == 0 && chdir("/") == 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
-}
-
-bool IsNoShell(const char* path) {
-  // Some machines list them as shells, for vsftpd takes no other users.
-  const std::string_view name =
-      std::string_view(path).substr(std::string_view(path).rfind('/') + 1);
-  if (name == "nologin" || name == "false") return true;
-  if (access(path, F_OK) != 0) return false;  // it is only in the jail
-  bool isShell = false;
-  setusershell();
-  while (const char* const shell = getusershell()) isShell |= std::string_view(shell) == path;
-  endusershell();
-  return !isShell;
 }

@@ -21,6 +21,3 @@ class Jail {
 
   VFile folder_;
 };
-
-// Whether this is «nologin» or the like: a file of the machine's that is no shell to log in with.
-bool IsNoShell(const char* path);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -61,7 +62,6 @@ bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const 
 // Whoever may write to the folder that a link leads into could put there what he likes, such as
 // another link.
 bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
-  constexpr int kMostLinks = 40;
   std::string native;
   if (!VFileNameToNative(file, native)) return false;
   std::filesystem::path path = native;

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include "config/accounts/LoginShell.h"
 #include "server/interfaces/IClientSession.h"
 #include "server/interfaces/ITervox.h"
 #include "server/users/ChildProgram.h"

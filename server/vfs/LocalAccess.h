@@ -18,8 +18,6 @@ enum class Links {
   Refuse,  // for a path that was resolved and checked: a symbolic link in it fails with ELOOP
 };
 
-inline constexpr int kMostLinks = 40;  // in one path, as for the kernel
-
 VFile::Opener GetOpener(Links links);
 // For regular files alone; others fail with EISDIR or EINVAL.
 VFile::Opener GetRegularFileOpener(Links links);

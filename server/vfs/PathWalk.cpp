@@ -9,6 +9,7 @@
 #include <climits>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "Library/VUtils/system/FileOperations.h"
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"

@@ -261,6 +261,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   UploadTurn::Place LocateOnServer(const VString& path, size_t root) const;
+  std::optional<UploadTurn::Place> FindOnServer(const VString& path) const;  // of a client path
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;
   Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;

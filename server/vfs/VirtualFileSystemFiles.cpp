@@ -126,17 +126,21 @@ UploadTurn::Place VirtualFileSystem::LocateOnServer(const VString& path, size_t 
   return UploadTurn::Locate(roots_[root].remote.Describe(path));
 }
 
+std::optional<UploadTurn::Place> VirtualFileSystem::FindOnServer(const VString& path) const {
+  RealPath at;
+  if (!VirtualToRealPath(path, at) || !IsRemoteRoot(at.root)) return {};
+  return LocateOnServer(at.path, *at.root);
+}
+
 bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
                                                    IClientSession::Moment moment) const {
-  RealPath at;
-  return VirtualToRealPath(path, at) && IsRemoteRoot(at.root) &&
-         UploadTurn::HasBeenStoredSince(LocateOnServer(at.path, *at.root), moment);
+  const auto place = FindOnServer(path);
+  return place && UploadTurn::HasBeenStoredSince(*place, moment);
 }
 
 bool VirtualFileSystem::IsBeingSent(const VString& path) const {
-  RealPath at;
-  return VirtualToRealPath(path, at) && IsRemoteRoot(at.root) &&
-         UploadTurn::IsBeingSent(*session_.GetUser(), LocateOnServer(at.path, *at.root));
+  const auto place = FindOnServer(path);
+  return place && UploadTurn::IsBeingSent(*session_.GetUser(), *place);
 }
 
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the

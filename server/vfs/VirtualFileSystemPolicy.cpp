@@ -1,5 +1,6 @@
 #include <cerrno>
 
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/SystemPath.h"

@@ -24,6 +24,8 @@ bool VGetRealPath(const wchar_t* path, VUnicodeString& out, IReportMessageParams
 bool VGetRealPath(const char* nativePath, VString& out, IReportMessageParams& error,
                   bool missingIsNoError = false);
 
+inline constexpr int kMostLinks = 40;  // in one path, as for the kernel
+
 VUnicodeString VGetTempDirectory();
 // The longest name to give a file; a suffix such as ".tmp" still fits behind it.
 constexpr uint64_t VGetMaxFileNameLength() {
