@@ -96,6 +96,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->limit = kEnd;
     entry->reached = 0;
     entry->underWay = 0;
+    entry->leavesRest = claim.keepsContent && !claim.isNew;
     entry->isWanted = false;
     entry->isWhole = claim.kind == Kind::Appending ||
                      (claim.kind == Kind::Upload && (claim.isWhole || !claim.isShared));
@@ -373,6 +374,23 @@ Status UploadTurn::WaitForRivals() const {
   return Status(msg::FileInUse);
 }
 
+std::optional<uint64_t> UploadTurn::TakeFromUnfinished() {
+  uint64_t end;
+  {
+    const Access table;
+    if (!entry_ || !table || entry_->limit != kEnd) return {};
+    const Entries rivals = FindRivals();
+    const auto found = std::ranges::find_if(rivals, [](Entry& other) {
+      return other.leavesRest && other.HasWhole() && other.limit == kEnd && other.reached != kEnd &&
+             other.IsAlive();
+    });
+    if (found == rivals.end()) return {};
+    end = found->get().reached;
+    Replace(end);
+  }
+  return WaitForRivals() ? std::optional(end) : std::nullopt;
+}
+
 void UploadTurn::SetCreated() {
   if (entry_) entry_->isCreated = true;
 }
@@ -462,6 +480,7 @@ Status UploadTurn::BeginChange() {
 
 void UploadTurn::EndChange() {
   if (!entry_) return;
+  entry_->leavesRest = false;
   SettleChange();
   EndWrite();
 }

@@ -35,7 +35,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.9";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.10";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -120,6 +120,9 @@ class UploadTurn {
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
+  // For who appends, before he looks for the end: where an upload is that has left the end of the
+  // older version behind it. That upload then ends there, and what it has left is to be cut off.
+  std::optional<uint64_t> TakeFromUnfinished();
   // For a client who would not replace a file. What he has created he may replace with his next
   // try, while the earlier one is still under way. That ends it, and answers what it has written:
   // who finds another file there leaves it alone.

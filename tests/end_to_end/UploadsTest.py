@@ -338,6 +338,24 @@ class UploadsTest(ftps.FtpsTest):
         self.daemon = self.ftp_daemon
         return self.log_in()
 
+    def test_appending_to_what_is_being_replaced(self):
+        """The upload fails then, and the end of the older version isn't to follow its part."""
+        def log_by_sftp():
+            with Sftp(self, "/other").file.sftp.open("/file", "a") as log:
+                log.write(b"line")
+
+        def log_by_ftps():
+            self.open_ftps().put("APPE /file", b"line")
+
+        for kind, log in (Put, log_by_ftps), (Put, log_by_sftp), (Scp, log_by_ftps):
+            with self.subTest(kind=kind.__name__, log=log.__name__):
+                self.put_whole(Sftp, "/file", b"b" * 3 * HALF)
+                upload = kind(self, "/file")
+                wait_for(lambda: self.read("/file")[:HALF] == b"a" * HALF, "the first half")
+                log()
+                self.assertFalse(upload.finish())
+                self.assertTrue(self.read("/file") == b"a" * HALF + b"line")
+
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
         for kind in Sftp, Scp, Ftps, Put:
@@ -517,7 +535,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.9", "r+b") as file:
+        with open("/run/tervox-uploads.10", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):
