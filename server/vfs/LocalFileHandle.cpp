@@ -184,13 +184,8 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
-  Status status;
-  if (appends_) {
-    const auto end = turn_ ? turn_->TakeFromUnfinished() : std::nullopt;
-    if (end) status = CutOff(*end);
-    offset = file_.GetSize();  // whatever the client says
-  }
-  if (status && turn_) status = turn_->BeginWrite(offset, data.size());
+  if (appends_) offset = file_.GetSize();  // whatever the client says
+  Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!status) return done(status);
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
@@ -256,14 +251,8 @@ Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
   // A file that nothing was written to still gets the time of its upload.
   if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
-  const Status status = CutOff(*end);
-  transfer_.KeepLoss(status.GetId());
-  return status;
-}
-
-Status LocalFileHandle::CutOff(uint64_t end) {
   SSH2::SftpAttrib attributes(6);
-  attributes.SetSize(end);
+  attributes.SetSize(*end);
   const auto cut = [&] {
     Status status;
     RunWithOpenersUid(
@@ -271,7 +260,9 @@ Status LocalFileHandle::CutOff(uint64_t end) {
     if (try_) NoteWritten();
     return status;
   };
-  return turn_ ? turn_->ChangeWhole(cut) : cut();
+  const Status status = turn_ ? turn_->ChangeWhole(cut) : cut();
+  transfer_.KeepLoss(status.GetId());
+  return status;
 }
 
 Status LocalFileHandle::CheckStillWanted() const {

@@ -47,7 +47,6 @@ class LocalFileHandle : public IFileHandle {
   void NoteWinner() const;
   void NoteWritten();
   bool HasOwnPart() const;
-  Status CutOff(uint64_t end);
   bool IsAsWritten() const;
   void CutWhenSilent(uint64_t lastEnd);
   void DeleteTry();

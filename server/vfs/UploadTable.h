@@ -31,7 +31,7 @@ struct UploadTurn::Entry {
   // it looks at `underWay`. So one of them sees the other.
   std::atomic<uint64_t> limit, reached;
   std::atomic<uint32_t> underWay;
-  std::atomic<bool> leavesRest;  // of an older version behind `reached`
+  std::atomic<bool> leavesRest;  // of an older version, behind what it has written
   std::atomic<bool> isWanted;    // somebody was refused, and nothing was written since
   bool isWhole;                  // downloads wait for its end
   std::atomic<Moment> changed;   // the file, by this upload; earlier if that is slow

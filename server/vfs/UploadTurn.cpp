@@ -112,7 +112,8 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       Leave();
       return Status(msg::FileBeingUploaded);
     }
-    if (std::ranges::count_if(FindRivals(), [this](Entry& e) { return IsRefusedFor(e); })) {
+    if (std::ranges::count_if(FindRivals(), [this](Entry& e) { return IsRefusedFor(e); }) ||
+        MustNotAppend()) {
       if (claim.kind != Kind::Reading) NoteLoss();
       Leave();
       return Status(msg::FileInUse);
@@ -185,6 +186,18 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
   const bool isRefused = isKeptOut && !isOver && other.user != entry_->user && other.IsAlive();
   if (isRefused) other.isWanted = true;
   return isRefused;
+}
+
+// What an upload leaves behind it until its end is of an older version. Whoever appends to that
+// would end the upload, and his line would follow a mixture.
+bool UploadTurn::MustNotAppend() const {
+  if (entry_->kind != Kind::Appending && entry_->kind != Kind::Logging) return false;
+  return std::ranges::count_if(FindRivals(), [](Entry& other) {
+    const bool isUnderWay = other.leavesRest && other.HasWhole() && other.limit == kEnd;
+    const bool isInTheWay = isUnderWay && other.IsAlive();
+    if (isInTheWay) other.isWanted = true;
+    return isInTheWay;
+  });
 }
 
 // A client whose line is dead would keep them out for hours.
@@ -353,6 +366,7 @@ Status UploadTurn::Take(uint64_t from) {
     const Access table;
     if (!entry_ || !table) return {};
     if (from >= entry_->limit) return Status(msg::UploadReplaced);
+    if (MustNotAppend()) return Status(msg::FileInUse);
     Replace(from);
     if (!MustWait()) return {};
   }
@@ -372,23 +386,6 @@ Status UploadTurn::WaitForRivals() const {
     std::this_thread::sleep_for(kPause);
   }
   return Status(msg::FileInUse);
-}
-
-std::optional<uint64_t> UploadTurn::TakeFromUnfinished() {
-  uint64_t end;
-  {
-    const Access table;
-    if (!entry_ || !table || entry_->limit != kEnd) return {};
-    const Entries rivals = FindRivals();
-    const auto found = std::ranges::find_if(rivals, [](Entry& other) {
-      return other.leavesRest && other.HasWhole() && other.limit == kEnd && other.reached != kEnd &&
-             other.IsAlive();
-    });
-    if (found == rivals.end()) return {};
-    end = found->get().reached;
-    Replace(end);
-  }
-  return WaitForRivals() ? std::optional(end) : std::nullopt;
 }
 
 void UploadTurn::SetCreated() {

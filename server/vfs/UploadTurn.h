@@ -120,9 +120,6 @@ class UploadTurn {
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
-  // For who appends, before he looks for the end: where an upload is that has left the end of the
-  // older version behind it. That upload then ends there, and what it has left is to be cut off.
-  std::optional<uint64_t> TakeFromUnfinished();
   // For a client who would not replace a file. What he has created he may replace with his next
   // try, while the earlier one is still under way. That ends it, and answers what it has written:
   // who finds another file there leaves it alone.
@@ -201,6 +198,7 @@ class UploadTurn {
   bool IsRival(const Entry& other) const;  // of the same file
   Entries FindRivals() const;              // those who may get in its way
   bool IsRefusedFor(Entry& other) const;
+  bool MustNotAppend() const;
   bool IsLate(const Claim& claim) const;
   void NoteLoss() const;
   Status RefuseWrite();

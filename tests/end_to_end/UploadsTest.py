@@ -339,22 +339,21 @@ class UploadsTest(ftps.FtpsTest):
         return self.log_in()
 
     def test_appending_to_what_is_being_replaced(self):
-        """The upload fails then, and the end of the older version isn't to follow its part."""
-        def log_by_sftp():
-            with Sftp(self, "/other").file.sftp.open("/file", "a") as log:
-                log.write(b"line")
-
-        def log_by_ftps():
-            self.open_ftps().put("APPE /file", b"line")
-
-        for kind, log in (Put, log_by_ftps), (Put, log_by_sftp), (Scp, log_by_ftps):
-            with self.subTest(kind=kind.__name__, log=log.__name__):
+        """The end of the older version is still there. Behind it, a line would be lost."""
+        other = Sftp(self, "/other").file.sftp
+        for kind in Put, Scp:
+            with self.subTest(kind=kind.__name__):
                 self.put_whole(Sftp, "/file", b"b" * 3 * HALF)
+                log = other.open("/file", "a")
                 upload = kind(self, "/file")
                 wait_for(lambda: self.read("/file")[:HALF] == b"a" * HALF, "the first half")
-                log()
-                self.assertFalse(upload.finish())
-                self.assertTrue(self.read("/file") == b"a" * HALF + b"line")
+                with self.assertRaisesRegex(ftplib.error_temp, "450"):
+                    self.open_ftps().put("APPE /file", b"line")
+                if kind is Put:  # scp's clients share a file with those of SFTP
+                    self.assertRaises(OSError, log.write, b"line")
+                self.assertTrue(upload.finish())
+                log.write(b"line")
+                self.assertTrue(self.read("/file") == b"a" * 2 * HALF + b"line")
 
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
