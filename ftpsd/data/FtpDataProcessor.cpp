@@ -220,9 +220,9 @@ void FtpDataProcessor::EndRefused() {
 }
 
 bool FtpDataProcessor::IsAbandoned() const {
-  if (!transfer_) return false;  // its file is being closed
+  if (isClosingFile_) return false;
   if (state_ == State::None || state_ == State::Connecting) return true;
-  return !isUpload_ && HasPeerHungUp(connection_->GetPlainSocket());
+  return !(transfer_ && isUpload_) && HasPeerHungUp(connection_->GetPlainSocket());
 }
 
 void FtpDataProcessor::MoveData() {
@@ -323,6 +323,7 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
   }
   isSent_ = false;
   const auto transfer = std::move(transfer_);
+  isClosingFile_ = true;
   if (transfer && isComplete) {
     // Before the reply: some file systems tell only now that data is lost.
     status = transfer->Close(0);
@@ -330,6 +331,7 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
   } else if (transfer) {
     (void)transfer->Close(status ? msg::FtpFileClosedAbnormally : status.GetId());
   }
+  isClosingFile_ = false;
   block_.Release();
   if (!status) sink_.LogDataFailure(status.GetReport());
   if (transfer) sink_.OnTransferComplete(DescribeEnd(reply, status));

@@ -53,6 +53,7 @@ bool CommonClientSession::IsUserFiltered() {
 }
 
 bool CommonClientSession::IsUserBarred() {
+  isNameUnknown_ = false;
   VReportMessageParams refusal;
   return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
 }

@@ -200,11 +200,22 @@ class FtpsTransferTest(ftps.FtpsTest):
             self.assertTrue(self.read("text") == local, offset)
 
     def test_measuring_endless_text_ends_with_the_client(self):
-        self.serve()
+        self.serve(level=0)
         client = self.log_in()
         client.voidcmd("TYPE A")
         (session,) = self.daemon.sessions()
         client.putcmd("SIZE /dev/zero")
+        wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
+        client.close()
+        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+
+        # Nor does what waits behind a listing keep it.
+        client = self.log_in(tls=False)
+        client.voidcmd("TYPE A")
+        with socket.create_connection(client.makepasv(), 60) as data:
+            client.sock.sendall(b"NLST\r\nSIZE /dev/zero\r\nNOOP\r\n")
+            data.makefile().readlines()
+        (session,) = self.daemon.sessions()
         wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
         client.close()
         wait_for(lambda: not self.daemon.sessions(), "the end of the session")
