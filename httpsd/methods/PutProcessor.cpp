@@ -27,6 +27,10 @@ void PutProcessor::ProcessData(HttpData& data) {
     mayBeStale_ = !IsForNewFile(sink_.GetRequestHeaders()) &&
                   GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_));
   }
+  // A client who has given up may have sent the file again, and a job have taken it away.
+  const bool mayBePart =
+      !handle_ && MustAwaitMore(data) && GetFiles().GetSession().HasClientHungUp();
+  if (mayBePart) return;
   if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
   if (*mayBeStale_) return MustAwaitMore(data) ? void() : AwaitEndOfLine(data);

@@ -118,6 +118,18 @@ class RulesTest(webdav.WebDavTest):
             time.sleep(0.5)
             self.assertEqual(self.read("file"), b"stored")
 
+    def test_client_who_has_given_up_makes_no_file(self):
+        """He has sent it again, and somebody has taken it away."""
+        self.serve()
+        others = set(self.daemon.sessions())
+        with self.connect_user() as client:
+            (session,) = set(self.daemon.sessions()) - others
+            os.kill(session, signal.SIGSTOP)
+            client.send(client.format("PUT", "/order", None, {"Content-Length": 9}) + b"part")
+        os.kill(session, signal.SIGCONT)
+        wait_for(lambda: session not in self.daemon.sessions(), "the end of the session")
+        self.assertFalse(os.path.exists(f"{self.home}/order"))
+
     def test_the_rest_of_a_file_does_not_replace_it(self):
         """lftp sends it so once its line has broken, without being asked."""
         self.serve()
