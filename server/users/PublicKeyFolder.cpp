@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <grp.h>
+#include <pwd.h>
 
 #include <filesystem>
 #include <system_error>
@@ -11,6 +12,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
+#include "server/users/UnixAccount.h"
 #include "server/users/UserFile.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -38,7 +40,10 @@ static bool IsAloneInGroup(const IUser& user, gid_t id) {
   if (!found || name != found->gr_name) return false;
   char** member = found->gr_mem;
   while (*member && name == *member) ++member;
-  return !*member;
+  const auto isOfAnother = [&](const passwd& entry) {
+    return entry.pw_gid == id && name != entry.pw_name;
+  };
+  return !*member && HasLocalAccount(isOfAnother) == false;
 }
 
 bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const {

@@ -2,10 +2,17 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
+
+struct passwd;
+
+// Until `isWanted` is true for one of the accounts in the machine's own file, which has none of a
+// directory. Nothing where the file can't be read for now.
+std::optional<bool> HasLocalAccount(const std::function<bool(const passwd&)>& isWanted);
 
 // An account of the system and its groups, as they were when it was looked up. Texts are the
 // system's bytes.

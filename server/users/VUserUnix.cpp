@@ -6,8 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
-#include <memory>
 #include <system_error>
 
 #include "CommonCrypto/AccountNames.h"
@@ -80,14 +78,10 @@ bool VUserUnix::IsStillAdmitted() const {
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
 }
 
-// False for an account of a directory. Nothing where the file can't be read for now.
 static std::optional<bool> IsInFile(const UnixAccount& account) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(kAccounts, "re"), fclose);
-  if (!file) return {};
-  while (const passwd* const entry = fgetpwent(file.get())) {
-    if (account.name == entry->pw_name) return account.uid == entry->pw_uid;
-  }
-  return false;
+  return HasLocalAccount([&account](const passwd& entry) {
+    return account.name == entry.pw_name && account.uid == entry.pw_uid;
+  });
 }
 
 bool VUserUnix::KeepsAccount() {
@@ -242,17 +236,14 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
 
 // Whether the machine's own files have the account, and no listed name beside it with its number.
 static bool IsOfMachine(const UnixAccount& account, const VStringArray& listed) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
   bool isFound = false;
-  while (const passwd* const entry = file ? fgetpwent(file.get()) : nullptr) {
-    if (entry->pw_uid != account.uid) continue;
-    if (account.name == entry->pw_name) {
-      isFound = true;
-    } else if (listed.Find(VFileNameFromNative(entry->pw_name).c_str()) != VStringArray::npos) {
-      return false;
-    }
-  }
-  return isFound;
+  const auto isAnother = [&](const passwd& entry) {
+    const bool isAlike = entry.pw_uid == account.uid, isSame = account.name == entry.pw_name;
+    isFound |= isAlike && isSame;
+    return isAlike && !isSame &&
+           listed.Find(VFileNameFromNative(entry.pw_name).c_str()) != VStringArray::npos;
+  };
+  return HasLocalAccount(isAnother) == false && isFound;
 }
 
 // As «ANN@corp.example» and «CORP\ann» are of ann.

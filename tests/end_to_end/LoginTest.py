@@ -32,6 +32,19 @@ class LoginTest(tervox.DaemonTest):
                     self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
         self.assertIsNone(log_in(daemon, user.name, "-i", tervox.make_key()))
 
+    def test_key_behind_a_link_through_a_folder_of_a_group(self):
+        """It counts while the group has nobody else. A primary group doesn't list its members."""
+        user, key = Account(), tervox.make_key()
+        user.add_key("", "unused")
+        run(f"""set -e
+            install -d -o {user.name} -g {user.name} -m 775 {user.home}/.ssh
+            install -o {user.name} {key}.pub {user.home}/.ssh/authorized_keys
+            ln -s ../../.ssh/authorized_keys {user.key_folder}""")
+        daemon = self.start()
+        self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
+        Account(options=f"-g {user.name}")
+        self.assertIsNone(log_in(daemon, user.name, "-i", key))
+
     def test_password_after_a_refused_key(self):
         """As paramiko does it: it asks for the service again."""
         user = Account()
