@@ -55,7 +55,7 @@ bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& grou
                 const IParser& parser, IReportMessageParams& report) {
   const size_t brace = group.find(L'{');
   if (brace == 0 || brace == VUnicodeString::npos) {
-    return parser.Fail(report, msg::MalformedStatement);
+    return parser.Fail(report, msg::MalformedStatement, parser.FindPlace(group));
   }
   word = group.Left(brace);
   for (const wchar_t blank : {L' ', L'\t', L'\n'}) word.Remove(blank);

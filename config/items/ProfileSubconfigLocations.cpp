@@ -1,10 +1,13 @@
 #include "config/items/ProfileSubconfigLocations.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 static bool BeginsWithWord(std::wstring_view part, const wchar_t* word) {
   return VUnicodeString(part.substr(0, part.find_first_of(L" \t"))).CompareNoCase(word) == 0;
@@ -45,6 +48,20 @@ VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
   return {};
 }
 
+// What was meant for all other clients restricts those of one family alone.
+static void WarnOfForgottenFamily(const SubconfigLocationArray& map, const IParser& parser,
+                                  IReportMessageParams& report) {
+  const auto is4 = [](const auto& entry) { return entry.clients.GetFamily() == AF_INET; };
+  const bool has4 = std::ranges::any_of(map, is4), has6 = !std::ranges::all_of(map, is4);
+  const auto whole =
+      std::ranges::find_if(map, [](const auto& entry) { return entry.clients.IsWholeFamily(); });
+  if (whole == map.end() || (has4 && has6)) return;
+  parser.Fail(report, msg::LocationsForgetFamily, whole->clients.GetAddress());
+  report.AddInsert(has4 ? L"IPv6" : L"IPv4");
+  report.AddInsert(has4 ? L"::/0" : L"0.0.0.0/0");
+  LogConfigWarning(report);
+}
+
 bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VString& text,
                                         IParser& parser, IReportMessageParams& report) const {
   VStringArray entries;
@@ -62,5 +79,6 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     }
     out.push_back(std::move(*location));
   }
+  WarnOfForgottenFamily(out, parser, report);
   return true;
 }

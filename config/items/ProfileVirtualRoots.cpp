@@ -55,7 +55,7 @@ class RootReader {
   bool Read(VirtualRoot& root, const VUnicodeString& block, const VirtualRootArray& others) {
     const size_t brace = block.find(L'{');
     if (brace == 0 || brace == VUnicodeString::npos) {
-      return parser_.Fail(report_, msg::MalformedStatement);
+      return parser_.Fail(report_, msg::MalformedStatement, parser_.FindPlace(block));
     }
     head_ = block.Left(brace);
     head_.Trim();

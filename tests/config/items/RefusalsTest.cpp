@@ -28,6 +28,9 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "Fsetstat, Rmdir, Remove, Rename, and Link\n"},
 
       {"SFTPVirtualDirectories {Alias \"a\"}", malformed},
+      {"SFTPVirtualDirectories {Alias \"a\" {Directory \"/\"\n AllowUsers ann\n}\n}",
+       "Malformed statement on line 2 in file 'FILE'\nConfiguration options may be separated by "
+       "spaces or tabs (option_name option_value)\n"},
       {"SFTPVirtualDirectories {Root {}}", "AT Unknown root type should be Unrestriced or Alias\n"},
       {"SFTPVirtualDirectories {Alias \" {}}", "AT Alias name must be enclosed in quotes\n"},
       {"SFTPVirtualDirectories {Alias \"\" {}}", "AT Alias name must not be empty\n"},
@@ -135,6 +138,10 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "there\n",
         "1 The word 'cert' on line 1 : 'FILE' has no effect: its entry holds as if it weren't "
         "there\n"}},
+      {"SubconfigurationNetworkMap {\n {netmask 10.0.0.0/8, /in}\n {netmask 0.0.0.0/0, /out}\n}",
+       {"1 The entry for '0.0.0.0/0' on line 3 : 'FILE' is for all addresses but those of IPv6, "
+        "which no entry names.  One with netmask ::/0 is for them\n"}},
+      {"SubconfigurationNetworkMap {{netmask 0.0.0.0/0, /out} {netmask ::/0, /out}}", {}},
       {"PortForwardFilterTableV2 {\n {host a, access allow,\n  ports 80}\n}\n",
        {"1 The word 'ports' on line 3 : 'FILE' has no effect: its entry holds as if it weren't "
         "there\n"}},
