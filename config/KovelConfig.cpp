@@ -254,15 +254,26 @@ void KovelConfig::WarnOfQuotedPasswords() const {
   }
 }
 
-// The first variable in a text: $User, or $U for short.
-static std::wstring_view FindVariable(std::wstring_view text) {
+// The first variable in a text that a client may choose: $User, or $U for short.
+static std::wstring_view FindChosenVariable(std::wstring_view text) {
+  static constexpr std::wstring_view kInitials = L"uapnxfoUAPNXFO";
   const auto isName = [](wchar_t ch) { return std::iswalpha(ch) != 0; };
   for (size_t at = text.find(L'$'); at != text.npos; at = text.find(L'$', at + 1)) {
     const auto end = std::find_if_not(text.begin() + at + 1, text.end(), isName);
-    const size_t length = end - text.begin() - at;
-    if (length > 1 && std::iswupper(text[at + 1])) return text.substr(at, length);
+    const std::wstring_view name = text.substr(at, end - text.begin() - at);
+    const bool isCount = name.starts_with(L"$Num"), isProtocol = name == L"$Protocol";
+    if (name.size() == 1 || isCount || isProtocol) continue;
+    if (kInitials.find(name[1]) != kInitials.npos) return name;
   }
   return {};
+}
+
+// «sh -c», «/bin/bash -lc».
+static bool IsForShell(const VArray<VUnicodeString>& words, size_t text) {
+  const std::wstring_view option = words[text - 1];
+  return option.starts_with(L"-") && option.ends_with(L"c") &&
+         std::any_of(words.begin(), words.begin() + text - 1,
+                     [](const VUnicodeString& word) { return word.Right(2) == L"sh"; });
 }
 
 // Whoever joins programs as in a shell finds that only the first one runs, and single quotes are
@@ -274,7 +285,7 @@ void KovelConfig::WarnOfShellCommands() const {
     VArray<VUnicodeString> words;
     VSplitStringQuoted((this->*command)->c_str(), words, L' ');
     for (size_t i = 1; i < words.GetCount(); ++i) {
-      const std::wstring_view variable = words[i - 1] == L"-c" ? FindVariable(words[i]) : L"";
+      const std::wstring_view variable = IsForShell(words, i) ? FindChosenVariable(words[i]) : L"";
       if (variable.empty()) continue;
       WarnOfConfig(msg::ShellRunsVariable, (this->*command).GetOptionName(),
                    VUnicodeString(variable));
