@@ -157,7 +157,8 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
   // In another root a file counts as a copy, and a directory as all the files in it. Names that
   // stay behind could be written through those that leave, and the other way round.
   const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile |
-                           (move.hasOtherNames ? +root_right::kWriteFile : 0);
+                           (move.hasOtherNames ? +root_right::kWriteFile : 0) |
+                           (move.isDirectory ? +root_right::kListDirectory : 0);
   const bool leavesName = move.hasOtherNames && !move.isDirectory;
   const bool mayLeave =
       !leavesName && HasRights(from, leaving) && HasRights(to, root_right::kCreateFile);
