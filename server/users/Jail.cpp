@@ -12,6 +12,7 @@
 #include <climits>
 
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/FileOwner.h"
 
 static constexpr int kFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
@@ -45,7 +46,7 @@ bool Jail::Open(const std::string& home) {
       continue;
     }
     const ssize_t length = readlinkat(next.GetDescriptor(), "", target, sizeof target);
-    if (status.st_uid != 0 || length <= 0 || ++links > kMostLinks) {
+    if (FindOwner(status) != 0 || length <= 0 || ++links > kMostLinks) {
       errno = ELOOP;
       return Hold(-1);
     }

@@ -56,8 +56,7 @@ bool PathWalk::FindLink() {
 
     // Held, so that the owner and the target are those of one link.
     const HeldFile file(FromSystemPath(folder_ + name), Links::Refuse, O_NOFOLLOW);
-    struct stat status;
-    if (!file || fstat(file.GetDescriptor(), &status) != 0) {
+    if (!file || fstat(file.GetDescriptor(), &link_) != 0) {
       Stop(name, errno);
       return false;
     }
@@ -65,7 +64,6 @@ bool PathWalk::FindLink() {
     const ssize_t length = readlinkat(file.GetDescriptor(), "", target, sizeof target);
     if (length > 0) {
       linkTarget_.assign(target, static_cast<size_t>(length));
-      linkOwner_ = status.st_uid;
       rest_ = name + "/" + rest_;
       return true;
     }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <sys/types.h>
-
 #include <functional>
 #include <string>
 
+#include "Library/VUtils/system/FileOwner.h"
 #include "Library/VUtils/text/VBasicString.h"
 
 // Follows an absolute path name by name, as the kernel does, and stops at each symbolic link, so
@@ -21,7 +20,7 @@ class PathWalk {
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();
   VString GetLink() const;  // its own path
-  uid_t GetLinkOwner() const { return linkOwner_; }
+  uid_t GetLinkOwner() const { return FindOwner(link_); }
   void FollowLink();  // the one that was found
   void FollowAll();
 
@@ -43,7 +42,7 @@ class PathWalk {
   std::string folder_ = "/", rest_;
   std::string top_ = "/";
   std::string linkTarget_;
-  uid_t linkOwner_ = 0;
+  struct stat link_ = {};
   int links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

@@ -30,11 +30,27 @@ static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder)
          VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
 }
 
+// There, or in a folder above it, whose place they could then give to another one.
+static bool MayOthersWrite(std::string folder, uid_t user) {
+  // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
+  for (mode_t harmless = 0;; harmless = S_ISVTX) {
+    struct stat status;
+    if (stat(folder.c_str(), &status) != 0) return true;
+    const uid_t owner = FindOwner(status);
+    const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
+    if (isShared || (owner != 0 && owner != user)) return true;
+    if (folder == "/") return false;
+    folder.erase(folder.rfind('/', folder.size() - 2) + 1);
+  }
+}
+
 static bool MayBePlanted(const IClientSession& session, const std::string& folder, uid_t owner) {
   const UserPointer user = session.GetUser();
   const bool isAdministrators = owner == 0 || owner == getuid();
   // All internal users are one account.
   if (!isAdministrators && (owner != user->GetUid() || user->IsInternalUser())) return true;
+  // With his help, another user could have moved it there from within his home.
+  if (!isAdministrators && MayOthersWrite(folder, owner)) return true;
   // Whoever owns the folder may just have closed it.
   struct stat status;
   const bool isWritable = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0 ||

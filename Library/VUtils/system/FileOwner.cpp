@@ -1,0 +1,23 @@
+#include "Library/VUtils/system/FileOwner.h"
+
+#include <sys/sysmacros.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <string>
+
+// «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host: rw,user_id=1000,group_id=1000».
+uid_t FindOwner(const struct stat& status) {
+  constexpr std::string_view kMounter = ",user_id=";
+  const std::string volume =
+      std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
+  std::ifstream mounts("/proc/self/mountinfo");
+  for (std::string line; std::getline(mounts, line);) {
+    const size_t third = line.find(' ', line.find(' ') + 1) + 1;
+    if (line.compare(third, volume.size(), volume) != 0) continue;
+    const size_t mounter = line.rfind(kMounter);  // the names before it may hold anything
+    if (mounter == std::string::npos) break;
+    return static_cast<uid_t>(std::strtoul(line.c_str() + mounter + kMounter.size(), nullptr, 10));
+  }
+  return status.st_uid;
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <sys/stat.h>
+
+// Who answers for a file. In a file system that a user has mounted that is he, whatever it says of
+// owners.
+uid_t FindOwner(const struct stat& status);
