@@ -268,12 +268,15 @@ static std::wstring_view FindChosenVariable(std::wstring_view text) {
   return {};
 }
 
-// «sh -c», «/bin/bash -lc».
+// «sh -c», «/bin/bash -lc», «su ann -c».
 static bool IsForShell(const VArray<VUnicodeString>& words, size_t text) {
   const std::wstring_view option = words[text - 1];
   return option.starts_with(L"-") && option.ends_with(L"c") &&
-         std::any_of(words.begin(), words.begin() + text - 1,
-                     [](const VUnicodeString& word) { return word.Right(2) == L"sh"; });
+         std::any_of(words.begin(), words.begin() + text - 1, [](const VUnicodeString& word) {
+           static constexpr std::wstring_view kEndings[] = {L"sh", L"su", L"runuser", L"flock"};
+           const std::wstring_view name = word;
+           return std::ranges::any_of(kEndings, [name](auto end) { return name.ends_with(end); });
+         });
 }
 
 // Whoever joins programs as in a shell finds that only the first one runs, and single quotes are

@@ -43,7 +43,10 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
       KovelConfig config(base);
-      if (config.ApplySubconfiguration(subconfigurations_->at(entry.path), error)) {
+      const ConfigText& file = subconfigurations_->at(entry.path);
+      if (config.ApplySubconfiguration(file, error)) {
+        // A full disk leaves it so, and what it has restricted is open.
+        if (file.text.IsEmpty()) WarnOfConfig(msg::SubconfigurationEmpty, entry.path);
         if (IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();
         check(config, entry.path);

@@ -123,8 +123,8 @@ void FtpCommandProcessor::ProcessSize() {
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
-  passingSize_.reset();
-  if (GetFiles().IsBeingSent(argument_)) passingSize_ = attributes.size;
+  toldSize_ = attributes.size;
+  wasGrowing_ = GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

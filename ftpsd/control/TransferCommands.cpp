@@ -136,7 +136,10 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   if (request.IsListing()) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) request.passingSize = passingSize_;
+    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) {
+      request.toldSize = toldSize_;
+      request.wasGrowing = wasGrowing_;
+    }
     RunTransfer(std::make_shared<Upload>(GetFiles(), request), true);
   } else {
     RunDownload(request);

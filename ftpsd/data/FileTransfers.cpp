@@ -108,9 +108,10 @@ Status FileTransferBase::FindPosition() {
   if (status) end_ = attributes.size;
   if (request_.kind == TransferKind::Appe) {
     position_ = attributes.size;  // for another server that can't append
-    // The client would send again what has come since.
-    const bool hasGrown = attributes.size > request_.passingSize.value_or(attributes.size);
-    return status && hasGrown ? Status(msg::FileInUse) : status;
+    // The client would send again what has come since, or leave out what an upload has cut off.
+    const bool hasChanged = attributes.size < request_.toldSize ||
+                            (request_.wasGrowing && attributes.size > request_.toldSize);
+    return status && hasChanged ? Status(msg::FileInUse) : status;
   }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;

@@ -13,8 +13,9 @@ struct TransferRequest {
   uint64_t offset = 0;  // of REST: in bytes as they are on the network. APPE has none
   bool isText = false;  // TYPE A
   uint32_t facts = 0;   // for MLSD
-  // For APPE: what the client was told, and goes on behind, while more was on its way.
-  std::optional<uint64_t> passingSize = {};
+  // For APPE: the size that the client was told, and may go on behind.
+  uint64_t toldSize = 0;
+  bool wasGrowing = false;  // then, by itself: more was on its way
 
   bool IsUpload() const { return kind == TransferKind::Stor || kind == TransferKind::Appe; }
   bool IsListing() const { return !IsUpload() && kind != TransferKind::Retr; }

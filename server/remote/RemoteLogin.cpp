@@ -1,5 +1,7 @@
 #include "server/remote/RemoteLogin.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 
 #include "Library/VUtils/net/VSelectSocket.h"
@@ -38,15 +40,18 @@ void RemoteLogin::Connect(const VUnicodeString& product) {
     SetClientIdentification(name.c_str(), version.c_str());
   }
   SetAuthenticatorUI(*transport_, this);
-  transport_->Start(MakeObject<VSelectSocket>(&GetRemoteLoop()).Get(), this, this);
+  socket_ = MakeObject<VSelectSocket>(&GetRemoteLoop());
+  transport_->Start(socket_.Get(), this, this);
 }
 
 void RemoteLogin::OnConnected() {
   if (const auto owner = owner_) owner->OnLoggedIn();
 }
 
-void RemoteLogin::Close() {
+void RemoteLogin::Close(bool discardsRest) {
   owner_.Release();
+  const linger atOnce = {.l_onoff = 1, .l_linger = 0};
+  if (discardsRest && socket_) socket_->SetOption(SO_LINGER, &atOnce, sizeof atOnce, SOL_SOCKET);
   transport_->Close(/*force=*/true);
 }
 

@@ -29,7 +29,9 @@ class RemoteLogin final : public VUnknown<Interface::RemoteLogin> {
               std::shared_ptr<const KovelConfig> config, const RemoteRootLog& log);
 
   void Connect(const VUnicodeString& product);
-  void Close();  // at once; the owner hears no more
+  // At once; the owner hears no more. What the server hasn't got yet, it still gets, unless that is
+  // to be discarded.
+  void Close(bool discardsRest);
   SSH2::IPacketPump& GetPacketPump() const { return transport_->GetPacketPump(); }
 
   uint32_t QueryInterface(const InterfaceId& id, void** out) override;
@@ -75,4 +77,5 @@ class RemoteLogin final : public VUnknown<Interface::RemoteLogin> {
   const std::shared_ptr<const KovelConfig> config_;
   const RemoteRootLog& log_;
   const SSH2::TransportPointer transport_ = SSH2::CreateClientTransport();
+  SocketPointer socket_;
 };

@@ -233,8 +233,10 @@ void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   const Status failure = ToFailure(reason);
   const RemoteRootState last = std::exchange(state_, RemoteRootState::Idle);
   ticker_->Stop();
+  // What still arrived after its failure was told could change what has been stored since.
+  const bool isGivenUp = channel_ && channel_->HasOutstandingRequests();
   if (const auto channel = std::move(channel_)) channel->Close();
-  if (const auto login = std::move(login_)) login->Close();
+  if (const auto login = std::move(login_)) login->Close(/*discardsRest=*/isGivenUp);
   EndQueued(last == RemoteRootState::Probing, failure);
   // When this root's own session has ended, the others still have to try.
   if (last == RemoteRootState::Connecting) OnLoginTried(files_ ? failure : Status());

@@ -250,7 +250,11 @@ bool LocalFileHandle::HasOwnPart() const {
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
   // A file that nothing was written to still gets the time of its upload.
-  if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
+  if (!end) return {};
+  if ((*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) {
+    if (turn_) turn_->NoteCut();
+    return {};
+  }
   SSH2::SftpAttrib attributes(6);
   attributes.SetSize(*end);
   const auto cut = [&] {
@@ -337,6 +341,10 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isGone = mustKeepName_ && HasLostData();
   const Status cut = reason == 0 || HasOwnPart() ? CutOffRest() : Status();
   struct stat written;
+  if (!transfer_.IsUpload() && file_.GetStatus(&written) &&
+      transfer_.HasAllOf(static_cast<uint64_t>(written.st_size))) {
+    UploadTurn::ForgetLoss(*owner_->GetSession().GetUser(), written);
+  }
   if (replacement_ && turn_ && file_.GetStatus(&written)) turn_->NoteSuccessor(written);
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();
   Status status = Status::FromSystemResult(file_.Close());

@@ -193,8 +193,7 @@ bool UploadTurn::IsRefusedFor(Entry& other) const {
 bool UploadTurn::MustNotAppend() const {
   if (entry_->kind != Kind::Appending && entry_->kind != Kind::Logging) return false;
   return std::ranges::count_if(FindRivals(), [](Entry& other) {
-    const bool isUnderWay = other.leavesRest && other.HasWhole() && other.limit == kEnd;
-    const bool isInTheWay = isUnderWay && other.IsAlive();
+    const bool isInTheWay = other.leavesRest && other.HasWhole() && KeepsDownloadsWaiting(other);
     if (isInTheWay) other.isWanted = true;
     return isInTheWay;
   });
@@ -475,9 +474,13 @@ Status UploadTurn::BeginChange() {
   return status;
 }
 
+void UploadTurn::NoteCut() {
+  if (entry_) entry_->leavesRest = false;
+}
+
 void UploadTurn::EndChange() {
   if (!entry_) return;
-  entry_->leavesRest = false;
+  NoteCut();
   SettleChange();
   EndWrite();
 }

@@ -150,6 +150,7 @@ class UploadTurn {
     return status;
   }
   Status Empty(VFile& file);
+  void NoteCut();  // nothing of an older version is left
   // Whether another upload has what was written here.
   bool IsReplaced() const;
   // The same as the last word. Whoever had written all before another came is no loser: it is as if
@@ -163,6 +164,10 @@ class UploadTurn {
     return HasBeenStoredSince(Identify(place), moment);
   }
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
+  // The user has fetched all of it, and may delete it.
+  static void ForgetLoss(const IUser& user, const struct stat& file) {
+    (void)HasJustLost(user, Identify(file));
+  }
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
   // Some clients delete what they take for their part when an upload has failed. The first time

@@ -154,7 +154,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
       {"UploadCommand /bin/bash -lc \"scan $1 $HOME $Date $Protocol\" - $Filepath\n"
-       "DownloadCommand /bin/tar -c $Filepath\nLogoutCommand /bin/bash -lc \"scan $filepath\"",
+       "DownloadCommand /bin/tar -c $Filepath\nLogoutCommand /bin/su ann -c \"scan $filepath\"",
        [](Config) { return true; },
        "1 LogoutCommand has a shell run what stands for $filepath, which a client may choose.  "
        "Write \"$1\" in its place, and - \"$filepath\" behind the text\n"},

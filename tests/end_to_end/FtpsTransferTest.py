@@ -178,6 +178,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.voidcmd("TYPE I")
         # Across the limit of 32 bits, in one transfer.
         os.truncate(f"{self.user.home}/huge", (4 << 30) - 500_000)
+        self.assertEqual(client.size("huge"), (4 << 30) - 500_000)
         contents = os.urandom(1_000_000)
         client.put("APPE huge", contents)
         self.assertTrue(self.curl("huge", "-C", str((4 << 30) - 500_000)) == contents)

@@ -65,6 +65,30 @@ class Firewall:
                     target.sendall(data)
 
 
+class Dam:
+    """Carries a connection to the server. While the gate is closed, the system of the one who sends
+    keeps nearly all of it."""
+
+    def __init__(self, server):
+        self.listener = socket.socket()
+        self.listener.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
+        self.listener.bind(("127.0.0.1", 0))
+        self.listener.listen()
+        self.port, self.folder = self.listener.getsockname()[1], server.folder
+        self.gate = threading.Event()
+        self.gate.set()
+        threading.Thread(target=self.connect, args=(server.port,), daemon=True).start()
+
+    def connect(self, port):
+        near, far = self.listener.accept()[0], socket.create_connection(("127.0.0.1", port))
+        threading.Thread(target=SlowLine.carry, args=(far, near, 0), daemon=True).start()
+        with contextlib.suppress(OSError):
+            while data := near.recv(4096):
+                self.gate.wait()
+                far.sendall(data)
+        far.close()
+
+
 class SilenceTest(remote.RemoteTest):
     def test_silent_for_a_minute(self):
         # «far» is on sshd and «other» on tervoxd, which are stopped; «mute» never says a word.
@@ -173,6 +197,26 @@ class SilenceTest(remote.RemoteTest):
             file.write(b"b")
         late.put("APPE /far/file", b"c")
         self.assertEqual(self.get_far("file"), b"a" * 200_000 + b"bc")
+
+    def test_nothing_of_a_failed_upload_comes_later(self):
+        """By then, somebody may have stored the file anew."""
+        dam = Dam(self.server)
+        remote.trust(self.database, dam)
+        ssh = self.front(roots=remote.alias("held", dam.port, self.owner, "."))
+        client = self.open_sftp()
+        file = client.open("/held/held", "w")
+        file.write(b"a" * 1000)
+        dam.gate.clear()
+        file.set_pipelined(True)
+        with contextlib.suppress(OSError):
+            client.get_channel().settimeout(1)
+            file.write(b"a" * 2_000_000)
+        client.sock.get_transport().close()
+        wait_for(lambda: not ssh.sessions(), "the end of the session", 60)
+        far = remote.descendants(self.server.pid)
+        dam.gate.set()
+        wait_for(lambda: not set(far) & set(remote.descendants(self.server.pid)), "the far end", 60)
+        self.assertLess(len(self.get_far("../held")), 30_000)
 
     def test_listing_of_the_roots(self):
         """Who comes for his other folders doesn't wait for a server that never says a word."""

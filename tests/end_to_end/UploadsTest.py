@@ -158,6 +158,21 @@ class UploadsTest(ftps.FtpsTest):
                         self.assertEqual([self.open_https().request("DELETE", name).status
                                           for _ in range(2)], [409, 204])
 
+    def test_who_has_fetched_a_file_may_delete_it(self):
+        """Though an earlier upload by the same log-in has failed: others send, and this one fetches."""
+        for kind in Sftp, Put:
+            with self.subTest(kind.__name__):
+                upload = self.begin(Put, "/order")
+                self.put_whole(Sftp, "/order")
+                self.assertFalse(upload.finish())
+                if kind is Put:
+                    self.assertEqual(self.open_https().request("GET", "/order").body, WHOLE)
+                else:
+                    sftp = Sftp(self, "/other").file.sftp
+                    with sftp.open("/order") as file:
+                        self.assertEqual(file.read(), WHOLE)
+                self.assertEqual(self.open_https().request("DELETE", "/order").status, 204)
+
     def test_file_that_was_written_before_the_later_one(self):
         """Some mounts write by several connections, and go on before a file is closed."""
         other = Sftp(self, "/other").file.sftp
@@ -332,6 +347,13 @@ class UploadsTest(ftps.FtpsTest):
             client.close()
             client = self.log_in()
             client.put("APPE /ftps", b"a" * (whole - client.size("/ftps")))
+        self.assertEqual(len(self.read("/ftps")), whole)
+
+        # What somebody else has cut off since is missing in between.
+        size = client.size("/ftps")
+        os.truncate(f"{self.home}/ftps", size - 1)
+        self.assertRaisesRegex(ftplib.error_temp, "450", client.put, "APPE /ftps", b"a")
+        client.put("APPE /ftps", b"a" * (size - client.size("/ftps")))
         self.assertEqual(len(self.read("/ftps")), whole)
 
     def open_ftps(self):
