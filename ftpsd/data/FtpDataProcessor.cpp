@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "OpenSSL/ISocketCredentials.h"
 #include "OpenSSL/TlsMessages.h"
 #include "ftpsd/data/PassingFailure.h"
-#include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/VfsMessages.h"
 

@@ -16,7 +16,6 @@ bool IsPassing(const Status& failure) {
                                    ENFILE,
                                    ETXTBSY,
                                    ENOSPC,
-                                   EDQUOT,
                                    msg::SftpChannelClosed,
                                    ECONNREFUSED,
                                    ECONNRESET,

@@ -3,9 +3,9 @@
 #include <chrono>
 #include <thread>
 
+#include "Library/VUtils/net/InternetAddress.h"
 #include "config/ServerConfig.h"
 #include "ftpsd/data/PassivePorts.h"
-#include "ftpsd/protocol/DataAddress.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/daemon/ListenSockets.h"
 #include "server/session/CommonClientSession.h"

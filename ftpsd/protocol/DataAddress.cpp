@@ -36,16 +36,3 @@ std::optional<DataAddress> ParseEprtArgument(std::string_view text) {
   if (!port || *port > UINT16_MAX) return {};
   return DataAddress{host, static_cast<uint16_t>(*port)};
 }
-
-AddressPointer WithPort(const IInternetAddress& address, uint16_t port) {
-  const sockaddr* name = nullptr;
-  socklen_t size = 0;
-  address.GetSockAddr(&name, &size);
-  const AddressPointer copy = CreateInternetAddress(name, size);
-  copy->SetPort(port);
-  return copy;
-}
-
-bool IsSameHost(const IInternetAddress& a, const IInternetAddress& b) {
-  return WithPort(a, /*any*/ 0)->IsEqual(&b);
-}

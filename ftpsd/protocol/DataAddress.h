@@ -15,6 +15,3 @@ struct DataAddress {
 
 std::optional<DataAddress> ParsePortArgument(std::string_view text);  // «10,0,0,1,4,1»
 std::optional<DataAddress> ParseEprtArgument(std::string_view text);  // «|2|::1|6000|»
-
-AddressPointer WithPort(const IInternetAddress& address, uint16_t port);  // a copy
-bool IsSameHost(const IInternetAddress& a, const IInternetAddress& b);

@@ -1,13 +1,16 @@
 #include "server/vfs/LocalFileHandle.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -224,7 +227,23 @@ int64_t LocalFileHandle::GetTimeBeforeUpload() const {
                                  : kUnknownTime;
 }
 
+// btrfs writes beside what there is, and frees that only once none of it is left: the disk, or a
+// quota, would need room for both versions.
+bool LocalFileHandle::NeedsRoomForBoth() const {
+  struct statfs volume;
+  return fstatfs(file_.GetDescriptor(), &volume) == 0 && volume.f_type == BTRFS_SUPER_MAGIC;
+}
+
+// Whoever sends the file onto itself reads it here, or downloads it.
+bool LocalFileHandle::MayBeItsOwnSource() const {
+  const IClientSession& session = owner_->GetSession();
+  const AddressPointer client = session.GetClientAddress(), server = session.GetServerAddress();
+  return !client || !server || IsSameHost(*client, *server) || (turn_ && turn_->IsDownloaded());
+}
+
 void LocalFileHandle::CutWhenBroken() {
+  if (end_ && NeedsRoomForBoth() && !MayBeItsOwnSource() && CutOffRest()) return;
+  if (!end_) end_ = 0;
   isCutWhenBroken_ = true;
   CutWhenSilent(0);
 }

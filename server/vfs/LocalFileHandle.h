@@ -47,6 +47,8 @@ class LocalFileHandle : public IFileHandle {
   void NoteWinner() const;
   void NoteWritten();
   bool HasOwnPart() const;
+  bool NeedsRoomForBoth() const;
+  bool MayBeItsOwnSource() const;
   bool IsAsWritten() const;
   void CutWhenSilent(uint64_t lastEnd);
   void DeleteTry();

@@ -93,6 +93,15 @@ AddressPointer ParseInternetAddress(const wchar_t* text) {
   return ParseInternetAddress(VString(text).c_str());
 }
 
+AddressPointer WithPort(const IInternetAddress& address, uint16_t port) {
+  const sockaddr* name = nullptr;
+  socklen_t size = 0;
+  address.GetSockAddr(&name, &size);
+  const AddressPointer copy = CreateInternetAddress(name, size);
+  copy->SetPort(port);
+  return copy;
+}
+
 AddressPointer UnmapIPv4(AddressPointer address) {
   const void* bytes;
   int size;
@@ -210,6 +219,10 @@ VString FormatClientNetwork(const IInternetAddress& client, int prefix) {
 }
 
 // ---- Comparing. ----
+
+bool IsSameHost(const IInternetAddress& a, const IInternetAddress& b) {
+  return WithPort(a, /*any*/ 0)->IsEqual(&b);
+}
 
 bool AreSameAddress(const char* a, const char* b) {
   const AddressPointer left = CreateInternetAddressFromText(a, 0);

@@ -10,6 +10,7 @@ AddressPointer CreateInternetAddressFromText(const char* host, uint16_t port);
 AddressPointer CreateInternetAddressFromText(const wchar_t* host, uint16_t port);
 AddressPointer ParseInternetAddress(const char* text);  // with or without a port
 AddressPointer ParseInternetAddress(const wchar_t* text);
+AddressPointer WithPort(const IInternetAddress& address, uint16_t port);  // a copy
 
 // ::ffff:a.b.c.d as the IPv4 address that it is, so that IPv4 rules match it; any other unchanged.
 AddressPointer UnmapIPv4(AddressPointer address);
@@ -32,6 +33,7 @@ inline constexpr int kClientPrefix = 64;
 VString FormatClientNetwork(const IInternetAddress& client, int prefix = kClientPrefix);
 
 // ---- Comparing. ----
+bool IsSameHost(const IInternetAddress& a, const IInternetAddress& b);
 bool AreSameAddress(const char* a, const char* b);         // without ports
 bool AreSameAddress(const wchar_t* a, const wchar_t* b);   // a text without port matches any
 bool IsLinkLocalAddress(const IInternetAddress* address);  // no program calls this yet
