@@ -108,6 +108,7 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
       key = store_->GetKey();
       if (key && !IsCertificate(*key)) return true;
       key.reset();
+      hasRefused_ = true;  // a line whose key counts only elsewhere, or no more
     }
     store_.Release();
     if (!MoveToNextFile()) return false;

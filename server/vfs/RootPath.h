@@ -12,9 +12,8 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // Names that don't exist stay as they are.
 //
 // Roots may lie within each other. Whoever can write in the outer one could replace the inner one
-// with a link, and so give its rights to any other folder. Therefore another user's link is never
-// followed, nor one that this user may have made or moved in a root, nor his own where others can
-// write: msg::RootBehindUsersLink.
+// with a link, and so give its rights to any other folder. Therefore only the administrator's links
+// are followed, and none that this user may have moved in a root: msg::RootBehindUsersLink.
 Status ResolveRootPath(const IClientSession& session, VString& path);
 
 // The places that decide what such a root shows: the links that its path leads through, and last

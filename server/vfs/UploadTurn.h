@@ -164,9 +164,12 @@ class UploadTurn {
     return HasBeenStoredSince(Identify(place), moment);
   }
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
-  // The user has fetched all of it, and may delete it.
+  // The user has fetched all of it, or given it its name, and may delete it.
   static void ForgetLoss(const IUser& user, const struct stat& file) {
     (void)HasJustLost(user, Identify(file));
+  }
+  static void ForgetLoss(const IUser& user, int folder, const char* name) {
+    (void)HasJustLost(user, folder, name);
   }
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();

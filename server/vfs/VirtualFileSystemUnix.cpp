@@ -206,10 +206,15 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
   const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
   return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    return ChangeAsAllowed(oldName, newName, isAllowed, [&] {
+    const int result = ChangeAsAllowed(oldName, newName, isAllowed, [&] {
       return replaces ? ::Rename(oldName, newName)
                       : RenameWithoutReplacing(oldName, newName, mayLink);
     });
+    if (result == 0) {
+      UploadTurn::ForgetLoss(*files_.GetSession().GetUser(), newName.GetFolder(),
+                             newName.GetName());
+    }
+    return result;
   });
 }
 

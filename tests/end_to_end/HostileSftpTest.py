@@ -177,12 +177,12 @@ class HostileSftpTest(tervox.DaemonTest):
 
     def test_root_that_is_replaced_by_a_link(self):
         self.serve()
-        run(f"""su {self.user.name} -c 'cd; mkdir -p rw/inner ro; touch ro/file; ln -s ro own'
-            ln -s ../ro rw/admins""", cwd=self.home)
+        run(f"""su {self.user.name} -c 'cd; mkdir -p rw/inner ro; touch ro/file'
+            ln -s ro link; ln -s ../ro rw/admins""", cwd=self.home)
         self.daemon.reload("""SFTPVirtualDirectories {
             Alias "rw" { Directory "$HOME/rw" AllowUsers{*} }
             Alias "inner" { Directory "$HOME/rw/inner" AllowUsers{*} }
-            Alias "ro" { Directory "$HOME/rw/../own" AllowUsers{*:perm={read,list}} } }""")
+            Alias "ro" { Directory "$HOME/rw/../link" AllowUsers{*:perm={read,list}} } }""")
 
         def is_open(name):
             try:
@@ -204,7 +204,8 @@ class HostileSftpTest(tervox.DaemonTest):
         self.assertEqual(get_roots(), ["ro", "rw"])
         self.files.chmod("/rw", 0o555)
         self.assertEqual(get_roots(), ["ro", "rw"])
-        run("chown -h nobody own", cwd=self.home)
+        # Nor is his own followed: somebody who helps him could have moved it there.
+        run(f"chown -h {self.user.name} link", cwd=self.home)
         self.assertEqual(get_roots(), ["rw"])
 
     def test_extended_data_closes_the_channel(self):

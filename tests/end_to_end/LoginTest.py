@@ -70,15 +70,17 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, answers=[("Password", "old-Secret-1")]))
         self.assertEqual(log_in(daemon, user.name, answers=[("Password", "new-Secret-2")]),
                          "keyboard-interactive")
-        # Nobody changes that of a user whom the rules keep out.
+        # Nobody changes that of a user whom the rules keep out, nor without the key that is wanted too.
         run(f"chage -d 0 {user.name}")
         before = run(f"getent shadow {user.name}")
-        daemon.reload("AuthenticationsAllowed { keyboard-interactive }\n"
-                      f"AccessControl {{ Login {{ AllowUsers{{*}} DenyUsers{{{user.name}}} }} }}")
         answers = [("Current password", "new-Secret-2"), ("ew password", "Strangers-3"),
                    ("Password", "new-Secret-2")]
-        self.assertIsNone(log_in(daemon, user.name, answers=answers))
-        self.assertEqual(run(f"getent shadow {user.name}"), before)
+        for rule in (f"AccessControl {{ Login {{ AllowUsers{{*}} DenyUsers{{{user.name}}} }} }}",
+                     "AuthenticationsRequired { publickey, keyboard-interactive }"):
+            daemon.reload(f"AuthenticationsAllowed {{ publickey, keyboard-interactive }}\n{rule}")
+            self.assertIsNone(log_in(daemon, user.name, answers=answers))
+            self.assertEqual(run(f"getent shadow {user.name}"), before, rule)
+        self.assertIsNotNone(log_in(daemon, user.name, "-i", key, answers=answers))
 
     def test_required_methods_in_either_order(self):
         user = Account()

@@ -173,6 +173,17 @@ class UploadsTest(ftps.FtpsTest):
                         self.assertEqual(file.read(), WHOLE)
                 self.assertEqual(self.open_https().request("DELETE", "/order").status, 204)
 
+    def test_device_whose_line_was_dead(self):
+        """It deletes the old file each time, and then gives the new one its name."""
+        other, dead = Sftp(self, "/other").file.sftp, self.begin(Sftp, "/new")
+        for number in range(3):
+            self.put_whole(Sftp, "/new", WHOLE)
+            if number == 0:
+                self.assertFalse(dead.finish())
+            else:
+                other.remove("/sales")
+            other.rename("/new", "/sales")
+
     def test_file_that_was_written_before_the_later_one(self):
         """Some mounts write by several connections, and go on before a file is closed."""
         other = Sftp(self, "/other").file.sftp

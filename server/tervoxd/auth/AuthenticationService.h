@@ -27,6 +27,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) override;
   void AuthenticationFailed(IAuthenticator& method, bool countFailure) override;
   VString GetContinueList() const override;
+  bool IsKeyAwaited() const override;
 
  private:
   // Requests.

@@ -88,6 +88,14 @@ bool AuthenticationService::IsMoreRequired(const IUser& user) const {
                                                         });
 }
 
+bool AuthenticationService::IsKeyAwaited() const {
+  return std::ranges::any_of(session_->GetConfig()->AuthenticationsRequired.GetValue(),
+                             [this](const VUnicodeString& required) {
+                               const VString name(required);
+                               return !TakesPassword(name) && !HasSucceeded(name);
+                             });
+}
+
 bool AuthenticationService::IsStillRequired(const VString& method) const {
   if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
   // It changes a password that has expired.

@@ -16,4 +16,5 @@ class IAuthenticationService {
   virtual void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) = 0;
   virtual void AuthenticationFailed(IAuthenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
+  virtual bool IsKeyAwaited() const = 0;        // or a ticket, whatever the password
 };

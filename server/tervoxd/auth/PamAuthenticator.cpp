@@ -36,7 +36,7 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
   wasPasswordRight_ = IsPamFault(result);
   if (result == PAM_NEW_AUTHTOK_REQD) {
     wasPasswordRight_ = true;
-    result = pam.ChangeAuthToken();
+    if (!isKeyAwaited_) result = pam.ChangeAuthToken();
     wasPasswordRight_ = result != PAM_SUCCESS;
     // An expired password may have ended the look at the account, before further rules.
     if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
@@ -131,6 +131,7 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
 void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   VReportMessageParams error;
   PamSession* pam;
+  isKeyAwaited_ = service_.IsKeyAwaited();
   isBarred_ = GetSession().IsUserBarred();
   if (user.IsInternalUser() || isBarred_) {
     pam = user.StartPamForNobody(pamForNobody_, pam_service::kSsh) ? &pamForNobody_ : nullptr;

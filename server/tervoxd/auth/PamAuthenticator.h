@@ -42,7 +42,8 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Fail();
   void Finish(int result);
 
-  bool isBarred_ = false;  // no answer is right
+  bool isBarred_ = false;      // no answer is right
+  bool isKeyAwaited_ = false;  // or a ticket: without it nobody changes a password
   bool isCancelled_ = false;
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // as many answers as the client owes

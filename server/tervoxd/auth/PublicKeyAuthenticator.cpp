@@ -42,7 +42,7 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
   KeyPointer key = ReadKey(algorithm, blob, user);
-  if (!key) return service_.AuthenticationFailed(*this, /*countFailure=*/true);
+  if (!key) return service_.AuthenticationFailed(*this, /*countFailure=*/isSigned);
   if (!IsAuthorized(key, algorithm, isSigned, user)) {
     return service_.AuthenticationFailed(*this, /*countFailure=*/isSigned);
   }

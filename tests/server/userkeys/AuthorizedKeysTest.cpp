@@ -141,8 +141,9 @@ TEST_F(AuthorizedKeysTest, LetsInWhoHasNoKeyToSaveOne) {
   config_->AllowAutomaticPublicKeySaving.SetValue(true);
   EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
   EXPECT_TRUE(isMarked());
-  for (const char* file : {"damaged", kOtherKey}) {
-    WriteKeyFile("k.pub", file);
+  const std::string elsewhere = "from=\"192.0.2.99\" " + std::string(kOtherKey);
+  for (const std::string& file : {std::string("damaged"), std::string(kOtherKey), elsewhere}) {
+    WriteKeyFile("authorized_keys", file);
     EXPECT_EQ(Search(false), msg::NoPublicKeyMatches) << file;
     EXPECT_FALSE(isMarked());
   }

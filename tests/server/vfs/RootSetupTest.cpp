@@ -132,35 +132,6 @@ SFTPVirtualDirectories {
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
 }
 
-// Two users who help each other could else make any folder a root of one of them.
-TEST_F(RootSetupTest, HisOwnLinkIsFollowedWhereNobodyElseCanWrite) {
-  const std::string above = folder_ / "above", site = above + "/site", link = site + "/link";
-  std::filesystem::create_directories(site);
-  std::filesystem::create_directory_symlink(folder_ / "docs", link);
-  for (const std::string& path : {above, site}) chmod(path.c_str(), 0755);
-  const auto isFollowed = [&] {
-    (void)SetUpRoots(
-        "SFTPVirtualDirectories { Alias \"a\" { Directory \"DIR/above/site/link\" "
-        "AllowUsers{*} } }");
-    return GetRoots() == "/a=DIR/docs ";
-  };
-  EXPECT_TRUE(isFollowed());
-  const uid_t user = session_->user->GetUid(), other = user + 1;
-  ASSERT_EQ(lchown(link.c_str(), user, 0), 0);
-  for (const std::string& path : {site, above}) {
-    SCOPED_TRACE(path);
-    chmod(path.c_str(), 0775);
-    EXPECT_FALSE(isFollowed());
-    chmod(path.c_str(), 01777);
-    EXPECT_EQ(isFollowed(), path == above);
-    chmod(path.c_str(), 0755);
-    EXPECT_EQ(chown(path.c_str(), other, 0), 0);
-    EXPECT_FALSE(isFollowed());
-    EXPECT_EQ(chown(path.c_str(), user, 0), 0);
-    EXPECT_TRUE(isFollowed());
-  }
-}
-
 // Elsewhere, who copies to his home would replace what lies there.
 TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
   for (const std::string suffix : {"", ":home"}) {

@@ -148,7 +148,7 @@ TEST_F(PublicKeyAuthenticatorTest, HoldsSignaturesToTheAllowedAlgorithms) {
       {L"ssh-rsa,rsa-sha2-256", false, "ssh-rsa", "ssh-rsa", kNotCounted, kCounted},
       {L"rsa-sha2-256", true, "rsa-sha2-256", "ssh-rsa", "good rsa-sha2-256", kCounted},
       {L"rsa-sha2-256", true, "rsa-sha2-256", "rsa-sha2-512", "good rsa-sha2-256", kCounted},
-      {L"rsa-sha2-256", true, "ssh-rsa", "ssh-rsa", kCounted, kCounted},
+      {L"rsa-sha2-256", true, "ssh-rsa", "ssh-rsa", kNotCounted, kCounted},
       {L"ssh-rsa,rsa-sha2-256", true, "ssh-rsa", "rsa-sha2-256", "good ssh-rsa", kCounted},
   };
   for (const auto& c : cases) {
@@ -195,10 +195,11 @@ TEST_F(PublicKeyAuthenticatorTest, RefusesWeakAndBrokenKeys) {
   Store(*key);
   SSH2::RSAPublicKey withThree(static_cast<const SSH2::RSAPublicKey&>(key->GetPublicKey()));
   ASSERT_TRUE(withThree.SetNumbers(withThree.GetModulus(), 3));
-  EXPECT_EQ(AskAnew("ssh-rsa", withThree), kCounted);
-  EXPECT_EQ(AskAnew("ssh-ed25519", key->GetPublicKey()), kCounted);
+  // Agents offer whatever they have.
+  EXPECT_EQ(AskAnew("ssh-rsa", withThree), kNotCounted);
+  EXPECT_EQ(AskAnew("ssh-ed25519", key->GetPublicKey()), kNotCounted);
   config->PublicKeyTypeRSAMinimumBitSize.SetValue(1025);
-  EXPECT_EQ(AskAnew("ssh-rsa", key->GetPublicKey()), kCounted);
+  EXPECT_EQ(AskAnew("ssh-rsa", key->GetPublicKey()), kNotCounted);
   LoginClient client;
   EXPECT_EQ(client.Request("bob", "publickey"), kCounted);
 }
