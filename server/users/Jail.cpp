@@ -46,7 +46,8 @@ bool Jail::Open(const std::string& home) {
       continue;
     }
     const ssize_t length = readlinkat(next.GetDescriptor(), "", target, sizeof target);
-    if (FindOwner(status) != 0 || length <= 0 || ++links > kMostLinks) {
+    const bool isRoots = FindOwner(status) == 0 && IsAdministratorsAlone(folder_.GetDescriptor());
+    if (!isRoots || length <= 0 || ++links > kMostLinks) {
       errno = ELOOP;
       return Hold(-1);
     }

@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/FileOwner.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -54,7 +55,7 @@ bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const 
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
     const bool isOwn = group == Group::MayBeHisOwn && IsAloneInGroup(*user_, status.st_gid);
     if (isOwn) status.st_mode &= ~S_IWGRP;
-    const Fault fault = FindFault(status);
+    const Fault fault = IsStrangersLink(path) ? Fault::OfStranger : FindFault(status);
     if (fault == Fault::None) continue;
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfStranger;
@@ -86,8 +87,19 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
 
 PublicKeyFolder::Fault PublicKeyFolder::FindFault(const struct stat& status) const {
   if (status.st_mode & (S_IWGRP | S_IWOTH)) return Fault::Writable;
-  const bool isKnown = checks_.isCommon || status.st_uid == 0 || status.st_uid == user_->GetUid();
-  return isKnown ? Fault::None : Fault::OfStranger;
+  return IsOfStranger(status.st_uid) ? Fault::OfStranger : Fault::None;
+}
+
+bool PublicKeyFolder::IsOfStranger(uid_t owner) const {
+  return !checks_.isCommon && owner != 0 && owner != user_->GetUid();
+}
+
+// Where a group may write to his home, one of them could lead to keys of his own.
+bool PublicKeyFolder::IsStrangersLink(const VUnicodeString& path) const {
+  std::string native;
+  struct stat status;
+  return VFileNameToNative(path, native) && lstat(native.c_str(), &status) == 0 &&
+         S_ISLNK(status.st_mode) && IsOfStranger(FindOwner(status));
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {

@@ -48,6 +48,8 @@ class PublicKeyFolder {
   bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
   enum class Fault { None, Writable, OfStranger };
   Fault FindFault(const struct stat& status) const;
+  bool IsOfStranger(uid_t owner) const;
+  bool IsStrangersLink(const VUnicodeString& path) const;
   bool MoveToNextFile();
   bool MoveTo(const VUnicodeString& name);
   void Log(const VReportMessageParams& message) const;

@@ -4,10 +4,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
-#include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/FileOwner.h"
+#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
@@ -22,44 +22,29 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
   return granted;
 }
 
-static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder) {
-  std::string native;
-  VString real;
-  VReportMessageParams missing;
-  return root.isLocal && ToSystemPath(root.directory, native) &&
-         VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
-}
-
-static bool MayBePlanted(const IClientSession& session, const std::string& folder, uid_t owner) {
-  // His own may have been moved there by another user who helps him, or by his other log-in.
-  if (owner != 0 && owner != getuid()) return true;
-  const UserPointer user = session.GetUser();
-  // Whoever owns the folder may just have closed it.
-  struct stat status;
-  const bool isWritable = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0 ||
-                          (stat(folder.c_str(), &status) == 0 && status.st_uid == geteuid());
-  const auto config = session.GetConfig();
-  return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {
-    return isWritable && user->CheckAccess(root.accessList, root_right::kCreateFile) &&
-           !root.IsUnrestricted() && HoldsFolder(MakeVirtualDirectory(root, *user), folder);
-  });
+// By a user, who could have moved an administrator's link there as well as his own.
+static bool MayBePlanted(const PathWalk& walk) {
+  const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
+  if (owner != 0 && owner != administrator) return true;
+  VFile folder;
+  folder.AttachDescriptor(open(walk.GetFolder().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  return !IsAdministratorsAlone(folder.GetDescriptor(), administrator);
 }
 
 // False at a link that may be planted.
-static bool FollowSafeLinks(const IClientSession& session, PathWalk& walk,
-                           std::vector<VString>& followed) {
+static bool FollowSafeLinks(PathWalk& walk, std::vector<VString>& followed) {
   while (walk.FindLink()) {
     followed.push_back(walk.GetLink());
-    if (MayBePlanted(session, walk.GetFolder(), walk.GetLinkOwner())) return false;
+    if (MayBePlanted(walk)) return false;
     walk.FollowLink();
   }
   return true;
 }
 
-Status ResolveRootPath(const IClientSession& session, VString& path) {
+Status ResolveRootPath(VString& path) {
   PathWalk walk(path);
   std::vector<VString> followed;
-  if (!FollowSafeLinks(session, walk, followed)) {
+  if (!FollowSafeLinks(walk, followed)) {
     return Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(followed.back())));
   }
   if (walk.GetError() != 0 && walk.GetError() != ENOENT) return Status(walk.GetError());
@@ -67,10 +52,10 @@ Status ResolveRootPath(const IClientSession& session, VString& path) {
   return {};
 }
 
-std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path) {
+std::vector<VString> ListRootPlaces(const VString& path) {
   PathWalk walk(path);
   std::vector<VString> places;
-  (void)FollowSafeLinks(session, walk, places);
+  (void)FollowSafeLinks(walk, places);
   places.push_back(walk.GetPath());
   return places;
 }

@@ -178,11 +178,13 @@ class HostileSftpTest(tervox.DaemonTest):
     def test_root_that_is_replaced_by_a_link(self):
         self.serve()
         run(f"""su {self.user.name} -c 'cd; mkdir -p rw/inner ro; touch ro/file'
-            ln -s ro link; ln -s ../ro rw/admins""", cwd=self.home)
-        self.daemon.reload("""SFTPVirtualDirectories {
-            Alias "rw" { Directory "$HOME/rw" AllowUsers{*} }
-            Alias "inner" { Directory "$HOME/rw/inner" AllowUsers{*} }
-            Alias "ro" { Directory "$HOME/rw/../link" AllowUsers{*:perm={read,list}} } }""")
+            ln -s ../ro rw/admins; mkdir {self.daemon.folder}/admins
+            ln -s {self.home}/ro {self.daemon.folder}/admins/link""", cwd=self.home)
+        self.daemon.reload(f"""SFTPVirtualDirectories {{
+            Alias "rw" {{ Directory "$HOME/rw" AllowUsers{{*}} }}
+            Alias "inner" {{ Directory "$HOME/rw/inner" AllowUsers{{*}} }}
+            Alias "ro" {{ Directory "{self.daemon.folder}/admins/link"
+                AllowUsers{{*:perm={{read,list}}}} }} }}""")
 
         def is_open(name):
             try:
@@ -204,8 +206,10 @@ class HostileSftpTest(tervox.DaemonTest):
         self.assertEqual(get_roots(), ["ro", "rw"])
         self.files.chmod("/rw", 0o555)
         self.assertEqual(get_roots(), ["ro", "rw"])
-        # Nor is his own followed: somebody who helps him could have moved it there.
-        run(f"chown -h {self.user.name} link", cwd=self.home)
+        # Somebody who helps him could have moved any link there.
+        run("chmod g+w admins", cwd=self.daemon.folder)
+        self.assertEqual(get_roots(), ["rw"])
+        run("chmod g-w admins; chown -h nobody admins/link", cwd=self.daemon.folder)
         self.assertEqual(get_roots(), ["rw"])
 
     def test_extended_data_closes_the_channel(self):

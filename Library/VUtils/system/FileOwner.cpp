@@ -6,6 +6,8 @@
 #include <fstream>
 #include <string>
 
+#include "Library/VUtils/system/VFileStatus.h"
+
 // «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host: rw,user_id=1000,group_id=1000».
 uid_t FindOwner(const struct stat& status) {
   constexpr std::string_view kMounter = ",user_id=";
@@ -17,7 +19,24 @@ uid_t FindOwner(const struct stat& status) {
     if (line.compare(third, volume.size(), volume) != 0) continue;
     const size_t mounter = line.rfind(kMounter);  // the names before it may hold anything
     if (mounter == std::string::npos) break;
-    return static_cast<uid_t>(std::strtoul(line.c_str() + mounter + kMounter.size(), nullptr, 10));
+    const auto user =
+        static_cast<uid_t>(std::strtoul(line.c_str() + mounter + kMounter.size(), nullptr, 10));
+    return user != 0 ? user : status.st_uid;
   }
   return status.st_uid;
+}
+
+bool IsAdministratorsAlone(int folder, uid_t administrator) {
+  struct stat status, below = {};
+  std::string path = ".";
+  // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
+  for (mode_t harmless = 0; fstatat(folder, path.c_str(), &status, 0) == 0; harmless = S_ISVTX) {
+    if (IsSameFile(status, below)) return true;  // "/" lies in itself
+    const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
+    const uid_t owner = FindOwner(status);
+    if (isShared || (owner != 0 && owner != administrator)) return false;
+    below = status;
+    path += "/..";
+  }
+  return false;
 }

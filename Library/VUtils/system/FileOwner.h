@@ -5,3 +5,7 @@
 // Who answers for a file. In a file system that a user has mounted that is he, whatever it says of
 // owners.
 uid_t FindOwner(const struct stat& status);
+
+// Whether nobody but root, or that administrator, can put a link into the open folder, or give the
+// place of a folder above it to another one.
+bool IsAdministratorsAlone(int folder, uid_t administrator = 0);

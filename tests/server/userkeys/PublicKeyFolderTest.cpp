@@ -81,6 +81,14 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
                           "' is writable to group or other"));
     chmod(path.c_str(), 0755);
   }
+  // Of the folders themselves only his own and root's.
+  const std::string above = home_ + "/.tervox";
+  std::filesystem::rename(above, root_ / "above");
+  std::filesystem::create_directory_symlink(root_ / "above", above);
+  WriteKeyFile("k.pub", kBobsKey);
+  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  ASSERT_EQ(lchown(above.c_str(), user_->uid + 1, 0), 0);
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
 }
 
 TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
