@@ -57,7 +57,7 @@ function show(question, resolve) {
   byId("dialog-cancel").onclick = close;
   question.signal.addEventListener("abort", close);
   byId("dialog-others").onclick = ({ target }) => {
-    answer = target.value;
+    answer = target.closest("button")?.value;  // translators put elements into it
     dialog.close();
   };
   dialog.onclose = async () => {

@@ -84,7 +84,7 @@ async function remove(entry) {
 
 byId("new-folder").addEventListener("click", createFolder);
 byId("entries").addEventListener("click", (event) => {
-  const action = { open, rename, remove }[event.target.dataset.action];
+  const action = { open, rename, remove }[event.target.closest("[data-action]")?.dataset.action];
   if (!action || !isPlainClick(event)) return;
   event.preventDefault();
   if (event.detail > 1) return;  // of a double click, on what is there by now

@@ -74,14 +74,15 @@ export function showEntries(newEntries) {
 }
 
 table.tHead.addEventListener("click", ({ target }) => {
-  const key = target.dataset.sort;
-  if (!key) return;
+  const button = target.closest("[data-sort]");
+  if (!button) return;
+  const key = button.dataset.sort;
   order.sign = key === order.key ? -order.sign : 1;
   order.key = key;
   table.querySelector("[aria-sort]").removeAttribute("aria-sort");
-  target.parentElement.setAttribute("aria-sort", order.sign > 0 ? "ascending" : "descending");
+  button.parentElement.setAttribute("aria-sort", order.sign > 0 ? "ascending" : "descending");
   arrange();
-  target.focus();
+  button.focus();
 });
 
 table.addEventListener("keydown", (event) => {

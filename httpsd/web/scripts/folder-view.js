@@ -122,7 +122,8 @@ addEventListener("popstate", load);
 addEventListener("beforeunload", () => keepPlace(entryAt(document.activeElement)?.path));
 byId("state-retry").addEventListener("click", load);
 byId("path").addEventListener("click", (event) => {
-  if (!event.target.href || !isPlainClick(event)) return;
+  const link = event.target.closest("a[href]");
+  if (!link || !isPlainClick(event)) return;
   event.preventDefault();
-  goTo(fromAddress(event.target.pathname));
+  goTo(fromAddress(link.pathname));
 });

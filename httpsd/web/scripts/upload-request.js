@@ -16,14 +16,23 @@ function makeBody(path, file) {
   ], { type: `multipart/form-data; boundary=${boundary}` });
 }
 
-// A browser won't read a file that has changed or gone since it was chosen.
-const findReadError = (file) => file.slice(0, 1).arrayBuffer().then(() => null, (error) => error);
+// A browser won't read a file that has changed or gone since it was chosen. Of one that has got
+// shorter, some give no last byte.
+async function findReadError(file) {
+  try {
+    const { byteLength } = await file.slice(-1).arrayBuffer();
+    return byteLength < Math.min(file.size, 1) ? new Error() : null;
+  } catch (error) {
+    return error;
+  }
+}
+
+const unreadable = () =>
+  new Error("The file can’t be read. If it was changed or moved, choose it again.");
 
 // All that the browser says of these is that the request failed.
 async function explainBreak(file) {
-  if (await findReadError(file)) {
-    return new Error("The file can’t be read. If it was changed or moved, choose it again.");
-  }
+  if (await findReadError(file)) return unreadable();
   const isLoggedIn = await findLogin().catch(() => true);
   return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
@@ -50,6 +59,7 @@ function postFile({ path, file, ifTaken }, signal, onProgress) {
 // Always whole and in one request: each request that ends well fires the Upload trigger, and
 // nothing short of a download could show that what the server holds is this file's beginning.
 export async function sendFile(upload, signal, onProgress) {
+  if (await findReadError(upload.file)) throw unreadable();  // some would wait for ever
   await postFile(upload, signal, onProgress);
   // The browser looks only before it begins, and would send half the old and half the new.
   if ((await findReadError(upload.file))?.name === "NotReadableError") {
