@@ -81,6 +81,7 @@ void FtpCommandProcessor::ProcessRmd() {
 void FtpCommandProcessor::ProcessDele() {
   if (argument_.IsEmpty()) return Reply(msg::FtpFileNotDeleted, Status(ENOENT));
   std::wstring cause;
+  sizedFile_ = "";
   const Status status = file_calls::DeleteFile(GetFiles(), argument_, cause);
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
@@ -108,6 +109,7 @@ void FtpCommandProcessor::ProcessRnfr() {
 void FtpCommandProcessor::ProcessRnto() {
   if (previousCommand_ != "RNFR") return Reply(msg::FtpRenameFromFirst);
   if (argument_.IsEmpty()) return Reply(msg::FtpNotRenamed, Status(ENAMETOOLONG));
+  sizedFile_ = "";
   ReplyOutcome(file_calls::Rename(GetFiles(), renameFrom_, argument_, 0), msg::FtpRenamed,
                msg::FtpNotRenamed);
 }
@@ -123,7 +125,7 @@ void FtpCommandProcessor::ProcessSize() {
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
-  toldSize_ = attributes.size;
+  toldSize_ = isText_ ? 0 : attributes.size;
   wasGrowing_ = GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }

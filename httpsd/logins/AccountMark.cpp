@@ -22,6 +22,8 @@ AccountMark GetAccountMark(const IUser& user) {
     const auto config = GetServerConfig();
     const UserDatabase& database = config->UserDatabaseFile.GetUserDatabase();
     text += VString(database.SecurityIdentifierFromName(user.GetUserName()).GetText());
+    const UserDatabaseUser* const entry = database.GetUser(user.GetUserName());
+    if (entry) text += VString(entry->GetPasswordHash());
   } else {
     text += VString(std::to_string(user.GetUid()).c_str());
     text += ReadPasswordHash(VString(user.GetAccountName()));

@@ -34,6 +34,7 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       canWrite_(IsWriting(request.access)),
       appendsStream_(IsOnlyAppending(request.access) &&
                      owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp),
+      size_(size),
       turn_(request.turn) {
   transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
@@ -177,6 +178,9 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
   if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
+  if (!transfer_.IsUpload() && transfer_.HasAllOf(size_)) {
+    UploadTurn::ForgetLoss(*owner_->GetSession().GetUser(), UploadTurn::Locate(GetRealPath()));
+  }
   transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);
   if (!tryPath_.IsEmpty() && (reason != 0 || transfer_.lostData != 0)) DeleteTry();

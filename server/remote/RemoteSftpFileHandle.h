@@ -46,6 +46,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const std::shared_ptr<WriteBehind> writes_;
   const bool canWrite_, appendsStream_;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
+  const uint64_t size_;               // when it was opened
   std::shared_ptr<UploadTurn> turn_;
   VString tryPath_;                               // empty for any other file
   std::optional<SSH2::SftpAttrib> written_ = {};  // as the last write here has left it

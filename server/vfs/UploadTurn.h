@@ -168,6 +168,7 @@ class UploadTurn {
   static void ForgetLoss(const IUser& user, const struct stat& file) {
     (void)HasJustLost(user, Identify(file));
   }
+  static void ForgetLoss(const IUser& user, const Place& place) { (void)HasJustLost(user, place); }
   static void ForgetLoss(const IUser& user, int folder, const char* name) {
     (void)HasJustLost(user, folder, name);
   }

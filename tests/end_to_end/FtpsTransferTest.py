@@ -183,6 +183,20 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("APPE huge", contents)
         self.assertTrue(self.curl("huge", "-C", str((4 << 30) - 500_000)) == contents)
 
+    def test_appending_behind_what_was_told(self):
+        """The client goes on there, unless he counts otherwise or has put the file away himself."""
+        self.serve()
+        self.write("log", b"a\n" * 10)
+        client = self.log_in()
+        client.voidcmd("TYPE A")
+        self.assertEqual(client.size("log"), 30)
+        client.voidcmd("TYPE I")
+        client.put("APPE log", b"b")
+        self.assertEqual(client.size("log"), 21)
+        client.rename("log", "old")
+        client.put("APPE log", b"b")
+        self.assertEqual(self.read("log"), b"b")
+
     def test_text(self):
         self.serve()
         client = self.log_in()
@@ -368,7 +382,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client = self.log_in()
         (session,) = self.daemon.sessions()
         with tervox.failing(session, "close", "error=EDQUOT", self.write("file")):
-            self.assertRaisesRegex(ftplib.error_temp, "451", client.put, "STOR file", b"data")
+            self.assertRaisesRegex(ftplib.error_perm, "526", client.put, "STOR file", b"data")
         client.quit()
         self.assertEqual(self.notes(), ["UploadFailed file"])
 

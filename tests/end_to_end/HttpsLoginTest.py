@@ -369,6 +369,11 @@ class HttpsLoginTest(https.HttpsTest):
         run(f"{userloom} add -u {namesake.name} -p {namesake.password}")
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
 
+        # Whoever stole the password, or the cookie, is out with a new one.
+        cookie = self.log_in(namesake)
+        run(f"{userloom} password -u {namesake.name} -p New-Pa55word")
+        self.check_refused(Client(self.daemon, cookie), 401, "logged out")
+
     def test_another_address_ends_the_token(self):
         self.start()
         cookie = self.log_in()

@@ -164,6 +164,10 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(early.receive().status, 409)
         self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)
         self.assertTrue(self.get_far("a") == b"b" * 20_000_000)
+        # Who has fetched it may delete it, though his log-in's earlier upload has failed.
+        self.assertEqual(reader.request("GET", "/far/a").status, 200)
+        self.assertEqual(reader.request("DELETE", "/far/a").status, 204)
+        self.assertEqual(late.request("PUT", "/far/a", b"b").status, 201)
 
         run(f"touch -d 2001-02-03 {self.far}/a")
         known = {"If-Match": late.request("HEAD", "/far/a").headers["ETag"]}

@@ -31,7 +31,8 @@ bool IsAdministratorsAlone(int folder, uid_t administrator) {
   std::string path = ".";
   // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
   for (mode_t harmless = 0; fstatat(folder, path.c_str(), &status, 0) == 0; harmless = S_ISVTX) {
-    if (IsSameFile(status, below)) return true;  // "/" lies in itself
+    // Each top lies in itself, also that of a disk that is being unmounted.
+    if (IsSameFile(status, below)) return stat("/", &below) == 0 && IsSameFile(status, below);
     const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
     const uid_t owner = FindOwner(status);
     if (isShared || (owner != 0 && owner != administrator)) return false;
