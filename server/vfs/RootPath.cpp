@@ -4,8 +4,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
+#include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/FileOwner.h"
 #include "Library/VUtils/system/VFile.h"
 #include "server/vfs/PathSyntax.h"
@@ -22,29 +24,46 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
   return granted;
 }
 
+static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder) {
+  std::string native;
+  VString real;
+  VReportMessageParams missing;
+  return root.isLocal && ToSystemPath(root.directory, native) &&
+         VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
+}
+
 // By a user, who could have moved an administrator's link there as well as his own.
-static bool MayBePlanted(const PathWalk& walk) {
+static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
   if (owner != 0 && owner != administrator) return true;
   VFile folder;
   folder.AttachDescriptor(open(walk.GetFolder().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  return !IsAdministratorsAlone(folder.GetDescriptor(), administrator);
+  if (!IsAdministratorsAlone(folder.GetDescriptor(), administrator)) return true;
+  if (geteuid() != administrator) return false;
+  // He works as the administrator, and is held by his roots alone.
+  const UserPointer user = session.GetUser();
+  const auto config = session.GetConfig();
+  return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {
+    return !root.IsUnrestricted() && user->CheckAccess(root.accessList, root_right::kCreateFile) &&
+           HoldsFolder(MakeVirtualDirectory(root, *user), walk.GetFolder());
+  });
 }
 
 // False at a link that may be planted.
-static bool FollowSafeLinks(PathWalk& walk, std::vector<VString>& followed) {
+static bool FollowSafeLinks(const IClientSession& session, PathWalk& walk,
+                            std::vector<VString>& followed) {
   while (walk.FindLink()) {
     followed.push_back(walk.GetLink());
-    if (MayBePlanted(walk)) return false;
+    if (MayBePlanted(session, walk)) return false;
     walk.FollowLink();
   }
   return true;
 }
 
-Status ResolveRootPath(VString& path) {
+Status ResolveRootPath(const IClientSession& session, VString& path) {
   PathWalk walk(path);
   std::vector<VString> followed;
-  if (!FollowSafeLinks(walk, followed)) {
+  if (!FollowSafeLinks(session, walk, followed)) {
     return Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(followed.back())));
   }
   if (walk.GetError() != 0 && walk.GetError() != ENOENT) return Status(walk.GetError());
@@ -52,10 +71,10 @@ Status ResolveRootPath(VString& path) {
   return {};
 }
 
-std::vector<VString> ListRootPlaces(const VString& path) {
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path) {
   PathWalk walk(path);
   std::vector<VString> places;
-  (void)FollowSafeLinks(walk, places);
+  (void)FollowSafeLinks(session, walk, places);
   places.push_back(walk.GetPath());
   return places;
 }

@@ -14,8 +14,8 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // Roots may lie within each other. Whoever can write in the outer one could replace the inner one
 // with a link, and so give its rights to any other folder. Therefore only the administrator's links
 // are followed, where nobody else can write: msg::RootBehindUsersLink.
-Status ResolveRootPath(VString& path);
+Status ResolveRootPath(const IClientSession& session, VString& path);
 
 // The places that decide what such a root shows: the links that its path leads through, and last
 // its directory. It need not exist, nor be one that can be opened now.
-std::vector<VString> ListRootPlaces(const VString& path);
+std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path);

@@ -31,7 +31,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
         roots_.push_back({GetPlaceOnServer(root.directory)});
       }
     } else if (std::string_view(root.directory).starts_with('/')) {
-      roots_.push_back(ListRootPlaces(root.directory));
+      roots_.push_back(ListRootPlaces(session, root.directory));
     }
   }
 }

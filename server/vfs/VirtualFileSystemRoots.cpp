@@ -180,7 +180,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
-  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(at.path); });
+  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   if (status) CreatePersonalDirectory(root, at);
   if (status) status = TryToEnter(at);
   if (status) roots_.back().directory = directory.directory = at.path;
