@@ -36,10 +36,14 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (*mayBeStale_) return MustAwaitMore(data) ? void() : AwaitEndOfLine(data);
   if (!handle_ && !Open()) return;
 
-  if (offset_ == 0 && !data.Peek().empty()) static_cast<IFileHandle&>(*handle_).CutWhenBroken();
+  if (offset_ == 0 && !data.Peek().empty()) {
+    // Somebody may have kept the older version under another name.
+    if (GetFile().HasLostName() && !OpenAnew()) return;
+    GetFile().CutWhenBroken();
+  }
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
-  if (status) status = static_cast<IFileHandle&>(*handle_).CutOffRest();
+  if (status) status = GetFile().CutOffRest();
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
@@ -99,13 +103,18 @@ bool PutProcessor::Open() {
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
-    mayBeStale_ =
-        !isNew_ && static_cast<IFileHandle&>(*handle_).HasBeenStoredSince(FindEarliestStart(sink_));
+    mayBeStale_ = !isNew_ && GetFile().HasBeenStoredSince(FindEarliestStart(sink_));
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);
   return false;
+}
+
+bool PutProcessor::OpenAnew() {
+  GetFile().SuppressAccessLog();
+  (void)CloseHandle(ECANCELED);
+  return Open();
 }
 
 void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string_view title,

@@ -179,7 +179,8 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
   if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
   if (!transfer_.IsUpload() && transfer_.HasAllOf(size_)) {
-    UploadTurn::ForgetLoss(*owner_->GetSession().GetUser(), UploadTurn::Locate(GetRealPath()));
+    UploadTurn::ForgetLosses(*owner_->GetSession().GetUser(),
+                             UploadTurn::IdentifyOnServer(GetRealPath()));
   }
   transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);

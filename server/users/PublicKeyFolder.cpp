@@ -55,7 +55,7 @@ bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const 
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
     const bool isOwn = group == Group::MayBeHisOwn && IsAloneInGroup(*user_, status.st_gid);
     if (isOwn) status.st_mode &= ~S_IWGRP;
-    const Fault fault = IsStrangersLink(path) ? Fault::OfStranger : FindFault(status);
+    const Fault fault = MayBeStrangersLink(path) ? Fault::OfStranger : FindFault(status);
     if (fault == Fault::None) continue;
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfStranger;
@@ -94,12 +94,20 @@ bool PublicKeyFolder::IsOfStranger(uid_t owner) const {
   return !checks_.isCommon && owner != 0 && owner != user_->GetUid();
 }
 
-// Where a group may write to his home, one of them could lead to keys of his own.
-bool PublicKeyFolder::IsStrangersLink(const VUnicodeString& path) const {
-  std::string native;
+// Where a group may write to his home, one of them could lead to keys of his own, also by a link
+// that was there.
+bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
+  std::string native, above;
   struct stat status;
-  return VFileNameToNative(path, native) && lstat(native.c_str(), &status) == 0 &&
-         S_ISLNK(status.st_mode) && IsOfStranger(FindOwner(status));
+  if (checks_.isCommon || !VFileNameToNative(path, native) ||
+      !VFileNameToNative(VGetDirectoryPart(path), above) || lstat(native.c_str(), &status) != 0 ||
+      !S_ISLNK(status.st_mode)) {
+    return false;
+  }
+  VFile folder;
+  folder.AttachDescriptor(open(above.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  return IsOfStranger(FindOwner(status)) ||
+         !IsWrittenByRootAlone(folder.GetDescriptor(), user_->GetUid());
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {

@@ -49,7 +49,7 @@ class PublicKeyFolder {
   enum class Fault { None, Writable, OfStranger };
   Fault FindFault(const struct stat& status) const;
   bool IsOfStranger(uid_t owner) const;
-  bool IsStrangersLink(const VUnicodeString& path) const;
+  bool MayBeStrangersLink(const VUnicodeString& path) const;
   bool MoveToNextFile();
   bool MoveTo(const VUnicodeString& name);
   void Log(const VReportMessageParams& message) const;

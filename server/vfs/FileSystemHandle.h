@@ -91,6 +91,8 @@ class IFileHandle : public FileSystemHandle {
   // Whether somebody has stored this local file since, so that an upload may be older than it
   // looks.
   virtual bool HasBeenStoredSince(IClientSession::Moment) const { return false; }
+  // Whether the name that was opened is another file's by now, or nobody's.
+  virtual bool HasLostName() const { return false; }
   // From the first data on, the same where the upload breaks off: a part with the rest of the old
   // file behind it would look whole to clients who ask for its size. But what he is downloading may
   // be what he sends back, and stays.

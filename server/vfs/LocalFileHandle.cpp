@@ -362,7 +362,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   struct stat written;
   if (!transfer_.IsUpload() && file_.GetStatus(&written) &&
       transfer_.HasAllOf(static_cast<uint64_t>(written.st_size))) {
-    UploadTurn::ForgetLoss(*owner_->GetSession().GetUser(), written);
+    UploadTurn::ForgetLosses(*owner_->GetSession().GetUser(), UploadTurn::Identify(written));
   }
   if (replacement_ && turn_ && file_.GetStatus(&written)) turn_->NoteSuccessor(written);
   if (turn_ && transfer_.IsUpload() && !replacement_) TakePresentName();

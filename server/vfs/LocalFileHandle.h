@@ -20,6 +20,7 @@ class LocalFileHandle : public IFileHandle {
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
   bool HasBeenStoredSince(IClientSession::Moment moment) const override;
+  bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
   void CutWhenBroken() override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,

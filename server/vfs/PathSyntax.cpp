@@ -25,7 +25,8 @@ VString NormalizePath(std::string_view path) {
     if (isAbsolute || !normal.empty()) normal += '/';
     normal += part;
   }
-  if (parts.empty() ? isAbsolute : path.ends_with('/')) normal += '/';
+  const bool isFolder = path.ends_with('/') || path.ends_with("/.");
+  if (parts.empty() ? isAbsolute : isFolder) normal += '/';
   return VString(normal);
 }
 

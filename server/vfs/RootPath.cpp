@@ -38,7 +38,7 @@ static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   if (owner != 0 && owner != administrator) return true;
   VFile folder;
   folder.AttachDescriptor(open(walk.GetFolder().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  if (!IsAdministratorsAlone(folder.GetDescriptor(), administrator)) return true;
+  if (!IsWrittenByRootAlone(folder.GetDescriptor(), administrator)) return true;
   if (geteuid() != administrator) return false;
   // He works as the administrator, and is held by his roots alone.
   const UserPointer user = session.GetUser();

@@ -62,6 +62,12 @@ void UploadMemory::ForgetLosses(const Key& file) {
   }
 }
 
+void UploadMemory::ForgetLosses(const Key& file, const Key& user) {
+  for (Record& record : GetRow(lost_, file)) {
+    if (record.upload.file == file && record.upload.user == user) record = {};
+  }
+}
+
 void UploadMemory::ForgetEarlierLosses(const Upload& stored) {
   for (Record& record : GetRow(lost_, stored.file)) {
     const bool isHis = record.upload.file == stored.file && record.upload.user == stored.user;

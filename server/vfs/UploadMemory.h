@@ -26,6 +26,7 @@ class UploadMemory {
   void NoteLoss(const Upload& upload, Moment known);
   void ForgetLoss(const Upload& upload);
   void ForgetLosses(const Key& file);
+  void ForgetLosses(const Key& file, const Key& user);
   // The user has stored the file since: now it is his.
   void ForgetEarlierLosses(const Upload& stored);
   // Whether the user knows of one. It is told once.

@@ -260,6 +260,11 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
   return table && table_->memory.TakeLoss(file, ComputeShortHash(VString(user.GetUserName())));
 }
 
+void UploadTurn::ForgetLosses(const IUser& user, const File& file) {
+  const Access table;
+  if (table) table->memory.ForgetLosses(file, ComputeShortHash(VString(user.GetUserName())));
+}
+
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
   const Access table;
   if (entry_ && table) table_->memory.NoteEnd({Identify(file), entry_->user, entry_->asked});

@@ -165,13 +165,7 @@ class UploadTurn {
   }
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // The user has fetched all of it, or given it its name, and may delete it.
-  static void ForgetLoss(const IUser& user, const struct stat& file) {
-    (void)HasJustLost(user, Identify(file));
-  }
-  static void ForgetLoss(const IUser& user, const Place& place) { (void)HasJustLost(user, place); }
-  static void ForgetLoss(const IUser& user, int folder, const char* name) {
-    (void)HasJustLost(user, folder, name);
-  }
+  static void ForgetLosses(const IUser& user, const File& file);
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
   // Some clients delete what they take for their part when an upload has failed. The first time

@@ -210,9 +210,10 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
       return replaces ? ::Rename(oldName, newName)
                       : RenameWithoutReplacing(oldName, newName, mayLink);
     });
-    if (result == 0) {
-      UploadTurn::ForgetLoss(*files_.GetSession().GetUser(), newName.GetFolder(),
-                             newName.GetName());
+    struct stat renamed;
+    if (result == 0 &&
+        fstatat(newName.GetFolder(), newName.GetName(), &renamed, AT_SYMLINK_NOFOLLOW) == 0) {
+      UploadTurn::ForgetLosses(*files_.GetSession().GetUser(), UploadTurn::Identify(renamed));
     }
     return result;
   });

@@ -92,8 +92,8 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client.prot_c()
         with socket.create_connection(client.makepasv(), 60) as data:
             self.assertEqual(data.recv(100), b"")
-        self.check_replies(client, ("RETR file", "520 Data connection requires encryption"),
-                           ("PORT 127,0,0,1,4,1", "200"), ("RETR file", "520"))
+        self.check_replies(client, ("RETR file", "522 Data connection requires encryption"),
+                           ("PORT 127,0,0,1,4,1", "200"), ("RETR file", "522"))
 
         self.serve(level=1)
         self.check_replies(self.connect(tls=False), ("USER ann", "522"))

@@ -81,6 +81,14 @@ class LoginTest(tervox.DaemonTest):
             self.assertIsNone(log_in(daemon, user.name, answers=answers))
             self.assertEqual(run(f"getent shadow {user.name}"), before, rule)
         self.assertIsNotNone(log_in(daemon, user.name, "-i", key, answers=answers))
+        # Where the key is enough, it changes nothing that the account refuses it at first.
+        run(f"chage -d 0 {user.name}")
+        daemon.reload("AuthenticationsAllowed { publickey, keyboard-interactive }\n"
+                      "AuthenticationsRequired { publickey }")
+        answers = [("Current password", "Strangers-3"), ("ew password", "Another-Secret-4"),
+                   ("Password", "Strangers-3")]
+        tervox.ssh(daemon, user.name, "-i", key, answers=answers)
+        self.assertIsNotNone(log_in(daemon, user.name, "-i", key))
 
     def test_required_methods_in_either_order(self):
         user = Account()

@@ -371,6 +371,20 @@ class UploadsTest(ftps.FtpsTest):
         self.daemon = self.ftp_daemon
         return self.log_in()
 
+    def test_version_that_is_kept_under_another_name(self):
+        """A PUT has found the file, but nothing of it has come yet."""
+        self.put_whole(Sftp, "/plan", b"old")
+        client = self.open_https()
+        client.send(client.format("PUT", "/plan", None,
+                                  {"Content-Length": 3, "Expect": "100-continue"}))
+        self.assertIn(b"100", client.stream.readline())
+        while client.stream.readline().strip():
+            pass
+        os.rename(f"{self.home}/plan", f"{self.home}/monday")
+        client.send(b"new")
+        self.assertIn(client.receive().status, (201, 204))
+        self.assertEqual([self.read("/monday"), self.read("/plan")], [b"old", b"new"])
+
     def test_appending_to_what_is_being_replaced(self):
         """The end of the older version is still there. Behind it, a line would be lost."""
         other = Sftp(self, "/other").file.sftp

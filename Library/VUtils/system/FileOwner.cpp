@@ -26,7 +26,7 @@ uid_t FindOwner(const struct stat& status) {
   return status.st_uid;
 }
 
-bool IsAdministratorsAlone(int folder, uid_t administrator) {
+bool IsWrittenByRootAlone(int folder, uid_t other) {
   struct stat status, below = {};
   std::string path = ".";
   // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
@@ -35,7 +35,7 @@ bool IsAdministratorsAlone(int folder, uid_t administrator) {
     if (IsSameFile(status, below)) return stat("/", &below) == 0 && IsSameFile(status, below);
     const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
     const uid_t owner = FindOwner(status);
-    if (isShared || (owner != 0 && owner != administrator)) return false;
+    if (isShared || (owner != 0 && owner != other)) return false;
     below = status;
     path += "/..";
   }

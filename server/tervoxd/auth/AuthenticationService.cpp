@@ -145,6 +145,7 @@ void AuthenticationService::BeginAnew(IUser& user) {
   user.EndPam();
   user.SetAuthenticatedKey(nullptr);
   succeeded_.RemoveAll();
+  proved_.RemoveAll();
   hasPasswordFailed_ = false;
   UpdateContinueList();
 }

@@ -66,6 +66,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   VArray<VString> continueList_;
   VUnicodeString userName_;    // as the client gave it last
   VArray<VString> succeeded_;  // for that user
+  VArray<VString> proved_;     // the same; his account may still have refused him
   bool hasPasswordFailed_ = false;
   LoginFailures failures_;  // for all of them
   uint32_t requests_ = 0;

@@ -43,6 +43,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   DropMethod();
   if (!isConfigured) return DisconnectUnconfigured();
   succeeded_.Add(name);
+  proved_.Add(name);
   UpdateContinueList();
 
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
@@ -92,7 +93,8 @@ bool AuthenticationService::IsKeyAwaited() const {
   return std::ranges::any_of(session_->GetConfig()->AuthenticationsRequired.GetValue(),
                              [this](const VUnicodeString& required) {
                                const VString name(required);
-                               return !TakesPassword(name) && !HasSucceeded(name);
+                               return !TakesPassword(name) &&
+                                      std::ranges::find(proved_, name) == proved_.end();
                              });
 }
 
