@@ -187,8 +187,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;            // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;  // of which the client has asked the size last
+  std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
+  VString sizedFile_;          // of which the client has asked the size last
   uint64_t toldSize_ = 0;
   bool wasGrowing_ = false;  // by itself
 };

@@ -105,7 +105,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   bool isOfFile_ = false;  // the last transfer
   bool isSent_ = false;    // all of it, and the client may still read
   bool isClosingFile_ = false;
-  Deadline connecting_;    // while the transfer waits for its connection
-  Deadline leaving_;       // while the end isn't sure, or the client hasn't closed his side
+  Deadline connecting_;  // while the transfer waits for its connection
+  Deadline leaving_;     // while the end isn't sure, or the client hasn't closed his side
   VUnknownPointer<IBuffer> block_;
 };

@@ -70,7 +70,7 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, answers=[("Password", "old-Secret-1")]))
         self.assertEqual(log_in(daemon, user.name, answers=[("Password", "new-Secret-2")]),
                          "keyboard-interactive")
-        # Nobody changes that of a user whom the rules keep out, nor without the key that is wanted too.
+        # Nobody changes that of a user whom the rules keep out, nor without a key that is wanted.
         run(f"chage -d 0 {user.name}")
         before = run(f"getent shadow {user.name}")
         answers = [("Current password", "new-Secret-2"), ("ew password", "Strangers-3"),

@@ -159,7 +159,7 @@ class UploadsTest(ftps.FtpsTest):
                                           for _ in range(2)], [409, 204])
 
     def test_who_has_fetched_a_file_may_delete_it(self):
-        """Though an earlier upload by the same log-in has failed: others send, and this one fetches."""
+        """Though his log-in's earlier upload has failed: others send, and this one fetches."""
         for kind in Sftp, Put:
             with self.subTest(kind.__name__):
                 upload = self.begin(Put, "/order")
