@@ -37,8 +37,9 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (!handle_ && !Open()) return;
 
   if (offset_ == 0 && !data.Peek().empty()) {
-    // Somebody may have kept the older version under another name.
-    if (GetFile().HasLostName() && !OpenAnew()) return;
+    // Somebody may have kept the older version under another name, and what has this one now may be
+    // newer than the request.
+    if (GetFile().HasLostName()) return Fail(msg::PutWriteFailed, Status(msg::UploadReplaced));
     GetFile().CutWhenBroken();
   }
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
@@ -109,12 +110,6 @@ bool PutProcessor::Open() {
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);
   return false;
-}
-
-bool PutProcessor::OpenAnew() {
-  GetFile().SuppressAccessLog();
-  (void)CloseHandle(ECANCELED);
-  return Open();
 }
 
 void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string_view title,

@@ -13,7 +13,6 @@ class PutProcessor final : public RequestProcessor {
  private:
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
-  bool OpenAnew();
   IFileHandle& GetFile() const { return static_cast<IFileHandle&>(*handle_); }
   bool MustAwaitMore(const HttpData& data) const;
   void AwaitEndOfLine(HttpData& data);

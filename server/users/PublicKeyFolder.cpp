@@ -97,17 +97,14 @@ bool PublicKeyFolder::IsOfStranger(uid_t owner) const {
 // Where a group may write to his home, one of them could lead to keys of his own, also by a link
 // that was there.
 bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
-  std::string native, above;
+  std::string native;
   struct stat status;
-  if (checks_.isCommon || !VFileNameToNative(path, native) ||
-      !VFileNameToNative(VGetDirectoryPart(path), above) || lstat(native.c_str(), &status) != 0 ||
-      !S_ISLNK(status.st_mode)) {
-    return false;
-  }
-  VFile folder;
-  folder.AttachDescriptor(open(above.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  return IsOfStranger(FindOwner(status)) ||
-         !IsWrittenByRootAlone(folder.GetDescriptor(), user_->GetUid());
+  const bool isLink = VFileNameToNative(path, native) && lstat(native.c_str(), &status) == 0 &&
+                      S_ISLNK(status.st_mode);
+  if (!isLink || checks_.isCommon) return false;
+  const struct stat folder = VFileStatus(VGetDirectoryPart(path).c_str()).GetStat();
+  const mode_t others = IsAloneInGroup(*user_, folder.st_gid) ? S_IWOTH : S_IWGRP | S_IWOTH;
+  return IsOfStranger(FindOwner(status)) || (folder.st_mode & others);
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {

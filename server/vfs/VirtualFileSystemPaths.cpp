@@ -381,6 +381,8 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
              const Status converted =
                  IsLocal(at) ? RealToClientPath(shown, at.root) : MakeAbsoluteClientPath(shown);
              if (!converted) return done(converted, {});
+             const bool isFolder = shown != "/" && std::string_view(shown).ends_with('/');
+             if (isFolder) shown.SetLength(shown.length() - 1);
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
            if (at.target.IsEmpty()) return GetBackEnd(at).Realpath(at.path, answer);

@@ -42,6 +42,10 @@ class LoginTest(tervox.DaemonTest):
             ln -s ../../.ssh/authorized_keys {user.key_folder}""")
         daemon = self.start()
         self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
+        run(f"""chmod 775 {user.home}; mkdir {user.home}/a; mv .tervox a
+            ln -s a/.tervox; chown -h {user.name} a .tervox""", cwd=user.home)
+        run(f"ln -sfn {user.home}/.ssh/authorized_keys {user.key_folder}/authorized_keys")
+        self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
         Account(options=f"-g {user.name}")
         self.assertIsNone(log_in(daemon, user.name, "-i", key))
 

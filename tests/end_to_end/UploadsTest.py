@@ -381,9 +381,10 @@ class UploadsTest(ftps.FtpsTest):
         while client.stream.readline().strip():
             pass
         os.rename(f"{self.home}/plan", f"{self.home}/monday")
+        self.put_whole(Sftp, "/plan", b"newer")
         client.send(b"new")
-        self.assertIn(client.receive().status, (201, 204))
-        self.assertEqual([self.read("/monday"), self.read("/plan")], [b"old", b"new"])
+        self.assertEqual(client.receive().status, 409)
+        self.assertEqual([self.read("/monday"), self.read("/plan")], [b"old", b"newer"])
 
     def test_appending_to_what_is_being_replaced(self):
         """The end of the older version is still there. Behind it, a line would be lost."""
