@@ -47,14 +47,19 @@ static bool IsAloneInGroup(const IUser& user, gid_t id) {
   return !*member && HasLocalAccount(isOfAnother) == false;
 }
 
+// Then what it may write, only he can.
+static void DropOwnGroup(const IUser& user, struct stat& status) {
+  const bool isOwn = status.st_mode & S_IWGRP && IsAloneInGroup(user, status.st_gid);
+  if (isOwn) status.st_mode &= ~S_IWGRP;
+}
+
 bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const {
   if (!checks_.folders) return true;
   const VFileStatus boundary(checks_.boundary.c_str());
   for (VUnicodeString path = folders; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
     struct stat status = VFileStatus(path.c_str()).GetStat();
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
-    const bool isOwn = group == Group::MayBeHisOwn && IsAloneInGroup(*user_, status.st_gid);
-    if (isOwn) status.st_mode &= ~S_IWGRP;
+    if (group == Group::MayBeHisOwn) DropOwnGroup(*user_, status);
     const Fault fault = MayBeStrangersLink(path) ? Fault::OfStranger : FindFault(status);
     if (fault == Fault::None) continue;
     const uint32_t reason =
@@ -102,9 +107,9 @@ bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
   const bool isLink = VFileNameToNative(path, native) && lstat(native.c_str(), &status) == 0 &&
                       S_ISLNK(status.st_mode);
   if (!isLink || checks_.isCommon) return false;
-  const struct stat folder = VFileStatus(VGetDirectoryPart(path).c_str()).GetStat();
-  const mode_t others = IsAloneInGroup(*user_, folder.st_gid) ? S_IWOTH : S_IWGRP | S_IWOTH;
-  return IsOfStranger(FindOwner(status)) || (folder.st_mode & others);
+  struct stat folder = VFileStatus(VGetDirectoryPart(path).c_str()).GetStat();
+  DropOwnGroup(*user_, folder);
+  return IsOfStranger(FindOwner(status)) || (folder.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {

@@ -30,6 +30,10 @@ VString NormalizePath(std::string_view path) {
   return VString(normal);
 }
 
+void DropLastSlash(VString& path) {
+  if (path != "/" && std::string_view(path).ends_with('/')) path.SetLength(path.length() - 1);
+}
+
 bool SplitAtParent(std::string_view path, std::string_view& folder, std::string_view& rest) {
   if (path.find("/..") == path.npos) return false;
   size_t folderEnd = 0;

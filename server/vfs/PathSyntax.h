@@ -10,6 +10,7 @@
 // never climbs above "/"; a relative one may begin with "..", and become empty. A "/" at the end
 // stays.
 VString NormalizePath(std::string_view path);
+void DropLastSlash(VString& path);  // but that of "/"
 
 // Divides a path at its first ".." that follows a name: «a/link/../f» into «a/link» and «/f». False
 // for a path without one.

@@ -92,7 +92,7 @@ VString PathWalk::GetLink() const {
 
 VString PathWalk::GetPath() const {
   VString path = NormalizePath(FromSystemPath(folder_ + rest_));
-  if (path != "/" && std::string_view(path).ends_with('/')) path.SetLength(path.length() - 1);
+  DropLastSlash(path);
   return path;
 }
 

@@ -360,7 +360,7 @@ bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) c
          RootReach(session_, *GetRoot(name), roots_).IsOnWayToRoot(name.path, isDirectory);
 }
 
-// ResolveRootPath would follow an administrator's link there, as if he had placed it himself.
+// Of who works as root, ResolveRootPath might follow a link there as one of the administrator's.
 bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
   const VirtualDirectory* const root = GetRoot(move.to);
   if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;

@@ -217,7 +217,7 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   // Most paths hold no link. One system call tells so, however deep they lead.
   if (const HeldFile file(path, Links::Refuse); file) {
     out = NormalizePath(path);
-    if (out != "/" && std::string_view(out).ends_with('/')) out.SetLength(out.length() - 1);
+    DropLastSlash(out);
     return {};
   }
   if (VGetLastError() == ENOENT) return Status(ENOENT);
@@ -381,8 +381,7 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
              const Status converted =
                  IsLocal(at) ? RealToClientPath(shown, at.root) : MakeAbsoluteClientPath(shown);
              if (!converted) return done(converted, {});
-             const bool isFolder = shown != "/" && std::string_view(shown).ends_with('/');
-             if (isFolder) shown.SetLength(shown.length() - 1);
+             DropLastSlash(shown);
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
            if (at.target.IsEmpty()) return GetBackEnd(at).Realpath(at.path, answer);

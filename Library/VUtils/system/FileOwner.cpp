@@ -10,6 +10,7 @@
 
 // «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host: rw,user_id=1000,group_id=1000».
 uid_t FindOwner(const struct stat& status) {
+  if (major(status.st_dev) != 0) return status.st_uid;  // a disk: what users mount has none
   constexpr std::string_view kMounter = ",user_id=";
   const std::string volume =
       std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
