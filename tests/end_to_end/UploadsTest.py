@@ -397,8 +397,7 @@ class UploadsTest(ftps.FtpsTest):
                 wait_for(lambda: self.read("/file")[:HALF] == b"a" * HALF, "the first half")
                 with self.assertRaisesRegex(ftplib.error_temp, "450"):
                     self.open_ftps().put("APPE /file", b"line")
-                if kind is Put:  # scp's clients share a file with those of SFTP
-                    self.assertRaises(OSError, log.write, b"line")
+                self.assertRaises(OSError, log.write, b"line")
                 self.assertTrue(upload.finish())
                 log.write(b"line")
                 self.assertTrue(self.read("/file") == b"a" * 2 * HALF + b"line")
