@@ -21,6 +21,13 @@ void WarnOfLateEntry(const VUnicodeString& whom, const IParser& parser,
   LogConfigWarning(report);
 }
 
+void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place) {
+  LogConfigWarning(VReportMessageParams(msg::EntryComesTooLate)
+                       .With(whom)
+                       .With(std::to_string(place.line))
+                       .With(place.file));
+}
+
 // The first variable that isn't replaced, as other programs write it.
 static VUnicodeString FindUnknownVariable(std::wstring_view path) {
   static constexpr std::wstring_view kOfOthers = L"uUhHnN";

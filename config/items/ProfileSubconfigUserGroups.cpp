@@ -1,6 +1,7 @@
 #include "config/items/ProfileSubconfigUserGroups.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "config/items/EntryWarnings.h"
@@ -32,6 +33,7 @@ class EntryReader {
   bool Read(SubconfigUserGroupInfo& out, std::wstring_view entry) {
     if (!entry.starts_with(L'{')) return false;
     VStringArray unknown;
+    users_.RemoveAll();
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
@@ -46,6 +48,9 @@ class EntryReader {
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
     WarnOfWords(unknown, parser_, report_);
+    for (const VUnicodeString& user : users_) {
+      if (!known_.insert(user).second) WarnOfLateEntry(user, parser_.FindPlace(out.path));
+    }
     if (out.members == AccessControlList()) {
       parser_.Fail(report_, msg::SubconfigForNobody, out.path);
       LogConfigWarning(report_);
@@ -77,7 +82,11 @@ class EntryReader {
     if (!parser_.ReadList(names, VString(VUnicodeString(value_)), report_)) return false;
     for (const VUnicodeString& name : names) {
       members.AddMember(VString(Unquote(name)), isGroup, kMember, parser_.FindPlace(name));
-      hasAll_ |= !isGroup && name == L"*";
+      if (isGroup) continue;
+      if (name == L"*")
+        hasAll_ = true;
+      else
+        users_.Add(name);
     }
     return true;
   }
@@ -88,8 +97,10 @@ class EntryReader {
   VUnicodeString word_;
   std::wstring_view value_;  // with its braces or quotes
   bool isInQuotes_ = false;
-  bool hasAll_ = false;  // one entry is for all users
-  bool hadAll_ = false;  // and an earlier one
+  VStringArray users_;
+  std::set<VUnicodeString> known_;  // the users of all entries until now
+  bool hasAll_ = false;             // one entry is for all users
+  bool hadAll_ = false;             // and an earlier one
 };
 
 }  // namespace

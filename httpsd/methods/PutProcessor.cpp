@@ -21,11 +21,19 @@ static Moment FindEarliestStart(const IRequestProcessorSink& sink) {
   return std::max(earliest, sink.GetEarliestStart());
 }
 
+// His log-in took long, and where he has given up, his end may still be behind what he has sent.
+bool PutProcessor::MayEndBeHeldBack(const HttpData& data) const {
+  constexpr std::chrono::seconds kLongestLogin{2};
+  return data.HasData() && MustAwaitMore(data) &&
+         Moment::clock::now() - GetFiles().GetSession().GetLastSign() > kLongestLogin;
+}
+
 void PutProcessor::ProcessData(HttpData& data) {
   // Another server empties the file as it is opened.
   if (!mayBeStale_) {
-    mayBeStale_ = !IsForNewFile(sink_.GetRequestHeaders()) &&
-                  GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_));
+    mayBeStale_ = MayEndBeHeldBack(data) ||
+                  (!IsForNewFile(sink_.GetRequestHeaders()) &&
+                   GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_)));
   }
   // A client who has given up may have sent the file again, and a job have taken it away.
   const bool mayBePart =

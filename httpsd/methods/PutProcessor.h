@@ -14,6 +14,7 @@ class PutProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
   IFileHandle& GetFile() const { return static_cast<IFileHandle&>(*handle_); }
+  bool MayEndBeHeldBack(const HttpData& data) const;
   bool MustAwaitMore(const HttpData& data) const;
   void AwaitEndOfLine(HttpData& data);
   std::string FindEntityTag();

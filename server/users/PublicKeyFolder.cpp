@@ -109,7 +109,9 @@ bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
   if (!isLink || checks_.isCommon) return false;
   struct stat folder = VFileStatus(VGetDirectoryPart(path).c_str()).GetStat();
   DropOwnGroup(*user_, folder);
-  return IsOfStranger(FindOwner(status)) || (folder.st_mode & (S_IWGRP | S_IWOTH));
+  VUnicodeString target = path;
+  return IsOfStranger(FindOwner(status)) || (folder.st_mode & (S_IWGRP | S_IWOTH)) ||
+         !FollowLinks(target);
 }
 
 void PublicKeyFolder::Log(const VReportMessageParams& message) const {

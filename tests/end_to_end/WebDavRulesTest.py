@@ -4,6 +4,7 @@ import http.client
 import os
 import re
 import signal
+import socket
 import time
 
 import https
@@ -129,6 +130,19 @@ class RulesTest(webdav.WebDavTest):
         os.kill(session, signal.SIGCONT)
         wait_for(lambda: session not in self.daemon.sessions(), "the end of the session")
         self.assertFalse(os.path.exists(f"{self.home}/order"))
+
+        # More than his line takes, so it still holds his end back.
+        self.serve("""AutoCreateUserVirtualRootPath yes\nEnableUmaskDiscovery yes
+            SFTPVirtualDirectories { Alias "own" { Directory "$HOME/$USER" AllowUsers{*} } }""")
+        self.client.close()
+        self.shell("echo 'touch ~/asked; sleep 4' > .profile")
+        with self.connect_user() as client:
+            client.send(client.format("PUT", "/own/order", None, {"Content-Length": 10**7})
+                        + bytes(10**6))
+            client.socket.shutdown(socket.SHUT_WR)
+            wait_for(lambda: os.path.exists(f"{self.home}/asked"), "his log-in shell")
+            wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+        self.assertEqual(os.listdir(f"{self.home}/{self.user.name}"), [])
 
     def test_the_rest_of_a_file_does_not_replace_it(self):
         """lftp sends it so once its line has broken, without being asked."""

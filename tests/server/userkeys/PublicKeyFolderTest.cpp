@@ -87,6 +87,10 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   std::filesystem::create_directory_symlink(root_ / "above", above);
   WriteKeyFile("k.pub", kBobsKey);
   EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  // Others could put their own folder there.
+  chmod(root_.GetPath().c_str(), 0775);
+  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  chmod(root_.GetPath().c_str(), 0755);
   ASSERT_EQ(lchown(above.c_str(), user_->uid + 1, 0), 0);
   EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
 }
