@@ -1,5 +1,7 @@
 #include "httpsd/HttpsClientSession.h"
 
+#include <algorithm>
+
 #include "httpsd/HttpsdMessages.h"
 #include "httpsd/engine/HttpProcessor_CalDav.h"
 #include "httpsd/engine/HttpProcessor_Redirect.h"
@@ -176,6 +178,13 @@ void HttpsClientSession::Shutdown() {
 
 bool HttpsClientSession::IsEnding() const {
   return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
+}
+
+// The body of a PUT may still come while he is logged in and his file is opened, and he may have
+// sent it again by then.
+IClientSession::Moment HttpsClientSession::GetLastSign() const {
+  const Moment sign = CommonClientSession::GetLastSign();
+  return processor_ ? std::min(sign, processor_->GetTimeOfUpload().value_or(sign)) : sign;
 }
 
 void HttpsClientSession::SetLogEventInfo(VLogEvent& event) const {

@@ -24,20 +24,19 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
   return true;
 }
 
-// A denial behind a permission for the same clients, or for more, never counts.
-static void WarnOfLateDenials(const VStringArray& texts, const IParser& parser,
+// A denial behind a permission for the same clients, or for more, never counts, nor does a
+// permission behind such a denial.
+static void WarnOfLateEntries(const VStringArray& texts, const IParser& parser,
                               IReportMessageParams& report) {
-  ConnectionFilterList allowed;
+  ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
-    if (entry->IsAllow()) {
-      allowed.AddEntry(text);
-    } else if (std::ranges::any_of(allowed.GetEntries(), [&entry](const auto& earlier) {
-                 return earlier.Covers(*entry);
-               })) {
+    const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
+    if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
       WarnOfLateEntry(entry->GetAddress(), parser, report);
     }
+    others[entry->IsAllow()].AddEntry(text);
   }
 }
 
@@ -51,7 +50,7 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
                    })) {
     return false;
   }
-  WarnOfLateDenials(out, parser, report);
+  WarnOfLateEntries(out, parser, report);
   return true;
 }
 

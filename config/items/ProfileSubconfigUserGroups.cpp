@@ -81,12 +81,10 @@ class EntryReader {
     VStringArray names;
     if (!parser_.ReadList(names, VString(VUnicodeString(value_)), report_)) return false;
     for (const VUnicodeString& name : names) {
-      members.AddMember(VString(Unquote(name)), isGroup, kMember, parser_.FindPlace(name));
-      if (isGroup) continue;
-      if (name == L"*")
-        hasAll_ = true;
-      else
-        users_.Add(name);
+      const VUnicodeString member(Unquote(name));
+      members.AddMember(VString(member), isGroup, kMember, parser_.FindPlace(name));
+      hasAll_ |= !isGroup && name == L"*";
+      if (!isGroup && name != L"*") users_.Add(member);
     }
     return true;
   }

@@ -152,6 +152,7 @@ bool HttpProcessor::ReadHeaders() {
   data_.Skip(headers_.Read(data_.Peek()));
   if (!headers_.IsComplete()) return false;
   phase_ = Phase::Response;
+  lastHead_ = IClientSession::Moment::clock::now();
   hasNewInput_ = true;
   isLastRequest_ = AsksToClose(headers_);
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());

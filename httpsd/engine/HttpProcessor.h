@@ -27,6 +27,10 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // Ends the connection behind the request under way. That of a new client may be on its way.
   void Retire();
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
+  // When the client asked for the present PUT.
+  std::optional<IClientSession::Moment> GetTimeOfUpload() const {
+    return request_.method == "PUT" ? std::optional(lastHead_) : std::nullopt;
+  }
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
@@ -113,6 +117,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool isSecure_ = false, isBrowser_ = false;
   VFileTime lastActivity_;
   IClientSession::Moment lastAnswer_ = IClientSession::Moment::clock::now();
+  IClientSession::Moment lastHead_;
   size_t trickledBytes_ = 0;  // since then
 
   size_t holds_ = 0;

@@ -24,7 +24,7 @@ static Moment FindEarliestStart(const IRequestProcessorSink& sink) {
 // His log-in took long, and where he has given up, his end may still be behind what he has sent.
 bool PutProcessor::MayEndBeHeldBack(const HttpData& data) const {
   constexpr std::chrono::seconds kLongestLogin{2};
-  return data.HasData() && MustAwaitMore(data) &&
+  return MustAwaitMore(data) &&
          Moment::clock::now() - GetFiles().GetSession().GetLastSign() > kLongestLogin;
 }
 
@@ -36,9 +36,9 @@ void PutProcessor::ProcessData(HttpData& data) {
                    GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_)));
   }
   // A client who has given up may have sent the file again, and a job have taken it away.
-  const bool mayBePart =
-      !handle_ && MustAwaitMore(data) && GetFiles().GetSession().HasClientHungUp();
-  if (mayBePart) return;
+  const IClientSession& session = GetFiles().GetSession();
+  if (!handle_ && MustAwaitMore(data) && session.HasClientHungUp()) return;
+  if (!handle_ && session.IsEnding()) return Fail(msg::PutOpenFailed, Status(ECANCELED));
   if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
   if (*mayBeStale_) return MustAwaitMore(data) ? void() : AwaitEndOfLine(data);

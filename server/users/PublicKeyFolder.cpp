@@ -78,7 +78,8 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
   std::filesystem::path path = native;
   std::error_code error;
   for (int links = 0; std::filesystem::is_symlink(path, error); ++links) {
-    const auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
+    auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
+    if (!target.has_filename()) target = target.parent_path();  // it ends in a slash
     const auto folder = std::filesystem::canonical(target.parent_path(), error);
     if (error || links == kMostLinks ||
         !AreSafe(VFileNameFromNative(folder.c_str()), Group::MayBeHisOwn)) {

@@ -74,6 +74,12 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   if ((state != ExpectKexInit && state != Connection) || newKeysQueued_) {
     return Fail(VReportMessageParams(msg::KexInitUnexpected));
   }
+  // Strangers would have the server compute for nothing. Nobody sends much before he has logged in.
+  constexpr uint64_t kLeastTraffic = 64 << 10;
+  const bool isNeedless = firstDone_ && !inProgress_ && traffic_ < kLeastTraffic;
+  if (isNeedless && transport_.AwaitsLogin()) {
+    return Fail(VReportMessageParams(msg::KexInitUnexpected));
+  }
   if (!inProgress_ && !transport_.IsProbeOnly()) {
     Start();
     if (!candidates_.IsReady()) {

@@ -35,6 +35,7 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   void SendRequestSuccess() override;
   void SendRequestFailure() override;
   void Rekey() override { kex_.Rekey(); }
+  bool AwaitsLogin() const { return IsServer() && (!service_ || isLoggingIn_); }
   void RegisterService(const char* name, ServiceFactory factory) override;
 
   size_t SetWriteBufferSize(size_t bytes) override;

@@ -119,6 +119,20 @@ class RulesTest(webdav.WebDavTest):
             time.sleep(0.5)
             self.assertEqual(self.read("file"), b"stored")
 
+        # Of a large one he has sent more than is awaited, and sends it again during the log-in.
+        self.serve("RestrictSFTPToHome yes\nEnableUmaskDiscovery yes")
+        self.expect(201, "PUT", "/file", b"stored")
+        self.shell("echo 'touch ~/asked; while test ! -e ~/go; do sleep .02; done' > .profile")
+        with self.connect_user() as early:
+            early.send(early.format("PUT", "/file", None, {"Content-Length": 9 << 20}))
+            wait_for(lambda: os.path.exists(f"{self.home}/asked"), "his log-in shell")
+            self.expect(204, "PUT", "/file", b"newer")
+            early.send(bytes(3 << 20))
+            self.shell("touch go")
+            early.send(bytes(3 << 20))
+            time.sleep(0.5)
+            self.assertEqual(self.read("file")[:9], b"newer")
+
     def test_client_who_has_given_up_makes_no_file(self):
         """He has sent it again, and somebody has taken it away."""
         self.serve()

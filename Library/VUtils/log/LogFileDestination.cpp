@@ -93,9 +93,7 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
       line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
-  const bool isNewSecond = std::exchange(lastLook_, time) != time;
-  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount() ||
-      (isNewSecond && HasLostItsName())) {
+  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount() || HasLostItsName()) {
     Open();
   }
   if (isNewDay) DeleteOldFiles();

@@ -30,7 +30,7 @@ class LogFileDestination : public VReportMessageDestination {
   // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
   void SetDaysToKeep(int days);
   // Every log file of this process, and of those related to it by fork, is opened anew for its next
-  // line. One that somebody has moved or removed is so within a second.
+  // line. One that somebody has moved or removed is so in any case.
   static void ReopenAll();
   void ResetAfterFork() override;
 
@@ -65,7 +65,6 @@ class LogFileDestination : public VReportMessageDestination {
   VUnicodeString date_;  // of the daily file opened last
   LineTime<VUnicodeString> lineDates_{FormatDate};
   VFile file_;
-  VTime lastLook_;            // whether the file still has its name
   uint32_t reopenCount_ = 0;  // when the file was opened
   int daysToKeep_ = 0;
   VCircularStringCache unwritten_{100};

@@ -82,6 +82,8 @@ void PublicKeyChannel::AnswerAsUser(const Request& type, SSHPacket& request) try
   End(msg::PublicKeyNotAsUser, ErrorText{failure.code().value()});
 }
 
+static constexpr size_t kLongestComment = 1024;
+
 void PublicKeyChannel::AnswerVersion(SSHPacket& request) {
   uint32_t version;
   if (!request.GetUInt32(&version)) return End(msg::PublicKeyVersionInvalid);
@@ -97,7 +99,7 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   const auto key = ReadKey(request);
   if (!key) return;
   if (clientVersion_ == 1) {
-    key->SetAttribute(L"Comment", comment.c_str());
+    key->SetAttribute(L"Comment", comment.Left(kLongestComment).c_str());
   } else if (!ReadAttributes(request, *key)) {
     return End(msg::PublicKeyDataInvalid);
   }
@@ -185,8 +187,6 @@ std::unique_ptr<SSH2::PublicKey> PublicKeyChannel::ReadKey(SSHPacket& request) {
 }
 
 // False also for one that must be heeded, and can't be.
-static constexpr size_t kLongestComment = 1024;
-
 bool PublicKeyChannel::ReadAttributes(SSHPacket& request, SSH2::PublicKey& key) {
   bool overwrites, isCritical;
   uint32_t count;

@@ -198,13 +198,16 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "1 The entry for 'a.test' on line 4 : 'FILE' has no effect, for the first entry that "
         "matches "
         "counts, and an earlier one does\n"}},
+      {"ConnectionFilterTableV2 { {netmask 0.0.0.0/0} {ip 10.1.2.3, access allow} }",
+       {"1 The entry for '10.1.2.3' on line 1 : 'FILE' has no effect, for the first entry that "
+        "matches counts, and an earlier one does\n"}},
       {"SubconfigurationNetworkMap { {Netmask 10.0.0.0/8, /a} {Netmask 10.1.0.0/16, /b} }\n"
        "SubconfigurationUserMap { {users{*} path\"/c\"} {users{ann} path\"/d\"} }",
        {"1 The entry for '10.1.0.0/16' on line 1 : 'FILE' has no effect, for the first entry that "
         "matches counts, and an earlier one does\n",
         "1 The entry for '/d' on line 2 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
-      {"SubconfigurationUserMap {\n{users{ann} path\"/c\"}\n{users{bob, ann}\npath\"/d\"} }",
+      {"SubconfigurationUserMap {\n{users{ann} path\"/c\"}\n{users{bob, \"ann\"}\npath\"/d\"} }",
        {"1 The entry for 'ann' on line 4 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
       {"AccessControl { login{AllowUsers{*}} sftp{AllowUsers{*}} }", {}},

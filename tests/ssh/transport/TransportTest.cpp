@@ -482,6 +482,14 @@ TEST_F(TransportTest, TakingTheCardOutEndsOnlyALogInThatUsedIt) {
   EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
 }
 
+// It takes the server far more work than the client.
+TEST_F(TransportTest, StrangersChangeNoKeys) {
+  ASSERT_NO_FATAL_FAILURE(Connect(0));
+  client->Rekey();
+  EXPECT_TRUE(RunUntilClosed());
+  EXPECT_EQ(serverOwner->error, msg::KexInitUnexpected);
+}
+
 TEST_F(TransportTest, ClosingDuringAKeyChangeLosesNothing) {
   ASSERT_NO_FATAL_FAILURE(Connect(200));
   EXPECT_TRUE(RunUntil([&] { return clientService->received > 20; }));

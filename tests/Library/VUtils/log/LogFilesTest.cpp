@@ -136,37 +136,19 @@ TEST_F(LogFiles, PlainLines) {
   EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,info,daily\n");
 }
 
-// A session's process opens its file anew when the master is told to.
+// logrotate may compress it at once, and then deletes it.
 TEST_F(LogFiles, MovedFileIsBegunAnew) {
   VFileDestination file(fallback_.Get(), nullptr);
   AddTopics(file);
   ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
   file.LogEvent(Event(topic::kError, L"one"));
-  std::filesystem::rename(Path("20240131.log"), Path("moved"));
+  std::filesystem::remove(Path("20240131.log"));
   file.LogEvent(Event(topic::kError, L"two"));
-
-  const pid_t master = fork();
-  if (master == 0) {
-    LogFileDestination::ReopenAll();
-    _exit(0);
-  }
-  waitpid(master, nullptr, 0);
+  std::filesystem::rename(Path("20240131.log"), Path("moved"));
+  WriteTestFile(Path("20240131.log"), "");
   file.LogEvent(Event(topic::kError, L"three"));
-  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,one\n23:59:59,err ,two\n");
+  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,two\n");
   EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,err ,three\n");
-
-  // Nobody has to be told, but it may take a second.
-  clock_.Set(VTime(2024, 2, 1, 0, 0, 0));
-  file.LogEvent(Event(topic::kError, L"four"));
-  std::filesystem::remove(Path("20240201.log"));
-  clock_.Set(VTime(2024, 2, 1, 0, 0, 1));
-  file.LogEvent(Event(topic::kError, L"five"));
-  std::filesystem::rename(Path("20240201.log"), Path("moved"));
-  WriteTestFile(Path("20240201.log"), "");  // as logrotate does
-  clock_.Set(VTime(2024, 2, 1, 0, 0, 2));
-  file.LogEvent(Event(topic::kError, L"six"));
-  EXPECT_EQ(ReadRecords(Path("moved")), "00:00:01,err ,five\n");
-  EXPECT_EQ(ReadRecords(Path("20240201.log")), "00:00:02,err ,six\n");
 }
 
 TEST_F(LogFiles, MissingFolder) {
