@@ -28,7 +28,7 @@ TicketCache::~TicketCache() {
 
 bool TicketCache::Store(krb5::Principal* principal, gss::Credential* credential) {
   if (!credential) {  // which MIT's gss_krb5_copy_ccache would dereference
-    LogForSession(*session_, topic::kAuthentication, DescribeFailedCopy(gss::kNoCredentials, 0));
+    LogForSession(*session_, topic::kDebug, DescribeFailedCopy(gss::kNoCredentials, 0));
     return false;
   }
   return RunAsOwner([this] { return CreateFile(); }) &&
