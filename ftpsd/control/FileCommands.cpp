@@ -44,6 +44,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   if (!found || !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
+  sizedFile_ = storedFile_ = "";
   Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
 }
 
@@ -117,6 +118,7 @@ void FtpCommandProcessor::ProcessRnto() {
 // ---- Facts. ----
 
 void FtpCommandProcessor::ProcessSize() {
+  sizedFile_ = "";
   SftpAttrib attributes(kAttributeVersion);
   Status status =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
@@ -125,7 +127,9 @@ void FtpCommandProcessor::ProcessSize() {
   if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
-  toldSize_ = isText_ ? 0 : attributes.size;
+  // Behind an upload that is complete he checks it. What he appends next is new.
+  mayResume_ = !isText_ && argument_ != storedFile_;
+  toldSize_ = attributes.size;
   wasGrowing_ = GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }

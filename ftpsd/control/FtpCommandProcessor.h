@@ -191,4 +191,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   VString sizedFile_;          // of which the client has asked the size last
   uint64_t toldSize_ = 0;
   bool wasGrowing_ = false;  // by itself
+  bool mayResume_ = false;   // an upload of it that has broken off
+  VString upload_;           // the last one, and whether it is complete
+  VString storedFile_;
 };

@@ -136,7 +136,9 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   if (request.IsListing()) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) {
+    upload_ = argument_;
+    storedFile_ = "";
+    if (argument_ == std::exchange(sizedFile_, {}) && mayResume_ && !isText_) {
       request.toldSize = toldSize_;
       request.wasGrowing = wasGrowing_;
     }
@@ -179,6 +181,7 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
+  if (reply == msg::FtpTransferComplete) storedFile_ = upload_;
   // Clients use a ticket once, and data connections bring them none. Here they read it, with the
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();

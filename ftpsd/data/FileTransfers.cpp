@@ -90,8 +90,11 @@ Status FileTransferBase::OpenHandle() {
     return status.GetId() == ENOENT ? Status(msg::FtpOffsetInvalid) : status;
   }
   // The system finds the end anew for each write: several clients may append to one log.
-  const bool appends = request_.kind == TransferKind::Appe;
-  return open(appends ? kOpenOrCreate | kAppend : kCreateTruncate, file_access::kWriteData);
+  if (request_.kind != TransferKind::Appe) return open(kCreateTruncate, file_access::kWriteData);
+  const bool isResumed = request_.toldSize > 0;
+  const Status status =
+      open((isResumed ? kOpenExisting : kOpenOrCreate) | kAppend, file_access::kWriteData);
+  return isResumed && status.GetId() == ENOENT ? Status(msg::FileInUse) : status;
 }
 
 Status FileTransferBase::FindPosition() {

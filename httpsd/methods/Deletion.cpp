@@ -23,7 +23,7 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
     return {opened, path};
   }
   // The client has seen none of them, and the folder then isn't empty.
-  directory->HideNewFiles();
+  directory->HideNewFiles(IDirectoryHandle::NewFiles::All);
   DirectoryReader reader(files, directory);
   while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);

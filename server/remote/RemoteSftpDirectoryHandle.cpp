@@ -95,7 +95,8 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
-  const auto hidden = hidesNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  const auto hidden =
+      hiddenNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
   const auto isHidden = [&](const VString& name) {
     const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
     return std::ranges::find(hidden, file) != hidden.end();
@@ -103,7 +104,8 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   for (SftpName& found : names) {
     if (!IsName(found.name) || !HasRealLength(found)) continue;
     const VString name = FromServerPath(*channel_, found.name);
-    if (!hidden.empty() && isHidden(name)) continue;
+    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || found.attributes.size == 0;
+    if (mayBeHidden && !hidden.empty() && isHidden(name)) continue;
     entries_.push_back(
         {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
     const size_t size = GetSize(entries_.back());

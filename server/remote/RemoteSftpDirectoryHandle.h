@@ -14,7 +14,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
 
   using EntriesCompletion = std::function<void(const Status&, std::vector<DirectoryEntry>)>;
   void Open(StatusCompletion done) override;
-  void HideNewFiles() override { hidesNewFiles_ = true; }
+  void HideNewFiles(NewFiles which) override { hiddenNewFiles_ = which; }
   void GetNextEntries(size_t count, EntriesCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
@@ -36,7 +36,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  bool hidesNewFiles_ = false;
+  std::optional<NewFiles> hiddenNewFiles_;
   size_t listed_ = 0;  // about the bytes so far
   size_t kept_ = 0;    // those of `entries_`
   Status end_;         // why there are no further entries

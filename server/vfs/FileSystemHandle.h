@@ -136,8 +136,10 @@ class IDirectoryHandle : public FileSystemHandle {
  public:
   virtual void Open(StatusCompletion done) = 0;
   // Those whose upload is under way. Clients who ask again after a break would take a part for
-  // another version. Other web servers show none.
-  virtual void HideNewFiles() {}
+  // another version. Other web servers show none. And clients who move files away take an empty one
+  // for done, without a look into it.
+  enum class NewFiles { Empty, All };
+  virtual void HideNewFiles(NewFiles) {}
   // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
   virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
   // The next entries, kUsualCount for a count of 0. The last batch comes with msg::NoMoreFiles.

@@ -38,14 +38,18 @@ void LocalDirectoryHandle::GetNextEntries(
 }
 
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
-  const auto hidden = hidesNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  const auto hidden =
+      hiddenNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     const bool leadsOut = name == ".." && IsAtTop();
     const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
-    if (std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) continue;
+    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || status.st_size == 0;
+    if (mayBeHidden && std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) {
+      continue;
+    }
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
     if (status.st_mode != 0) attributes.FromStat(status);

@@ -10,7 +10,7 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
                        const VString& path);
 
   void Open(StatusCompletion done) override;  // a second call starts the listing anew
-  void HideNewFiles() override { hidesNewFiles_ = true; }
+  void HideNewFiles(NewFiles which) override { hiddenNewFiles_ = which; }
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
@@ -23,5 +23,5 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
-  bool hidesNewFiles_ = false;
+  std::optional<NewFiles> hiddenNewFiles_;
 };

@@ -74,10 +74,8 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   if ((state != ExpectKexInit && state != Connection) || newKeysQueued_) {
     return Fail(VReportMessageParams(msg::KexInitUnexpected));
   }
-  // Strangers would have the server compute for nothing. Nobody sends much before he has logged in.
-  constexpr uint64_t kLeastTraffic = 64 << 10;
-  const bool isNeedless = firstDone_ && !inProgress_ && traffic_ < kLeastTraffic;
-  if (isNeedless && transport_.AwaitsLogin()) {
+  // Strangers would have the server compute without end.
+  if (firstDone_ && !inProgress_ && transport_.AwaitsLogin()) {
     return Fail(VReportMessageParams(msg::KexInitUnexpected));
   }
   if (!inProgress_ && !transport_.IsProbeOnly()) {

@@ -153,6 +153,7 @@ class TransportTest : public testing::Test, public TransportPair {
     ASSERT_TRUE(RunUntil([&] { return serverService && clientService; }))
         << std::hex << serverOwner->error << ' ' << clientOwner->error;
   }
+  void LogIn() { server->GetPacketPump().SetService(serverService.Get()); }
   // While it waits for a key-exchange method.
   void KeepClientFromReading() {
     RegisterKexMethod("slow", [](IKexTransport& transport, const char*) {
@@ -160,6 +161,7 @@ class TransportTest : public testing::Test, public TransportPair {
     });
     SSH2::AddKexAlgorithm("slow", "slow");
     config->kex = "curve25519-sha256,slow";
+    LogIn();
     client->Rekey();
   }
   void RequestService(const char* name) {
@@ -181,6 +183,7 @@ TEST_P(StreamTest, SurvivesKeyChangesEveryMegabyteWithBothSidesSending) {
   config->lists = GetParam();
   clientOwner->debugLevel = 1;
   ASSERT_NO_FATAL_FAILURE(Connect(kPackets));
+  LogIn();
   EXPECT_TRUE(RunUntil([&] {
     return serverService->received + clientService->received == 2 * kPackets ||
            serverOwner->closeCount + clientOwner->closeCount > 0;
@@ -493,6 +496,7 @@ TEST_F(TransportTest, StrangersChangeNoKeys) {
 TEST_F(TransportTest, ClosingDuringAKeyChangeLosesNothing) {
   ASSERT_NO_FATAL_FAILURE(Connect(200));
   EXPECT_TRUE(RunUntil([&] { return clientService->received > 20; }));
+  LogIn();
   client->Rekey();
   server->GetPacketPump().CloseQuietly();
   EXPECT_TRUE(RunUntilClosed());
