@@ -180,7 +180,7 @@ bool HttpsClientSession::IsEnding() const {
   return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
 }
 
-// The body of a PUT may still come while he is logged in and his file is opened, and he may have
+// The body of an upload may still come while he is logged in and his file is opened, and he may have
 // sent it again by then.
 IClientSession::Moment HttpsClientSession::GetLastSign() const {
   const Moment sign = CommonClientSession::GetLastSign();

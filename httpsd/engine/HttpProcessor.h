@@ -27,9 +27,10 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // Ends the connection behind the request under way. That of a new client may be on its way.
   void Retire();
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
-  // When the client asked for the present PUT.
+  // When the client asked for the present upload, which is of one file.
   std::optional<IClientSession::Moment> GetTimeOfUpload() const {
-    return request_.method == "PUT" ? std::optional(lastHead_) : std::nullopt;
+    const bool isUpload = request_.method == "PUT" || request_.method == "POST";
+    return isUpload ? std::optional(lastHead_) : std::nullopt;
   }
 
   uint64_t GetIdleSeconds() const;

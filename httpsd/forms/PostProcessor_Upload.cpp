@@ -11,6 +11,7 @@
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/VfsMessages.h"
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";
 
@@ -23,6 +24,7 @@ void PostProcessor_Upload::ProcessData(HttpData& data) {
   using Kind = MultipartFormDataProcessor::Step::Kind;
   SendContinue(data);
   while (!HasEnded()) {
+    if (part_ == Part::Upload && !handle_ && !HasBegun(data)) return;
     const auto [kind, length] = parser_.Next(data);
     switch (kind) {
       case Kind::Wait:
@@ -92,8 +94,32 @@ void PostProcessor_Upload::BeginFile() {
   }
   fileName_ = *name;
   filePath_ = JoinPath(targetDirectory_, PathFromClient(VString(fileName_)));
-  const Status status = OpenFile();
-  if (status) return;
+}
+
+// False: not yet, or it has failed.
+bool PostProcessor_Upload::HasBegun(HttpData& data) {
+  if (!mayBeStale_) {
+    const bool isPiece = sink_.GetRequestHeaders().Find("Content-Range");
+    mayBeStale_ =
+        !isPiece && (earlier_.MayEndBeHeldBack(data) ||
+                     GetFiles().HasBeenStoredSince(VString(filePath_), earlier_.FindStart()));
+  }
+  const bool mustAwaitMore = EarlierTry::MustAwaitMore(data);
+  const IClientSession& session = GetFiles().GetSession();
+  if (mustAwaitMore && (*mayBeStale_ || session.HasClientHungUp())) return false;
+  if (*mayBeStale_) {
+    earlier_.AwaitEndOfLine(*this, [this, &data](bool hasHungUp) {
+      mayBeStale_ = false;
+      hasHungUp ? FailToOpen(Status(msg::UploadReplaced)) : ProcessData(data);
+    });
+    return false;
+  }
+  const Status status = session.IsEnding() ? Status(ECANCELED) : OpenFile();
+  if (!status) FailToOpen(status);
+  return bool(status);
+}
+
+void PostProcessor_Upload::FailToOpen(const Status& status) {
   GetFiles().FireFileTrigger(/*isUpload=*/true, VString(filePath_), status.GetId());
   Fail(msg::UploadOpenFailed, status.GetReport(), kNotCreatedTitle);
 }

@@ -3,6 +3,7 @@
 #include "httpsd/forms/MultipartFormDataProcessor.h"
 #include "httpsd/forms/PostProcessor_Action.h"
 #include "httpsd/methods/ContentRange.h"
+#include "httpsd/methods/EarlierTry.h"
 
 // One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
 // Missing folders are made. With "Content-Range" the request carries one piece of the file.
@@ -20,6 +21,8 @@ class PostProcessor_Upload final : public PostProcessor_Action {
   void EndPart();
 
   void BeginFile();
+  bool HasBegun(HttpData& data);
+  void FailToOpen(const Status& status);
   std::optional<std::string> GetFileName();
   Status OpenFile();
   Status MakeTargetDirectory();
@@ -31,6 +34,9 @@ class PostProcessor_Upload final : public PostProcessor_Action {
   Part part_ = Part::Request;
   std::string text_, targetDirectory_;
   std::string fileName_, filePath_;
+  // The client has perhaps sent the file again since. Nothing before the first look.
+  std::optional<bool> mayBeStale_;
+  EarlierTry earlier_{sink_};
   ContentRange range_;
   uint64_t firstOffset_ = 0, offset_ = 0;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
@@ -10,39 +9,31 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 
-using Moment = IClientSession::Moment;
-
-// When the client can have sent it at the earliest.
-static Moment FindEarliestStart(const IRequestProcessorSink& sink) {
-  // As long as systems repeat what no answer came to.
-  constexpr std::chrono::minutes kLongestRepeating{15};
-  const Moment earliest = Moment::clock::now() - kLongestRepeating;
-  if (sink.GetRequestHeaders().IsFromProxy()) return earliest;
-  return std::max(earliest, sink.GetEarliestStart());
-}
-
-// His log-in took long, and where he has given up, his end may still be behind what he has sent.
-bool PutProcessor::MayEndBeHeldBack(const HttpData& data) const {
-  constexpr std::chrono::seconds kLongestLogin{2};
-  return MustAwaitMore(data) &&
-         Moment::clock::now() - GetFiles().GetSession().GetLastSign() > kLongestLogin;
-}
-
 void PutProcessor::ProcessData(HttpData& data) {
   // Another server empties the file as it is opened.
   if (!mayBeStale_) {
-    mayBeStale_ = MayEndBeHeldBack(data) ||
+    mayBeStale_ = earlier_.MayEndBeHeldBack(data) ||
                   (!IsForNewFile(sink_.GetRequestHeaders()) &&
-                   GetFiles().HasBeenStoredOnServerSince(VString(path_), FindEarliestStart(sink_)));
+                   GetFiles().HasBeenStoredOnServerSince(VString(path_), earlier_.FindStart()));
   }
   // A client who has given up may have sent the file again, and a job have taken it away.
   const IClientSession& session = GetFiles().GetSession();
-  if (!handle_ && MustAwaitMore(data) && session.HasClientHungUp()) return;
+  const bool mustAwaitMore = EarlierTry::MustAwaitMore(data);
+  if (!handle_ && mustAwaitMore && session.HasClientHungUp()) return;
   if (!handle_ && session.IsEnding()) return Fail(msg::PutOpenFailed, Status(ECANCELED));
   if (!handle_ && !*mayBeStale_ && !Open()) return;
   SendContinue(data);
-  if (*mayBeStale_) return MustAwaitMore(data) ? void() : AwaitEndOfLine(data);
-  if (!handle_ && !Open()) return;
+  if (*mayBeStale_) {
+    if (mustAwaitMore) return;
+    return earlier_.AwaitEndOfLine(*this, [this, &data](bool hasHungUp) {
+      mayBeStale_ = false;
+      hasHungUp ? Fail(msg::PutOpenFailed, Status(msg::UploadReplaced)) : ProcessData(data);
+    });
+  }
+  if (!handle_) {
+    if (!Open()) return;
+    mayBeStale_ = false;  // it has waited
+  }
 
   if (offset_ == 0 && !data.Peek().empty()) {
     // Somebody may have kept the older version under another name, and what has this one now may be
@@ -57,29 +48,6 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
   SendEmptyResponse(isNew_ ? http_status::kCreated : http_status::kNoContent, tag);
-}
-
-// A client whose line was dead has tried again, and his system still delivers what he had sent at
-// first: no more than it keeps. That mustn't replace what he has stored since.
-bool PutProcessor::MustAwaitMore(const HttpData& data) const {
-  return !data.IsBodyReceived() && data.Peek().size() < kMostAwaited;
-}
-
-// It comes behind all that the line still delivers.
-void PutProcessor::AwaitEndOfLine(HttpData& data) {
-  constexpr uint32_t kMilliseconds = 300;
-  sink_.HoldInput();
-  endOfLine_.SetMilliseconds(kMilliseconds,
-                             [self = VUnknownPointer<PutProcessor>::Retain(this), &data] {
-                               if (self->HasEnded()) return;
-                               self->mayBeStale_ = false;
-                               if (self->GetFiles().GetSession().HasClientHungUp()) {
-                                 self->Fail(msg::PutOpenFailed, Status(msg::UploadReplaced));
-                               } else {
-                                 self->ProcessData(data);
-                               }
-                               self->sink_.ReleaseInput();
-                             });
 }
 
 // With it the client knows that what he has sent is current. Another server would have to be asked,
@@ -112,7 +80,7 @@ bool PutProcessor::Open() {
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
-    mayBeStale_ = !isNew_ && GetFile().HasBeenStoredSince(FindEarliestStart(sink_));
+    mayBeStale_ = !isNew_ && GetFile().HasBeenStoredSince(earlier_.FindStart());
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

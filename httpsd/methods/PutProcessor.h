@@ -2,8 +2,7 @@
 
 #include <optional>
 
-#include "Library/VUtils/loop/Deadline.h"
-#include "httpsd/methods/RequestProcessor.h"
+#include "httpsd/methods/EarlierTry.h"
 
 // PUT: creates or opens the file when the head has come, and writes the body as it arrives.
 class PutProcessor final : public RequestProcessor {
@@ -14,9 +13,6 @@ class PutProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool Open();  // false was answered
   IFileHandle& GetFile() const { return static_cast<IFileHandle&>(*handle_); }
-  bool MayEndBeHeldBack(const HttpData& data) const;
-  bool MustAwaitMore(const HttpData& data) const;
-  void AwaitEndOfLine(HttpData& data);
   std::string FindEntityTag();
   void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
   void Fail(uint32_t messageForLog, const Status& status);
@@ -25,5 +21,5 @@ class PutProcessor final : public RequestProcessor {
   bool isNew_ = false;  // there was no such file
   // The client has perhaps sent the file again since. Nothing before the first look.
   std::optional<bool> mayBeStale_;
-  Deadline endOfLine_;
+  EarlierTry earlier_{sink_};
 };

@@ -17,6 +17,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   // The request is over, by an answer or with the connection: a file that is still open is recorded
   // as failed, and nothing more is done.
   virtual void End();
+  bool HasEnded() const { return hasEnded_; }
 
   // For the head of the answer; error pages get none of them.
   void AddResponseHeader(std::string name, std::string value);
@@ -30,7 +31,6 @@ class RequestProcessor : public VUnknown<IUnknown> {
   virtual bool NeedsAuthorization(const std::string& /*path as it came*/) { return true; }
   virtual void ProcessData(HttpData& data) = 0;
 
-  bool HasEnded() const { return hasEnded_; }
   VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
   std::wstring GetUserName() const;     // for the log
   std::optional<int> GetDepth() const;  // 0 or 1; nothing is infinity

@@ -56,7 +56,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   bool IsRemoteRoot(std::optional<size_t> root) const;
-  // As IFileHandle::HasBeenStoredSince, for a file on another server, before it is opened.
+  // As IFileHandle::HasBeenStoredSince, before it is opened.
+  bool HasBeenStoredSince(const VString& path, IClientSession::Moment moment) const;
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
   // Whether what this user has written there may still be on its way to the other server.
   bool IsBeingSent(const VString& path) const;

@@ -132,6 +132,17 @@ std::optional<UploadTurn::Place> VirtualFileSystem::FindOnServer(const VString& 
   return LocateOnServer(at.path, *at.root);
 }
 
+bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
+                                           IClientSession::Moment moment) const {
+  RealPath at;
+  if (!VirtualToRealPath(path, at)) return false;
+  if (IsRemoteRoot(at.root)) return HasBeenStoredOnServerSince(path, moment);
+  struct stat found;
+  bool isFound = false;
+  (void)RunAsAccountOf(at, [&] { isFound = stat(at.GetTarget().c_str(), &found) == 0; });
+  return isFound && UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment);
+}
+
 bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
                                                    IClientSession::Moment moment) const {
   const auto place = FindOnServer(path);

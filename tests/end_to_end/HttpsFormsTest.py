@@ -178,6 +178,18 @@ class HttpsFormsTest(https.HttpsTest):
             self.assertEqual((self.client.receive().status, self.read("a")), (200, content), cut)
             os.remove(f"{self.files}/a")
 
+    def test_what_a_dead_line_delivers_late_replaces_nothing(self):
+        """The page has been closed, and the file sent again."""
+        body = form(part("targetdirectory", b"/docs"), part("upload", b"first", "a"))
+        for missing in 0, 9:
+            with self.subTest(missing), Client(self.daemon, basic(self.user)) as early:
+                self.upload(b"stored")
+                head = early.format("POST", "/", body, MULTIPART)
+                early.send(head[:len(head) - missing])
+                time.sleep(0.05)  # the end comes behind it
+            time.sleep(0.5)
+            self.assertEqual(self.read("a"), b"stored")
+
     def test_failed_uploads_are_not_taken_for_complete(self):
         run(f"cd {self.files}; mkdir small; mount -t tmpfs -o size=64k,mode=777 none small")
         docs = part("targetdirectory", b"/docs")

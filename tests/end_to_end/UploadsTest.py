@@ -361,6 +361,7 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(len(self.read("/ftps")), whole)
 
         # What somebody else has cut off since is missing in between.
+        client = self.log_in()
         size = client.size("/ftps")
         os.truncate(f"{self.home}/ftps", size - 1)
         self.assertRaisesRegex(ftplib.error_temp, "450", client.put, "APPE /ftps", b"a")
