@@ -192,6 +192,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   uint64_t toldSize_ = 0;
   bool wasGrowing_ = false;  // by itself
   bool mayResume_ = false;   // an upload of it that has broken off
-  VString upload_;           // the last one, and whether it is complete
-  VString storedFile_;
+  VString upload_;           // that is under way
+  VString storedFile_;       // by the last one, if that is complete
 };

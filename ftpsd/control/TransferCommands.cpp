@@ -133,10 +133,10 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     if (kind != TransferKind::Appe) request.offset = offset;
   }
   if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
+  upload_ = request.IsUpload() ? argument_ : "";
   if (request.IsListing()) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    upload_ = argument_;
     storedFile_ = "";
     if (argument_ == std::exchange(sizedFile_, {}) && mayResume_ && !isText_) {
       request.toldSize = toldSize_;
@@ -181,7 +181,7 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
-  if (reply == msg::FtpTransferComplete) storedFile_ = upload_;
+  if (reply == msg::FtpTransferComplete && !upload_.IsEmpty()) storedFile_ = upload_;
   // Clients use a ticket once, and data connections bring them none. Here they read it, with the
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();

@@ -91,10 +91,12 @@ Status FileTransferBase::OpenHandle() {
   }
   // The system finds the end anew for each write: several clients may append to one log.
   if (request_.kind != TransferKind::Appe) return open(kCreateTruncate, file_access::kWriteData);
-  const bool isResumed = request_.toldSize > 0;
-  const Status status =
-      open((isResumed ? kOpenExisting : kOpenOrCreate) | kAppend, file_access::kWriteData);
-  return isResumed && status.GetId() == ENOENT ? Status(msg::FileInUse) : status;
+  if (request_.toldSize > 0) {
+    const Status status = open(kOpenExisting | kAppend, file_access::kWriteData);
+    if (status.GetId() != ENOENT) return status;
+    request_.toldSize = 0;  // a job has taken away what had come, and this begins anew
+  }
+  return open(kOpenOrCreate | kAppend, file_access::kWriteData);
 }
 
 Status FileTransferBase::FindPosition() {

@@ -21,7 +21,7 @@ class FileTransferBase : public Transfer {
 
  protected:
   VirtualFileSystem& files_;
-  const TransferRequest request_;
+  TransferRequest request_;
   FilePointer file_;
   std::optional<uint64_t> size_;
   uint64_t position_ = 0, end_ = 0;  // the latter as it was at the beginning

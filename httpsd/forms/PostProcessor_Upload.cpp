@@ -101,7 +101,7 @@ bool PostProcessor_Upload::HasBegun(HttpData& data) {
   if (!mayBeStale_) {
     const bool isPiece = sink_.GetRequestHeaders().Find("Content-Range");
     mayBeStale_ =
-        !isPiece && (earlier_.MayEndBeHeldBack(data) ||
+        !isPiece && (earlier_.MayEndBeHeldBack() ||
                      GetFiles().HasBeenStoredSince(VString(filePath_), earlier_.FindStart()));
   }
   const bool mustAwaitMore = EarlierTry::MustAwaitMore(data);

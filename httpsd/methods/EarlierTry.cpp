@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <chrono>
 
+#include "server/vfs/VirtualFileSystem.h"
+
 using Moment = IClientSession::Moment;
 
 Moment EarlierTry::FindStart() const {
@@ -17,10 +19,10 @@ bool EarlierTry::MustAwaitMore(const HttpData& data) {
   return !data.IsBodyReceived() && data.Peek().size() < kMostAwaited;
 }
 
-bool EarlierTry::MayEndBeHeldBack(const HttpData& data) const {
+bool EarlierTry::MayEndBeHeldBack() const {
   constexpr std::chrono::seconds kLongestLogin{2};
   const IClientSession& session = sink_.GetVirtualFileSystem().GetSession();
-  return MustAwaitMore(data) && Moment::clock::now() - session.GetLastSign() > kLongestLogin;
+  return Moment::clock::now() - session.GetLastSign() > kLongestLogin;
 }
 
 void EarlierTry::AwaitEndOfLine(RequestProcessor& upload,

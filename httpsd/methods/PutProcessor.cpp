@@ -12,7 +12,7 @@
 void PutProcessor::ProcessData(HttpData& data) {
   // Another server empties the file as it is opened.
   if (!mayBeStale_) {
-    mayBeStale_ = earlier_.MayEndBeHeldBack(data) ||
+    mayBeStale_ = earlier_.MayEndBeHeldBack() ||
                   (!IsForNewFile(sink_.GetRequestHeaders()) &&
                    GetFiles().HasBeenStoredOnServerSince(VString(path_), earlier_.FindStart()));
   }

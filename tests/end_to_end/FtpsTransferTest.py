@@ -200,9 +200,8 @@ class FtpsTransferTest(ftps.FtpsTest):
         client = self.log_in()
         client.cwd(folders[1])
         self.assertEqual(client.size("orders"), 5)
-        os.remove(f"{folders[1]}/orders")
+        os.truncate(f"{folders[1]}/orders", 4)  # but this one perhaps goes on behind a break
         self.assertRaisesRegex(ftplib.error_temp, "450", client.put, "APPE orders", b"6")
-        self.assertEqual(os.listdir(folders[1]), [])
 
     def test_picture_that_has_only_begun(self):
         """Who takes files away would take it for an empty one, and delete it once it is whole."""
