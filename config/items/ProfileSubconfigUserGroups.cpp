@@ -33,7 +33,7 @@ class EntryReader {
   bool Read(SubconfigUserGroupInfo& out, std::wstring_view entry) {
     if (!entry.starts_with(L'{')) return false;
     VStringArray unknown;
-    users_.RemoveAll();
+    names_.clear();
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
@@ -48,8 +48,8 @@ class EntryReader {
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
     WarnOfWords(unknown, parser_, report_);
-    for (const VUnicodeString& user : users_) {
-      if (!known_.insert(user).second) WarnOfLateEntry(user, parser_.FindPlace(out.path));
+    for (const Name& name : names_) {
+      if (!known_.insert(name).second) WarnOfLateEntry(name.second, parser_.FindPlace(out.path));
     }
     if (out.members == AccessControlList()) {
       parser_.Fail(report_, msg::SubconfigForNobody, out.path);
@@ -84,7 +84,7 @@ class EntryReader {
       const VUnicodeString member(Unquote(name));
       members.AddMember(VString(member), isGroup, kMember, parser_.FindPlace(name));
       hasAll_ |= !isGroup && name == L"*";
-      if (!isGroup && name != L"*") users_.Add(member);
+      if (name != L"*") names_.emplace_back(isGroup, member);
     }
     return true;
   }
@@ -95,8 +95,9 @@ class EntryReader {
   VUnicodeString word_;
   std::wstring_view value_;  // with its braces or quotes
   bool isInQuotes_ = false;
-  VStringArray users_;
-  std::set<VUnicodeString> known_;  // the users of all entries until now
+  using Name = std::pair<bool, VUnicodeString>;  // true: of a group
+  std::vector<Name> names_;
+  std::set<Name> known_;  // those of all entries until now
   bool hasAll_ = false;             // one entry is for all users
   bool hadAll_ = false;             // and an earlier one
 };

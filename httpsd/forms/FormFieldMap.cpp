@@ -11,9 +11,13 @@ static void Wipe(std::string& text) {
 
 FormFieldMap::FormFieldMap(std::string body) {
   std::ranges::replace(body, '+', ' ');
-  for (const std::string_view piece : Str::Split(body, '&')) {
+  // Strangers may send forms, too. The browser client's have a handful of fields.
+  constexpr size_t kMostFields = 100;
+  for (std::optional<std::string_view> rest = body; rest && fields_.size() < kMostFields;) {
+    const auto [piece, next] = Str::Cut(*rest, '&');
     const auto [name, value] = Str::Cut(piece, '=');
     fields_[std::string(name)] = PercentDecode(value.value_or(""));
+    rest = next;
   }
   Wipe(body);
 }

@@ -10,6 +10,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ProfileStore.h"
@@ -81,13 +82,24 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
   });
 }
 
+// A link in the file's place may lead elsewhere at the next reload, or be a file then.
+static bool FindConfigFile(const VUnicodeString& given, VUnicodeString& path,
+                           IReportMessageParams& error) {
+  VUnicodeString name;
+  const VUnicodeString folder = VSplitPath(given, name);
+  const bool isFound = VGetRealPath(given.c_str(), path, error) &&
+                       VGetRealPath(folder.IsEmpty() ? L"." : folder.c_str(), path, error);
+  if (isFound) path = VCombinePath(path, name);
+  return isFound;
+}
+
 static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& program, DaemonLog& log) {
   DaemonCommandLine commandLine;
   VReportMessageParams error;
   if (!commandLine.Parse(arguments, program.name, error)) return log.Fail(error);
 
   VUnicodeString configPath;
-  if (!VGetRealPath(commandLine.configPath.c_str(), configPath, error)) {
+  if (!FindConfigFile(commandLine.configPath, configPath, error)) {
     log.Fail(VReportMessageParams(msg::ConfigFileNotOpened)
                  .With(commandLine.configPath)
                  .With(error.GetSingleLineTextTrimmed()));

@@ -207,8 +207,11 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "matches counts, and an earlier one does\n",
         "1 The entry for '/d' on line 2 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
-      {"SubconfigurationUserMap {\n{users{ann} path\"/c\"}\n{users{bob, \"ann\"}\npath\"/d\"} }",
+      {"SubconfigurationUserMap {\n{groups{b} users{ann} path\"/c\"}\n{users{b, \"ann\"}\npath\"/d\"}\n"
+       "{groups{b} path\"/e\"} }",
        {"1 The entry for 'ann' on line 4 : 'FILE' has no effect, for the first entry that matches "
+        "counts, and an earlier one does\n",
+        "1 The entry for 'b' on line 5 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
       {"AccessControl { login{AllowUsers{*}} sftp{AllowUsers{*}} }", {}},
       {"AccessControl { login{DenyUsers{*} AllowUsers{root}} sftp{AllowUsers{*}} }",

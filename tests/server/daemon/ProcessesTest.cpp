@@ -23,12 +23,15 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
 }
 
 TEST_F(DaemonTest, ReloadFollowsItsFiles) {
+  std::filesystem::rename(folder_ / "config", folder_ / "kept");
+  std::filesystem::create_symlink("kept", folder_ / "config");
   setenv("PIDFILE", (folder_ / "service").c_str(), 1);  // as systemd does
   Start();
   unsetenv("PIDFILE");
   const std::string pid = ReadTestFile(folder_ / "pid");
   std::filesystem::remove_all(folder_ / "log");  // as some clean up
   std::filesystem::create_directory(folder_ / "log");
+  std::filesystem::remove(folder_ / "config");  // as «sed -i» puts a file there
   // Either time the running daemon has written another file than the one that is asked for.
   Configure("PidFilename " + folder_ / "missing/pid" + "\n");
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
