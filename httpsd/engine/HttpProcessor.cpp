@@ -158,8 +158,11 @@ bool HttpProcessor::ReadHeaders() {
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
-  // Wrong passwords in a page's addresses would count as the visitor's own.
-  if (IsLoadedByOtherSite()) headers_.Remove("Authorization");
+  // Wrong passwords in a page's addresses would count as the visitor's own. Scripts that send one
+  // are programs, to which a proxy has opened this site.
+  const std::string* const mode = headers_.Find("Sec-Fetch-Mode");
+  const bool isByScript = mode && *mode == "cors";
+  if (IsLoadedByOtherSite() && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
   LogRequestLine();
   return true;

@@ -311,8 +311,9 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
-        # The address on a page of another site may hold a password, and so may a link there.
-        for mode, status, accepted in ("no-cors", 401, 0), ("navigate", 200, 1):
+        # The address on a page of another site may hold a password, and so may a link there. Programs
+        # that are made like pages send one by their scripts.
+        for mode, status, accepted in ("no-cors", 401, 0), ("navigate", 200, 1), ("cors", 200, 2):
             headers = {"Sec-Fetch-Site": "cross-site", "Sec-Fetch-Mode": mode} | basic(self.user)
             with Client(self.daemon, BROWSER | headers) as client:
                 self.assertEqual(client.request("GET", "/name").status, status)
@@ -322,7 +323,7 @@ class HttpsLoginTest(https.HttpsTest):
         with Client(self.daemon, BROWSER) as client:
             for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
                 self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
-        self.assertEqual(self.daemon.log().count("password for user"), 2)
+        self.assertEqual(self.daemon.log().count("password for user"), 3)
 
     def test_password_is_wiped_while_the_connection_stays(self):
         self.user = Account(password=os.urandom(16).hex())
