@@ -98,8 +98,8 @@ class EntryReader {
   using Name = std::pair<bool, VUnicodeString>;  // true: of a group
   std::vector<Name> names_;
   std::set<Name> known_;  // those of all entries until now
-  bool hasAll_ = false;             // one entry is for all users
-  bool hadAll_ = false;             // and an earlier one
+  bool hasAll_ = false;   // one entry is for all users
+  bool hadAll_ = false;   // and an earlier one
 };
 
 }  // namespace

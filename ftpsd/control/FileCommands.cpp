@@ -44,7 +44,8 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   if (!found || !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
-  sizedFile_ = storedFile_ = "";
+  sizedFile_ = "";
+  storedFiles_.clear();
   Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
 }
 
@@ -128,7 +129,7 @@ void FtpCommandProcessor::ProcessSize() {
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
   // Behind an upload that is complete he checks it. What he appends next is new.
-  mayResume_ = !isText_ && argument_ != storedFile_;
+  mayResume_ = !isText_ && !storedFiles_.contains(argument_);
   toldSize_ = attributes.size;
   wasGrowing_ = GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));

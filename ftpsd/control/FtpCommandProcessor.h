@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <span>
 
 #include "ftpsd/control/ControlConnection.h"
@@ -190,8 +191,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
   VString sizedFile_;          // of which the client has asked the size last
   uint64_t toldSize_ = 0;
-  bool wasGrowing_ = false;  // by itself
-  bool mayResume_ = false;   // an upload of it that has broken off
-  VString upload_;           // that is under way
-  VString storedFile_;       // by the last one, if that is complete
+  bool wasGrowing_ = false;        // by itself
+  bool mayResume_ = false;         // an upload of it that has broken off
+  VString upload_;                 // that is under way
+  std::set<VString> storedFiles_;  // whose last upload is complete
 };

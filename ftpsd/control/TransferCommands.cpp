@@ -137,7 +137,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   if (request.IsListing()) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
-    storedFile_ = "";
+    storedFiles_.erase(argument_);
     if (argument_ == std::exchange(sizedFile_, {}) && mayResume_ && !isText_) {
       request.toldSize = toldSize_;
       request.wasGrowing = wasGrowing_;
@@ -181,7 +181,11 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
-  if (reply == msg::FtpTransferComplete && !upload_.IsEmpty()) storedFile_ = upload_;
+  constexpr size_t kMostRemembered = 1000;
+  if (reply == msg::FtpTransferComplete && !upload_.IsEmpty()) {
+    if (storedFiles_.size() == kMostRemembered) storedFiles_.clear();
+    storedFiles_.insert(upload_);
+  }
   // Clients use a ticket once, and data connections bring them none. Here they read it, with the
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();

@@ -193,8 +193,11 @@ class FtpsTransferTest(ftps.FtpsTest):
         for folder in (*folders, folders[0]):
             client.cwd(folder)
             client.put("APPE orders", b"12345")
+            client.put("STOR ready", b"")
             self.assertEqual(client.size("orders"), 5)
             if folder == folders[0]:
+                os.truncate(f"{folder}/orders", 0)
+                client.put("APPE orders", b"1")
                 os.remove(f"{folder}/orders")
 
         client = self.log_in()

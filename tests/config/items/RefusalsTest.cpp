@@ -207,7 +207,8 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "matches counts, and an earlier one does\n",
         "1 The entry for '/d' on line 2 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n"}},
-      {"SubconfigurationUserMap {\n{groups{b} users{ann} path\"/c\"}\n{users{b, \"ann\"}\npath\"/d\"}\n"
+      {"SubconfigurationUserMap {\n{groups{b} users{ann} path\"/c\"}\n{users{b, "
+       "\"ann\"}\npath\"/d\"}\n"
        "{groups{b} path\"/e\"} }",
        {"1 The entry for 'ann' on line 4 : 'FILE' has no effect, for the first entry that matches "
         "counts, and an earlier one does\n",
