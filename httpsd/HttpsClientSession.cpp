@@ -156,6 +156,12 @@ void HttpsClientSession::Terminate(const VReportMessageParams&) {
   processor_->Disconnect();
 }
 
+// A proxy may have given the connection to somebody else meanwhile.
+void HttpsClientSession::EndForLogging() {
+  Log(topic::kConnection, MakeSessionMessage(*this, msg::TooMuchLogged));
+  if (processor_) processor_->Retire();
+}
+
 void HttpsClientSession::OnConnectionEnded(const VReportMessageParams& reason) {
   VReportMessageParams message(reason == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
   if (reason != 0) message.AddInsert(reason.GetSingleLineTextTrimmed());

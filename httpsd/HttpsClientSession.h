@@ -32,6 +32,7 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void OnUserAllowed() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void EndForLogging() override;
   void DisconnectFilteredUser(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override { return processor_->GetIdleSeconds(); }
   IdleLimit GetIdleLimit() const override;

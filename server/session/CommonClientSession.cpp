@@ -198,11 +198,13 @@ void CommonClientSession::DisconnectFor(uint32_t id) {
   Log(topic::kConnection, message);
 }
 
+void CommonClientSession::EndForLogging() {
+  DisconnectFor(msg::TooMuchLogged);
+}
+
 void CommonClientSession::OnTooMuchLogged() {
   GetDeferredProcedureDispatcher()->QueueCall(
-      [self = VUnknownPointer<CommonClientSession>::Retain(this)] {
-        self->DisconnectFor(msg::TooMuchLogged);
-      });
+      [self = VUnknownPointer<CommonClientSession>::Retain(this)] { self->EndForLogging(); });
 }
 
 // ---- Triggers. ----

@@ -79,6 +79,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
   // The user's own filters refuse the connection; `message` has been logged. Calls Terminate.
   virtual void DisconnectFilteredUser(const VReportMessageParams& message);
+  virtual void EndForLogging();  // too much, without a log-in
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
