@@ -146,6 +146,9 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
+    // It would be as long as if all had come.
+    const Status written = writes_->GetFailure();
+    if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
     if (turn_) {
       Status turn = turn_->BeginChange();

@@ -188,6 +188,7 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
   if (appends_) offset = file_.GetSize();  // whatever the client says
+  if (WouldHideLoss(offset)) return done(Status(transfer_.lostData));
   Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!status) return done(status);
   const auto write = [&] {
@@ -207,6 +208,12 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   transfer_.lastError = status.GetId();
   if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
+}
+
+// Behind what was lost there would be zeros. Clients forget a failure when later writes succeed, or
+// take a file of full length for whole.
+bool LocalFileHandle::WouldHideLoss(uint64_t end) const {
+  return transfer_.lostData != 0 && end > file_.GetSize();
 }
 
 void LocalFileHandle::Sync(StatusCompletion done) {
@@ -343,10 +350,11 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   Status status(EACCES);
   if (MayChangeAttributes()) {
     const bool isReplaced = turn_ && turn_->IsReplaced();
-    const bool changesSize = turn_ && attributes.Has(SSH2::sftp_attr::kSize);
-    status = isReplaced    ? Status(msg::UploadReplaced)
-             : changesSize ? turn_->ChangeWhole(apply)
-                           : apply();
+    const bool hasSize = attributes.Has(SSH2::sftp_attr::kSize);
+    status = isReplaced                                  ? Status(msg::UploadReplaced)
+             : hasSize && WouldHideLoss(attributes.size) ? Status(transfer_.lostData)
+             : hasSize && turn_                          ? turn_->ChangeWhole(apply)
+                                                         : apply();
   }
   // An upload is whole without the mode and the times that it was to get.
   if (status || attributes.Has(SSH2::sftp_attr::kSize)) transfer_.lastError = status.GetId();

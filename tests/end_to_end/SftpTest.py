@@ -138,13 +138,16 @@ class SftpTest(tervox.DaemonTest):
         finally:
             run(f"umount {mount}")
 
-    def test_paramiko(self):
-        self.serve()
+    def open_paramiko(self):
         client = paramiko.Transport(("127.0.0.1", self.daemon.port))
         self.addCleanup(client.close)
         client.connect(username=self.user.name,
                        pkey=paramiko.Ed25519Key.from_private_key_file(self.key))
-        files = paramiko.SFTPClient.from_transport(client)
+        return paramiko.SFTPClient.from_transport(client)
+
+    def test_paramiko(self):
+        self.serve()
+        files = self.open_paramiko()
         data = os.urandom(2_000_000)
         with files.open("file", "wb") as file:
             file.set_pipelined(True)
@@ -250,6 +253,20 @@ class SftpTest(tervox.DaemonTest):
         self.daemon.wait_for_log(r"Failed to write \d+ bytes to '.*full/big': No space left")
         wait_for(lambda: "28\n" == run(f"cat {FOLDER}/failed 2>&1 || true"), "the command")
         self.sftp("rm full/big\nput big\n")
+
+        # Somebody makes room. lftp says at the end how long the file is, and takes one of that length
+        # for whole.
+        with self.open_paramiko().open("full/part", "wb", 0) as file:
+            self.assertRaises(OSError, file.write, b"a" * 3_000_000)
+            run(f"mount -o remount,size=9m {self.home}/full")
+            size = os.path.getsize(f"{self.home}/full/part")
+            self.assertRaises(OSError, file.truncate, 3_000_000)
+            file.seek(2_000_000)
+            self.assertRaises(OSError, file.write, b"a")
+            file.seek(size)
+            file.write(b"a" * 5)
+        with open(f"{self.home}/full/part", "rb") as file:
+            self.assertTrue(file.read() == b"a" * (size + 5))
 
     def test_who_may_not(self):
         self.serve("AccessControl { login{ AllowUsers{*} } shell{ AllowUsers{*} } }")
