@@ -146,8 +146,10 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
-    // It would be as long as if all had come.
-    const Status written = writes_->GetFailure();
+    // It would be as long as if all had come. What is still to be written for a client who has left
+    // is refused, but perhaps not yet.
+    const bool isLeft = owner_->GetSession().IsEnding();
+    const Status written = isLeft ? Status(ECANCELED) : writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
     if (turn_) {

@@ -188,7 +188,6 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
   if (appends_) offset = file_.GetSize();  // whatever the client says
-  if (WouldHideLoss(offset)) return done(Status(transfer_.lostData));
   Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!status) return done(status);
   const auto write = [&] {
@@ -208,12 +207,6 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   transfer_.lastError = status.GetId();
   if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
-}
-
-// Behind what was lost there would be zeros. Clients forget a failure when later writes succeed, or
-// take a file of full length for whole.
-bool LocalFileHandle::WouldHideLoss(uint64_t end) const {
-  return transfer_.lostData != 0 && end > file_.GetSize();
 }
 
 void LocalFileHandle::Sync(StatusCompletion done) {
@@ -336,6 +329,11 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
   });
   transfer_.lastError = status.GetId();
   done(status, status ? std::optional(std::move(attributes)) : std::nullopt);
+}
+
+// It would be as long as if all had come, and clients take that for whole.
+bool LocalFileHandle::WouldHideLoss(uint64_t size) const {
+  return transfer_.lostData != 0 && size > file_.GetSize();
 }
 
 void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {

@@ -44,7 +44,7 @@ class LocalFileHandle : public IFileHandle {
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
   bool HasLostData() const;
-  bool WouldHideLoss(uint64_t end) const;
+  bool WouldHideLoss(uint64_t size) const;
   void TakePresentName();
   void NoteWinner() const;
   void NoteWritten();

@@ -3,9 +3,11 @@
 import ftplib
 import os
 import signal
+import socket
 import subprocess
 
-from paramiko.sftp import CMD_CLOSE, CMD_WRITE
+import paramiko
+from paramiko.sftp import CMD_CLOSE, CMD_FSETSTAT, CMD_WRITE
 from paramiko.sftp_client import long as int64
 
 import ftps
@@ -47,6 +49,26 @@ class FailingSshdTest(remote.RemoteTest):
         self.assertEqual(self.notes(),
                          [f"UploadFailed {name}"
                           for name in ("ftps", "https", "room", "scp", "sftp")])
+
+    def test_length_of_an_upload_that_breaks_off(self):
+        """lftp says it behind the data, and takes a file of that length for whole."""
+        contents = os.urandom(4_000_000)
+        length = paramiko.SFTPAttributes()
+        length.st_size, length._flags = len(contents), length.FLAG_SIZE
+        self.front()
+        for path in "/far/file", "/near/file":
+            client = self.open_sftp()
+            handle = self.open_handle(client, path, remote.CREATE)
+            for at in range(0, len(contents), 32768):
+                client._async_request(type(None), CMD_WRITE, handle, int64(at),
+                                      contents[at:at + 32768])
+            client._async_request(type(None), CMD_FSETSTAT, handle, length)
+            client.sock.get_transport().sock.shutdown(socket.SHUT_WR)
+            wait_for(lambda: not self.daemon.sessions(), "the end of the session")
+            client = self.open_sftp()
+            with self.subTest(path), client.open(path) as file:
+                self.assertTrue(contents.startswith(file.read()))
+            client.sock.get_transport().close()
 
     def test_killed_and_back(self):
         self.front(options=self.note_triggers("Upload", "UploadFailed"))

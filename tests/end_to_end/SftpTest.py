@@ -261,8 +261,6 @@ class SftpTest(tervox.DaemonTest):
             run(f"mount -o remount,size=9m {self.home}/full")
             size = os.path.getsize(f"{self.home}/full/part")
             self.assertRaises(OSError, file.truncate, 3_000_000)
-            file.seek(2_000_000)
-            self.assertRaises(OSError, file.write, b"a")
             file.seek(size)
             file.write(b"a" * 5)
         with open(f"{self.home}/full/part", "rb") as file:
