@@ -15,12 +15,6 @@ void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessag
   }
 }
 
-void WarnOfLateEntry(const VUnicodeString& whom, const IParser& parser,
-                     IReportMessageParams& report) {
-  parser.Fail(report, msg::EntryComesTooLate, whom);
-  LogConfigWarning(report);
-}
-
 void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place) {
   LogConfigWarning(VReportMessageParams(msg::EntryComesTooLate)
                        .With(whom)

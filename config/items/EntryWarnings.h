@@ -7,8 +7,6 @@
 // Words of an entry that are unknown or given again.
 void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report);
 // An entry for `whom`, all of whom match an earlier one.
-void WarnOfLateEntry(const VUnicodeString& whom, const IParser& parser,
-                     IReportMessageParams& report);
 void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place);
 // What stands in a user's path where $USER or $HOME is meant: «%u», «${USER}».
 void WarnOfVariables(const VUnicodeString& path, const IParser& parser,

@@ -26,15 +26,14 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
 
 // A denial behind a permission for the same clients, or for more, never counts, nor does a
 // permission behind such a denial.
-static void WarnOfLateEntries(const VStringArray& texts, const IParser& parser,
-                              IReportMessageParams& report) {
+static void WarnOfLateEntries(const VStringArray& texts, const IParser& parser) {
   ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
     const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
     if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
-      WarnOfLateEntry(entry->GetAddress(), parser, report);
+      WarnOfLateEntry(entry->GetAddress(), parser.FindPlace(entry->GetAddress()));
     }
     others[entry->IsAllow()].AddEntry(text);
   }
@@ -50,7 +49,7 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
                    })) {
     return false;
   }
-  WarnOfLateEntries(out, parser, report);
+  WarnOfLateEntries(out, parser);
   return true;
 }
 

@@ -75,7 +75,8 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     if (std::ranges::any_of(out, [&location](const SubconfigLocationInfo& earlier) {
           return earlier.clients.Covers(location->clients);
         })) {
-      WarnOfLateEntry(location->clients.GetAddress(), parser, report);
+      WarnOfLateEntry(location->clients.GetAddress(),
+                      parser.FindPlace(location->clients.GetAddress()));
     }
     out.push_back(std::move(*location));
   }

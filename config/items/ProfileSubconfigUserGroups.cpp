@@ -33,7 +33,7 @@ class EntryReader {
   bool Read(SubconfigUserGroupInfo& out, std::wstring_view entry) {
     if (!entry.starts_with(L'{')) return false;
     VStringArray unknown;
-    names_.clear();
+    late_.RemoveAll();
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
@@ -48,14 +48,14 @@ class EntryReader {
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
     WarnOfWords(unknown, parser_, report_);
-    for (const Name& name : names_) {
-      if (!known_.insert(name).second) WarnOfLateEntry(name.second, parser_.FindPlace(out.path));
+    for (const VUnicodeString& name : late_) {
+      WarnOfLateEntry(name, parser_.FindPlace(out.path));
     }
     if (out.members == AccessControlList()) {
       parser_.Fail(report_, msg::SubconfigForNobody, out.path);
       LogConfigWarning(report_);
     } else if (std::exchange(hadAll_, hasAll_)) {
-      WarnOfLateEntry(out.path, parser_, report_);
+      WarnOfLateEntry(out.path, parser_.FindPlace(out.path));
     }
     return true;
   }
@@ -84,7 +84,7 @@ class EntryReader {
       const VUnicodeString member(Unquote(name));
       members.AddMember(VString(member), isGroup, kMember, parser_.FindPlace(name));
       hasAll_ |= !isGroup && name == L"*";
-      if (name != L"*") names_.emplace_back(isGroup, member);
+      if (name != L"*" && !known_.emplace(isGroup, member).second) late_.Add(member);
     }
     return true;
   }
@@ -95,11 +95,10 @@ class EntryReader {
   VUnicodeString word_;
   std::wstring_view value_;  // with its braces or quotes
   bool isInQuotes_ = false;
-  using Name = std::pair<bool, VUnicodeString>;  // true: of a group
-  std::vector<Name> names_;
-  std::set<Name> known_;  // those of all entries until now
-  bool hasAll_ = false;   // one entry is for all users
-  bool hadAll_ = false;   // and an earlier one
+  std::set<std::pair<bool, VUnicodeString>> known_;  // those of all entries; true: a group
+  VStringArray late_;                                // those that an earlier entry has, too
+  bool hasAll_ = false;                              // one entry is for all users
+  bool hadAll_ = false;                              // and an earlier one
 };
 
 }  // namespace

@@ -129,9 +129,9 @@ void FtpCommandProcessor::ProcessSize() {
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
   // Behind an upload that is complete he checks it. What he appends next is new.
-  mayResume_ = !isText_ && !storedFiles_.contains(argument_);
-  toldSize_ = attributes.size;
-  wasGrowing_ = GetFiles().IsBeingSent(argument_);
+  const bool mayResume = !isText_ && !storedFiles_.contains(argument_);
+  toldSize_ = mayResume ? attributes.size : 0;
+  wasGrowing_ = mayResume && GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

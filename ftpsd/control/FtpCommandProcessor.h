@@ -188,11 +188,10 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;          // of which the client has asked the size last
-  uint64_t toldSize_ = 0;
+  std::string refusedFolder_;      // by MKD last, as the one that it lies in is missing
+  VString sizedFile_;              // of which the client has asked the size last
+  uint64_t toldSize_ = 0;          // where he may go on behind it
   bool wasGrowing_ = false;        // by itself
-  bool mayResume_ = false;         // an upload of it that has broken off
   VString upload_;                 // that is under way
   std::set<VString> storedFiles_;  // whose last upload is complete
 };

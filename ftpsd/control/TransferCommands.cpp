@@ -138,7 +138,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
     storedFiles_.erase(argument_);
-    if (argument_ == std::exchange(sizedFile_, {}) && mayResume_ && !isText_) {
+    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) {
       request.toldSize = toldSize_;
       request.wasGrowing = wasGrowing_;
     }

@@ -160,8 +160,7 @@ bool HttpProcessor::ReadHeaders() {
   headers_.TraceReceived();
   // Wrong passwords in a page's addresses would count as the visitor's own. Scripts that send one
   // are programs, to which a proxy has opened this site.
-  const std::string* const mode = headers_.Find("Sec-Fetch-Mode");
-  const bool isByScript = mode && *mode == "cors";
+  const bool isByScript = headers_.Has("Sec-Fetch-Mode", "cors");
   if (IsLoadedByOtherSite() && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
   LogRequestLine();
@@ -183,13 +182,11 @@ bool HttpProcessor::HasOwnLogin() const {
   if (IsLoadedByOtherSite()) return true;  // the dialog would stand on that page
   if (!isBrowser_) return false;
   if (request_.target.query == "data") return true;
-  const auto has = [this](const char* name, std::string_view value) {
-    const std::string* const field = headers_.Find(name);
-    return field && *field == value;
-  };
   // Thunderbird looks for calendars in the name of the site itself, but not as a page's scripts do.
-  if (has("Sec-Fetch-Mode", "no-cors") && has("Sec-Fetch-Dest", "empty")) return false;
-  return headers_.IsNavigation() || has("Sec-Fetch-Site", "same-origin") || headers_.Find("Origin");
+  const bool isNoPage =
+      headers_.Has("Sec-Fetch-Mode", "no-cors") && headers_.Has("Sec-Fetch-Dest", "empty");
+  return !isNoPage && (headers_.IsNavigation() || headers_.Has("Sec-Fetch-Site", "same-origin") ||
+                       headers_.Find("Origin"));
 }
 
 bool HttpProcessor::ContinueResponse() {

@@ -113,6 +113,11 @@ void HttpHeaders::Clear() {
   lastValue_ = nullptr;
 }
 
+bool HttpHeaders::Has(std::string_view name, std::string_view value) const {
+  const std::string* const found = Find(name);
+  return found && *found == value;
+}
+
 void HttpHeaders::Remove(std::string_view name) {
   const auto field = fields_.find(name);
   if (field == fields_.end()) return;
@@ -156,8 +161,7 @@ bool HttpHeaders::IsFromProxy() const {
 
 // Without TLS only the second of these tells.
 bool HttpHeaders::IsNavigation() const {
-  const std::string* const mode = Find("Sec-Fetch-Mode");
-  return (mode && *mode == "navigate") || Find("Upgrade-Insecure-Requests");
+  return Has("Sec-Fetch-Mode", "navigate") || Find("Upgrade-Insecure-Requests");
 }
 
 // "Host" and "Origin" don't tell: a proxy may have changed the first.

@@ -39,6 +39,7 @@ class HttpHeaders {
   void TraceReceived() const;
 
   const std::string* Find(std::string_view name) const;  // null when it is absent
+  bool Has(std::string_view name, std::string_view value) const;  // exactly this value
   void Remove(std::string_view name);
 
   bool IsNavigation() const;  // of a browser, to an address or a link, and not by a page's scripts

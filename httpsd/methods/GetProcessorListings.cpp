@@ -28,8 +28,9 @@ void GetProcessor::BeginListing() {
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHead(std::move(packet));
 
-  if (!sink_.IsBrowser())
+  if (!sink_.IsBrowser()) {
     static_cast<IDirectoryHandle&>(*handle_).HideNewFiles(IDirectoryHandle::NewFiles::All);
+  }
   directory_.emplace(GetFiles(), std::move(handle_),
                      GetListedNames(GetFiles(), path_, Parent::Shown));
   chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));

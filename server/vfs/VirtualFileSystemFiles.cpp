@@ -136,7 +136,9 @@ bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
                                            IClientSession::Moment moment) const {
   RealPath at;
   if (!VirtualToRealPath(path, at)) return false;
-  if (IsRemoteRoot(at.root)) return HasBeenStoredOnServerSince(path, moment);
+  if (IsRemoteRoot(at.root)) {
+    return UploadTurn::HasBeenStoredSince(LocateOnServer(at.path, *at.root), moment);
+  }
   struct stat found;
   bool isFound = false;
   (void)RunAsAccountOf(at, [&] { isFound = stat(at.GetTarget().c_str(), &found) == 0; });
