@@ -38,7 +38,7 @@ class HttpHeaders {
   void Clear();  // wipes the values: one may be a password
   void TraceReceived() const;
 
-  const std::string* Find(std::string_view name) const;  // null when it is absent
+  const std::string* Find(std::string_view name) const;           // null when it is absent
   bool Has(std::string_view name, std::string_view value) const;  // exactly this value
   void Remove(std::string_view name);
 

@@ -299,23 +299,30 @@ class BehindSshdTest(remote.RemoteTest):
     def test_unopened_files_keep_nobody_out(self):
         """Whoever asks for one may not be allowed to write it."""
         self.put_far("file", b"old")
+        self.put_far("draft", b"draft")
         self.front()
         opening = {name: self.open_sftp() for name in ("/far/file", "/far/report")}
         for client in opening.values():
             client.listdir("/far")
-        remote.signal_sessions(self.server, signal.SIGSTOP)
-        for name, client in opening.items():
-            client._async_request(type(None), paramiko.sftp.CMD_OPEN, name, remote.CREATE, 0)
+        # The first one would let the others go on after a while.
+        stopped = [self.server.pid, *remote.descendants(self.server.pid)]
+        renaming = self.open_sftp()
+        renaming.listdir("/far")
         self.front(https.Daemon)
         other = https.Client(self.daemon, https.basic(self.owner))
         self.addCleanup(other.close)
+        self.assertEqual(other.request("GET", "/far/file").body, b"old")
+        for pid in stopped:
+            os.kill(pid, signal.SIGSTOP)
+            self.addCleanup(os.kill, pid, signal.SIGCONT)
+        for name, client in opening.items():
+            client._async_request(type(None), paramiko.sftp.CMD_OPEN, name, remote.CREATE, 0)
         self.assertEqual(other.request("PUT", "/far/file", b"new").status, 204)
         self.assertEqual(self.get_far("file"), b"new")
         # He opens what has the name by then.
-        self.put_far("draft", b"draft")
-        self.front()
-        self.open_sftp().posix_rename("/far/draft", "/far/report")
-        remote.signal_sessions(self.server, signal.SIGCONT)
+        renaming.posix_rename("/far/draft", "/far/report")
+        for pid in stopped:
+            os.kill(pid, signal.SIGCONT)
         opening["/far/report"]._read_response()
         self.assertEqual(other.request("PUT", "/far/report", b"new").status, 423)
 
