@@ -152,6 +152,10 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
     const Status written = isLeft ? Status(ECANCELED) : writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
+    done = [writes = writes_, size = attributes.size, done = std::move(done)](const Status& cut) {
+      if (cut) writes->OnCut(size);
+      done(cut);
+    };
     if (turn_) {
       Status turn = turn_->BeginChange();
       if (turn && attributes.size == 0) {
@@ -175,6 +179,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const auto self = Self::Retain(this);
   reads_->Close();
   Status status = CloseOnServer(reason != 0 || !writes_->GetFailure());
+  if (status && writes_->HasGapWithinData()) status = Status(transfer_.lostData);
   const bool hasLostFile = canWrite_ && turn_ && turn_->HasLostFile();
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());

@@ -17,6 +17,7 @@ void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
     data = data.subspan(piece.size());
     offset += piece.size();
   }
+  gap_.OnLost(offset, offset + data.size());
   if (HasRoom()) return done(failure_);
   waitingForRoom_.push_back(Later(std::move(done)));
 }
@@ -67,7 +68,7 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
   isAnswered_[request - settled_] = true;
   for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
   if (!gathered_.empty() && !IsBusy()) traffic_->Flush();
-  if (report != 0) lost_ = std::min(offset, lost_.value_or(offset));
+  report == 0 ? gap_.OnWritten(offset, offset + size) : gap_.OnLost(offset, offset + size);
   if (report == 0) {
     confirmed_ += size;
   } else if (failure_.Succeeded()) {

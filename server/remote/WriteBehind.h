@@ -4,6 +4,7 @@
 
 #include "server/remote/RemoteTraffic.h"
 #include "server/vfs/UploadTurn.h"
+#include "server/vfs/WriteGap.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
 // Writes to a remote file without waiting for each answer. The first failure ends all later writes
@@ -33,8 +34,10 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
     uint64_t begin, end;
   };
   std::optional<Gap> FindGap() const {
-    return lost_ ? std::optional(Gap{*lost_, end_}) : std::nullopt;
+    return gap_.IsOpen() ? std::optional(Gap{gap_.GetBegin(), end_}) : std::nullopt;
   }
+  bool HasGapWithinData() const { return gap_.IsWithinData(); }
+  void OnCut(uint64_t size) { gap_.OnCut(size); }
   bool MayGetGap() const { return !isAnswered_.empty() && settled_ + isAnswered_.size() > 1; }
 
  private:
@@ -64,8 +67,8 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t settled_ = 0;    // requests before those
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
-  std::optional<uint64_t> lost_;  // the first byte that a write has failed for
-  uint64_t end_ = 0;              // of all that was sent
+  WriteGap gap_;
+  uint64_t end_ = 0;  // of all that was sent
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;
   bool isAnswerQueued_ = false;

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "server/vfs/WriteGap.h"
+
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
   // The open could make or empty the file, or something was written: an upload, even of 0 bytes.
@@ -11,6 +13,7 @@ struct FileTransfer {
   bool reachedEnd = false;  // by reading
   uint32_t lastError = 0;   // of the latest operation; 0 after a success
   uint32_t lostData = 0;    // the first error of a write or of close; never cleared
+  WriteGap gap;
 
   void KeepLoss(uint32_t error) {
     if (lostData == 0) lostData = error;

@@ -196,11 +196,13 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
       size_t count;
       status = Status::FromSystemResult(file_.WriteAt(data.data(), data.size(), offset, &count));
       transfer_.bytesReceived += count;
+      transfer_.gap.OnWritten(offset, offset + count);
       offset += count;
       data = data.subspan(count);
     }
   };
   RunWithOpenersUid(std::ref(write));
+  if (!status) transfer_.gap.OnLost(offset, offset + data.size());
   if (end_) end_ = std::max(*end_, offset);
   if (try_ || isCutWhenBroken_) NoteWritten();
   if (turn_) turn_->EndWrite();
@@ -354,6 +356,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
              : hasSize && turn_                          ? turn_->ChangeWhole(apply)
                                                          : apply();
   }
+  if (status && attributes.Has(SSH2::sftp_attr::kSize)) transfer_.gap.OnCut(attributes.size);
   // An upload is whole without the mode and the times that it was to get.
   if (status || attributes.Has(SSH2::sftp_attr::kSize)) transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status); });
@@ -375,6 +378,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   Status status = Status::FromSystemResult(file_.Close());
   if (status) status = cut;
   if (status && isGone) status = Status(msg::UploadedFileGone);
+  if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lostData);
   // What has failed still has its turn while it is deleted.
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());

@@ -70,6 +70,24 @@ class FailingSshdTest(remote.RemoteTest):
                 self.assertTrue(contents.startswith(file.read()))
             client.sock.get_transport().close()
 
+    def test_disk_that_is_full_for_a_moment(self):
+        """sftp goes by the answer to its last write, and by that to the close."""
+        self.front()
+        for path, folder in ("/far", self.far), ("/near", self.user.home):
+            run(f"mkdir {folder}/small; mount -t tmpfs -o size=64k,mode=777 none {folder}/small")
+            self.addCleanup(run, f"umount {folder}/small")
+            client = self.open_sftp()
+            handle = self.open_handle(client, f"{path}/small/file", remote.CREATE)
+            write = lambda at: client._request(CMD_WRITE, handle, int64(at), bytes(32768))
+            with self.subTest(path):
+                with self.assertRaises(OSError):
+                    for at in range(0, 1 << 20, 32768):
+                        write(at)
+                run(f"mount -o remount,size=9m {folder}/small")
+                write(1 << 20)
+                self.assertRaises(OSError, client._request, CMD_CLOSE, handle)
+            client.sock.get_transport().close()
+
     def test_killed_and_back(self):
         self.front(options=self.note_triggers("Upload", "UploadFailed"))
         client = self.open_sftp()

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+// What writes that failed have left out of a file. Who has many of them under way, as sftp has, may
+// go by the answer to the last one, which a disk has taken that was full for a moment. So he hears
+// of what lies before that when he closes the file, unless he has written it since.
+class WriteGap {
+ public:
+  void OnLost(uint64_t from, uint64_t end) {
+    if (from == end) return;
+    const bool isFirst = !IsOpen();
+    begin_ = isFirst ? from : std::min(begin_, from);
+    end_ = isFirst ? end : std::max(end_, end);
+  }
+  void OnWritten(uint64_t from, uint64_t end) {
+    written_ = std::max(written_, end);
+    if (from <= begin_) begin_ = std::max(begin_, end);
+  }
+  void OnCut(uint64_t size) {
+    end_ = std::min(end_, size);
+    written_ = std::min(written_, size);
+  }
+  bool IsOpen() const { return begin_ < end_; }
+  uint64_t GetBegin() const { return begin_; }
+  bool IsWithinData() const { return IsOpen() && begin_ < written_; }
+
+ private:
+  uint64_t begin_ = 0, end_ = 0;
+  uint64_t written_ = 0;  // the end of all that went well
+};
