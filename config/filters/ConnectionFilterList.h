@@ -29,8 +29,8 @@ class ConnectionFilterList {
   // match, and the host's name is empty. The caller looks it up and asks again.
   FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
 
-  // Whether all addresses of the other family are allowed, and those of this one (AF_INET, AF_INET6)
-  // refused, though no entry says so.
+  // Whether all addresses of the other family are allowed, and those of this one (AF_INET,
+  // AF_INET6) refused, though no entry says so.
   bool ForgetsFamily(int family) const;
 
   // Whether the first match allows this very address, which is never banned then. Networks don't

@@ -30,6 +30,10 @@ std::optional<ConnectionFilterListEntry> ConnectionFilterListEntry::Create(
   return entry;
 }
 
+bool HasStrayCharacters(std::wstring_view name) {
+  return name.find_first_of(L"*/ \t\"';") != name.npos;
+}
+
 // «files.test.» is as complete as «files.test», but no peer is called so.
 static VString WithoutRoot(const VUnicodeString& name) {
   const std::wstring_view view = name;
@@ -40,7 +44,7 @@ bool ConnectionFilterListEntry::ParseAddress() {
   switch (kind_) {
     case Kind::Domain:
       name_ = WithoutRoot(address_.Mid(1));
-      return address_[0] == L'*';
+      return address_[0] == L'*' && !HasStrayCharacters(address_.Mid(1));
     case Kind::Host:
       name_ = WithoutRoot(address_);
       return true;
@@ -52,6 +56,19 @@ bool ConnectionFilterListEntry::ParseAddress() {
       return ParseNetwork();
   }
   return false;
+}
+
+VUnicodeString ConnectionFilterListEntry::FindWiderNetwork() const {
+  const void* bytes;
+  int size;
+  if (kind_ != Kind::Network || !network_->GetRawAddress(&bytes, &size)) return {};
+  const auto* first = static_cast<const uint8_t*>(bytes);
+  std::vector<uint8_t> masked(first, first + size);
+  for (int bit = prefix_; bit < size * 8; ++bit) masked[bit / 8] &= ~(0x80 >> bit % 8);
+  const AddressPointer whole = CreateInternetAddressOfFamily(GetFamily());
+  whole->SetRawAddress(masked.data(), masked.size());
+  if (whole->IsEqual(network_.Get())) return {};
+  return whole->ToString(/*withPort=*/false) + L"/" + VUnicodeString(std::to_wstring(prefix_));
 }
 
 bool ConnectionFilterListEntry::ParseNetwork() {

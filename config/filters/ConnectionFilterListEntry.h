@@ -42,6 +42,9 @@ class ConnectionFilterListEntry {
   // entry with a port never matches that, an address entry does.
   bool MatchName(const VString& name, uint16_t port) const;
   bool MatchAddress(const IInternetAddress* address, uint16_t port) const;
+  // What a network holds that is written with the address of one of its peers, as «192.168.7.5/24»,
+  // or by a slip: «192.168.7.0/2». Empty for any other.
+  VUnicodeString FindWiderNetwork() const;
   // Whether no peer is left for an entry that comes after this one.
   bool Covers(const ConnectionFilterListEntry& later) const;
 
@@ -61,6 +64,9 @@ class ConnectionFilterListEntry {
   AddressPointer network_;  // without port
   int prefix_ = 0;
 };
+
+// That no name has: something is missing between two words.
+bool HasStrayCharacters(std::wstring_view name);
 
 VUnicodeString FormatFilterEntry(const VUnicodeString& kind, const VUnicodeString& access,
                                  const VUnicodeString& address, const VUnicodeString& port,

@@ -27,8 +27,7 @@ static VUnicodeString GetHostKind(const VUnicodeString& host) {
   std::wstring_view name = host;
   if (name.ends_with(L'.')) name.remove_suffix(1);
   const std::wstring_view last = name.substr(name.rfind(L'.') + 1);
-  const bool isName =
-      name.find_first_of(L"*/ \t\"'") == name.npos && last.find_first_not_of(digits) != last.npos;
+  const bool isName = !HasStrayCharacters(name) && last.find_first_not_of(digits) != last.npos;
   return isName ? L"H" : L"";
 }
 

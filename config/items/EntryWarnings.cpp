@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "config/accounts/AccountMessages.h"
+#include "config/filters/ConnectionFilterListEntry.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
@@ -20,6 +21,17 @@ void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place) {
                        .With(whom)
                        .With(std::to_string(place.line))
                        .With(place.file));
+}
+
+void WarnOfWiderNetwork(const VUnicodeString& address, const IParser& parser,
+                        IReportMessageParams& report) {
+  const auto network =
+      ConnectionFilterListEntry::Create(FormatFilterEntry(L"N", L"allow", address, L"0", L""));
+  const VUnicodeString wider = network ? network->FindWiderNetwork() : VUnicodeString();
+  if (wider.IsEmpty()) return;
+  parser.Fail(report, msg::NetworkIsWider, address);
+  report.AddInsert(wider.c_str());
+  LogConfigWarning(report);
 }
 
 // The first variable that isn't replaced, as other programs write it.

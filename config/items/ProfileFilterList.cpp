@@ -26,11 +26,13 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
 
 // A denial behind a permission for the same clients, or for more, never counts, nor does a
 // permission behind such a denial.
-static void WarnOfLateEntries(const VStringArray& texts, const IParser& parser) {
+static void WarnOfEntries(const VStringArray& texts, const IParser& parser,
+                          IReportMessageParams& report) {
   ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
+    WarnOfWiderNetwork(entry->GetAddress(), parser, report);
     const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
     if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
       WarnOfLateEntry(entry->GetAddress(), parser.FindPlace(entry->GetAddress()));
@@ -49,7 +51,7 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
                    })) {
     return false;
   }
-  WarnOfLateEntries(out, parser);
+  WarnOfEntries(out, parser, report);
   return true;
 }
 
@@ -81,7 +83,10 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
   // Without an invalid entry the white list protects fewer clients from bans, which is safe. So the
   // daemon starts all the same.
   for (size_t i = out.GetCount(); i-- > 0;) {
-    if (DenyHostsWhiteListEntry::Create(out[i])) continue;
+    if (const auto entry = DenyHostsWhiteListEntry::Create(out[i])) {
+      WarnOfWiderNetwork(entry->GetAddress(), parser, report);
+      continue;
+    }
     parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));
     LogConfigWarning(report);
     out.RemoveAt(i);

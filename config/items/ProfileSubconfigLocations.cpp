@@ -72,6 +72,7 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     if (!location) {
       return parser.Fail(report, VReportMessageParams(msg::LocationSubconfigNotValid).With(entry));
     }
+    WarnOfWiderNetwork(location->clients.GetAddress(), parser, report);
     if (std::ranges::any_of(out, [&location](const SubconfigLocationInfo& earlier) {
           return earlier.clients.Covers(location->clients);
         })) {

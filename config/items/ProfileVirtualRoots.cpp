@@ -177,7 +177,7 @@ class RootReader {
       const size_t equals = std::min(parts[i].find(L'='), parts[i].length());
       VUnicodeString key = parts[i].Left(equals);
       key.Trim();
-      if (key.CompareNoCase(L"home") == 0) {
+      if (key.CompareNoCase(L"home") == 0 && equals == parts[i].length()) {
         home = root_right::kHome;
       } else if (key.CompareNoCase(L"perm") != 0) {
         return fail(msg::RootParameterUnknown);

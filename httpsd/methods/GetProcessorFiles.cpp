@@ -126,8 +126,10 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // A user's file is never shown: its scripts would run with the rights of the client's page.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    packet.SetHeader(Group::Entity, "Content-Disposition",
-                     "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown)));
+    // wget takes what stands behind an apostrophe for the name.
+    packet.SetHeader(
+        Group::Entity, "Content-Disposition",
+        "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown), "!-._~"));
   }
   return packet;
 }

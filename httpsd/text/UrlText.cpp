@@ -29,17 +29,16 @@ std::string PercentDecode(std::string_view text) {
   return decoded;
 }
 
-static bool StandsForItself(char ch) {
-  return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || (ch >= '0' && ch <= '9') ||
-         std::string_view("!'()-./_~").find(ch) != std::string_view::npos;
+static bool IsLetterOrDigit(char ch) {
+  return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || (ch >= '0' && ch <= '9');
 }
 
-std::string PercentEncode(std::string_view text) {
+std::string PercentEncode(std::string_view text, std::string_view kept) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string encoded;
   encoded.reserve(text.size());
   for (const unsigned char ch : text) {
-    if (StandsForItself(ch)) {
+    if (IsLetterOrDigit(ch) || kept.find(ch) != kept.npos) {
       encoded += ch;
     } else {
       encoded += {'%', kDigits[ch >> 4], kDigits[ch & 0xF]};

@@ -7,8 +7,8 @@
 // "+" stays as it is, and "%%" is one "%". An escape with other than hexadecimal digits gives a
 // byte from 0xF0 up. The result may hold NUL.
 std::string PercentDecode(std::string_view text);
-// All but letters, digits and ! ' ( ) - . / _ ~
-std::string PercentEncode(std::string_view text);
+// All but letters, digits and `kept`.
+std::string PercentEncode(std::string_view text, std::string_view kept = "!'()-./_~");
 
 // Each part is decoded after the split. A fragment is dropped, and so is the server that an address
 // begins with: behind a proxy the client knows another name, port and scheme than this server.

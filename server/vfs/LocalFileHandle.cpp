@@ -187,28 +187,46 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
-  if (appends_) offset = file_.GetSize();  // whatever the client says
-  Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
-  if (!status) return done(status);
+  // He counts on, as if each of his writes had gone well, and others append to the same file.
+  uint64_t told = offset;
+  if (appends_) offset = file_.GetSize();  // whatever he says
+  Status status = IsForEarlierVersion(told, data.size()) ? Status(msg::UploadReplaced)
+                  : turn_                                ? turn_->BeginWrite(offset, data.size())
+                                                         : Status();
+  if (!status) {
+    transfer_.gap.OnLost(told, told + data.size());
+    return done(status);
+  }
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
     while (!data.empty() && status) {
       size_t count;
       status = Status::FromSystemResult(file_.WriteAt(data.data(), data.size(), offset, &count));
       transfer_.bytesReceived += count;
-      transfer_.gap.OnWritten(offset, offset + count);
+      transfer_.gap.OnWritten(told, told + count);
       offset += count;
+      told += count;
       data = data.subspan(count);
     }
   };
   RunWithOpenersUid(std::ref(write));
-  if (!status) transfer_.gap.OnLost(offset, offset + data.size());
+  if (!status) transfer_.gap.OnLost(told, told + data.size());
   if (end_) end_ = std::max(*end_, offset);
   if (try_ || isCutWhenBroken_) NoteWritten();
   if (turn_) turn_->EndWrite();
   transfer_.lastError = status.GetId();
   if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
+}
+
+// sftp resumes an upload by appending. What a broken line delivers late isn't for a version that
+// was stored since. The lines of a log are shorter, and its writer may know an old size.
+bool LocalFileHandle::IsForEarlierVersion(uint64_t offset, size_t size) {
+  constexpr size_t kLeastPiece = 32768;
+  if (appends_ && !isOvertaken_ && size >= kLeastPiece && offset != file_.GetSize()) {
+    isOvertaken_ = HasBeenStoredSince(opened_);
+  }
+  return isOvertaken_;
 }
 
 void LocalFileHandle::Sync(StatusCompletion done) {
@@ -335,7 +353,7 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
 
 // It would be as long as if all had come, and clients take that for whole.
 bool LocalFileHandle::WouldHideLoss(uint64_t size) const {
-  return transfer_.lostData != 0 && size > file_.GetSize();
+  return transfer_.gap.IsOpen() && size > file_.GetSize();
 }
 
 void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) {

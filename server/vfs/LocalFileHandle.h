@@ -44,6 +44,7 @@ class LocalFileHandle : public IFileHandle {
   Status TakeWantedFile(const OpenRequest& request);
   bool HasName() const;
   bool HasLostData() const;
+  bool IsForEarlierVersion(uint64_t offset, size_t size);
   bool WouldHideLoss(uint64_t size) const;
   void TakePresentName();
   void NoteWinner() const;
@@ -56,7 +57,9 @@ class LocalFileHandle : public IFileHandle {
   void DeleteTry();
 
   VFile file_;
-  bool appends_ = false;         // wherever the client writes
+  bool appends_ = false;  // wherever the client writes
+  const IClientSession::Moment opened_ = IClientSession::Moment::clock::now();
+  bool isOvertaken_ = false;     // by an upload of the whole file
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
   VString place_;              // of an upload's file, when it was opened

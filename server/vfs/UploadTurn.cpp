@@ -159,14 +159,21 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   whole.isNew = isNew;
   whole.size = found.st_size;
   whole.timeBefore = isNew ? 0 : std::max<int64_t>(found.st_mtim.tv_sec, 1);
-  const Status status = Enter(Identify(found), whole);
+  Status status = Enter(Identify(found), whole);
   if (!status) return status;
   if (claim.kind == Kind::Download) {
-    // An upload may just have ended, and who reads must know how much there is.
-    const bool isSame = file.GetStatus(&found) && found.st_size == static_cast<off_t>(whole.size);
-    if (isSame && !IsJustMade(found)) return status;
-    if (isSame) std::this_thread::sleep_for(5ms);
-    return EnterOpen(file, claim, isNew, mayBeGone);
+    // An upload may just have ended, and who reads must know how much there is. Whoever goes on
+    // changing the file, be it only its mode, is not to hold him up.
+    for (int tries = 20; status && tries > 0; --tries) {
+      if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
+      const bool isSame = found.st_size == static_cast<off_t>(whole.size);
+      if (isSame && !IsJustMade(found)) break;
+      if (isSame) std::this_thread::sleep_for(5ms);
+      whole.size = found.st_size;
+      whole.timeBefore = std::max<int64_t>(found.st_mtim.tv_sec, 1);
+      status = Enter(Identify(found), whole);
+    }
+    return status;
   }
   // Somebody may have found a new file first, and written to it.
   if (isNew) return HasRivals() ? Empty(file) : status;

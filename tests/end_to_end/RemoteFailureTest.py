@@ -73,13 +73,17 @@ class FailingSshdTest(remote.RemoteTest):
     def test_disk_that_is_full_for_a_moment(self):
         """sftp goes by the answer to its last write, and by that to the close."""
         self.front()
-        for path, folder in ("/far", self.far), ("/near", self.user.home):
-            run(f"mkdir {folder}/small; mount -t tmpfs -o size=64k,mode=777 none {folder}/small")
+        resuming = remote.CREATE | paramiko.sftp.SFTP_FLAG_APPEND
+        for path, folder, flags in (("/far", self.far, remote.CREATE),
+                                    ("/near", self.user.home, remote.CREATE),
+                                    ("/near", self.user.home, resuming)):
+            run(f"""mkdir -p {folder}/small
+                mount -t tmpfs -o size=64k,mode=777 none {folder}/small""")
             self.addCleanup(run, f"umount {folder}/small")
             client = self.open_sftp()
-            handle = self.open_handle(client, f"{path}/small/file", remote.CREATE)
+            handle = self.open_handle(client, f"{path}/small/file", flags)
             write = lambda at: client._request(CMD_WRITE, handle, int64(at), bytes(32768))
-            with self.subTest(path):
+            with self.subTest(path, flags=flags):
                 with self.assertRaises(OSError):
                     for at in range(0, 1 << 20, 32768):
                         write(at)

@@ -51,6 +51,9 @@ class FilesTest(webdav.WebDavTest):
                           "attachment; filename*=UTF-8''a%20b.txt"])
         self.expect(204, "PUT", "/a%20b.txt")
         self.assertEqual(self.expect(200, "GET", "/a%20b.txt").body, b"")
+        self.expect(201, "PUT", "/it's(1)")
+        self.assertEqual(self.expect(200, "GET", "/it's(1)").headers["Content-Disposition"],
+                         "attachment; filename*=UTF-8''it%27s%281%29")
         self.expect(200, "GET", "/a%20b.txt", Range="bytes=0-")
 
     def test_a_broken_download_is_resumed_only_from_the_same_file(self):

@@ -67,6 +67,8 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:home\n perm={read}}}}",
        "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
+      {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:home={read,list}}}}",
+       "Unknown SFTP virtual directory parameter on line 1 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann\n :perm={read}}}}",
        "Unknown SFTP virtual directory parameter on line 2 in file 'FILE'\n"},
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:perm={read,home}}}}",
@@ -110,6 +112,9 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"ConnectionFilterTableV2 {\n {ip 10.1.2.3\n}\n {ip 10.1.2.300,\n access deny\n}\n\n}",
        "Error on line 4 in file 'FILE': Invalid filter type or missing address found in filter: ip "
        "10.1.2.300, access deny\n"},
+      {"ConnectionFilterTableV2 {{domain *.evil.test access deny}}",
+       "AT Invalid filter type or missing address found in filter: domain *.evil.test access "
+       "deny\n"},
       {"DenyHostsWhiteList {{host a.test}}",
        "AT Invalid white list entry - missing type: host a.test\n"},
   };
@@ -198,6 +203,12 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "1 The entry for 'a.test' on line 4 : 'FILE' has no effect, for the first entry that "
         "matches "
         "counts, and an earlier one does\n"}},
+      {"ConnectionFilterTableV2 { {netmask 192.168.7.0/2, access allow} {netmask ::/0} }\n"
+       "DenyHostsWhiteList { {netmask 2001:db8:1::/4} {netmask 10.0.0.0/8} }\n"
+       "SubconfigurationNetworkMap { {Netmask 10.1.2.3/255.255.0.0, /a} {Netmask ::/0, /b} }",
+       {"1 The network '192.168.7.0/2' on line 1 : 'FILE' is all of 192.0.0.0/2\n",
+        "1 The network '2001:db8:1::/4' on line 2 : 'FILE' is all of 2000::/4\n",
+        "1 The network '10.1.2.3/255.255.0.0' on line 3 : 'FILE' is all of 10.1.0.0/16\n"}},
       {"ConnectionFilterTableV2 { {netmask 0.0.0.0/0} {ip 10.1.2.3, access allow} }",
        {"1 The entry for '10.1.2.3' on line 1 : 'FILE' has no effect, for the first entry that "
         "matches counts, and an earlier one does\n"}},

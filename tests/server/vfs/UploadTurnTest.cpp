@@ -162,6 +162,23 @@ TEST_F(UploadTurnTest, NobodyDownloadsNothingForAFileThatIsJustBeingMade) {
   reader.join();
 }
 
+// Whoever may write it could hold up all who fetch the folder.
+TEST_F(UploadTurnTest, NobodyHoldsUpDownloadsByChangingTheModeOfAnEmptyFile) {
+  const TemporaryFolder folder;
+  VFile file;
+  ASSERT_TRUE(file.Open((folder / "file").c_str(), kReadData, FileDisposition::CreateNew));
+  std::atomic<int> changes = 0;
+  std::jthread changing([&](std::stop_token end) {
+    for (; !end.stop_requested() && changes < 1000; ++changes) {
+      fchmod(file.GetDescriptor(), 0600 + changes % 2);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  });
+  const Claim claim{.user = "bob", .kind = UploadTurn::Kind::Download};
+  EXPECT_TRUE(UploadTurn().EnterOpen(file, claim, /*isNew=*/false));
+  EXPECT_LT(changes, 1000);
+}
+
 TEST_F(UploadTurnTest, ADownloadIsOfOneVersion) {
   using Kind = UploadTurn::Kind;
   constexpr int kFails = -1;
