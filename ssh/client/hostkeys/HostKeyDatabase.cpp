@@ -210,6 +210,11 @@ bool HostKeyDatabase::AddEntry(const PublicKey& key, HostKeyKind kind, const Kno
   VFile lock;
   Index index;
   if (!LockIndex(lock) || !ReadIndex(index) || !ReserveKeyFile(entry)) return false;
+  // Somebody has deleted that file to forget the host's key.
+  std::erase_if(index.lines, [&entry](const VUnicodeString& line) {
+    const auto other = HostKeyEntry::Parse(line);
+    return other && other->IsSame(entry);
+  });
   index.lines.push_back(entry.Format());
   // The key comes first: an entry without it would look like a host whose key has changed.
   if (SaveEntryKey(entry, key) && WriteIndex(index)) return true;

@@ -69,6 +69,12 @@ TEST_F(HostKeyDatabaseTest, AddsAndRemovesLinesAndKeepsTheOthers) {
                                      "1,\"a,../b\",[::1]:22,\"ssh1_a,.._b___1_22.pub\"\r\n"
                                      "C,*.corp.test,0.0.0.0:0,corp.test__0.pub\r\n");
 
+  // Who deletes the file has forgotten the key.
+  const std::string added = ReadTestFile(index);
+  std::filesystem::remove(folder / "corp.test__0.pub");
+  ASSERT_TRUE(database.AddCertificateAuthority(key, "*.corp.test"));
+  EXPECT_EQ(ReadTestFile(index), added);
+
   for (const HostKeyEntry& entry : database.ListAllEntries()) {
     EXPECT_TRUE(database.EntryHasKey(entry, key));
     EXPECT_TRUE(entry.host.name == "alias" || database.RemoveEntry(entry));
