@@ -7,9 +7,8 @@
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-// The lists add up. Whoever knows those of other servers takes it that each restricts the others.
-static void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
-                                IReportMessageParams& report) {
+void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
+                         IReportMessageParams& report) {
   const auto allowsAll = [](const NamesList& list) {
     return list.isAllow && std::ranges::find(list.names, L"*") != list.names.end();
   };
@@ -47,7 +46,6 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
     NamesList& list = out.emplace_back(NamesList{kind->isAllow, kind->isGroup, {}});
     if (!parser.ReadList(list.names, names, report, /*noSplitAfterGroup=*/true)) return false;
   }
-  WarnBesideEverybody(out, parser, report);
   return true;
 }
 

@@ -16,6 +16,10 @@ struct NamesList {
 };
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
+// All lists of one right add up. Whoever knows those of other servers takes it that each restricts
+// the others.
+void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
+                         IReportMessageParams& report);
 
 // Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.
 bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,

@@ -1,5 +1,9 @@
 #include "config/items/ProfileAccessControl.h"
 
+#include <algorithm>
+#include <iterator>
+#include <map>
+
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
@@ -78,6 +82,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   if (!parser.ReadList(groups, text, report)) return false;
   out.Clear();
   uint32_t named = 0, allowed = 0, denied = 0;
+  std::map<uint32_t, std::vector<NamesList>> listsOf;  // a right, which may be named again
   for (const VUnicodeString& group : groups) {
     VUnicodeString word;
     VString block;
@@ -91,7 +96,9 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
       if (!AddNames(out, list, right, parser, report)) return false;
       (list.isAllow ? allowed : denied) |= right;
     }
+    std::ranges::move(lists, std::back_inserter(listsOf[right]));
   }
+  for (const auto& [right, lists] : listsOf) WarnBesideEverybody(lists, parser, report);
   // To log in without a file is no use: whoever allows no more takes it that the rest is allowed.
   // So does he who names a single right, and denies it to some.
   const bool isException = groups.GetCount() == 1 && denied != 0;

@@ -142,17 +142,22 @@ class RootReader {
   bool ReadAccessLists(AccessControlList& out, const VString& block) {
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser_, report_)) return false;
-    permissionsOfAll_ = 0;
-    limited_.clear();
+    WarnBesideEverybody(lists, parser_, report_);
+    granted_.clear();
     for (const NamesList& list : lists) {
       for (const VUnicodeString& entry : list.names) {
         if (!AddEntry(out, list, entry)) return false;
       }
     }
-    for (const auto& [name, permissions] : limited_) {
-      if ((permissions & permissionsOfAll_) == permissionsOfAll_) continue;
-      parser_.Fail(report_, msg::PermissionsAddUp, name);
-      report_.AddInsert(L"*");
+    for (const Grant& limited : granted_) {
+      const auto more = std::ranges::find_if(granted_, [&limited](const Grant& other) {
+        const bool isForHim =
+            other.name == L"*" || (other.name == limited.name && other.isGroup == limited.isGroup);
+        return isForHim && (other.permissions & ~limited.permissions);
+      });
+      if (!limited.isLimited || more == granted_.end()) continue;
+      parser_.Fail(report_, msg::PermissionsAddUp, limited.name);
+      report_.AddInsert(more->name.c_str());
       LogConfigWarning(report_);
     }
     return true;
@@ -193,10 +198,8 @@ class RootReader {
 
     const VString name(Unquote(parts[0]));
     if (list.isGroup && name == "*") return Fail(msg::EveryoneIsNoGroup);
-    if (list.isAllow && name == "*") {
-      permissionsOfAll_ |= permissions;
-    } else if (list.isAllow && hasPermissions) {
-      limited_.emplace_back(name, permissions);
+    if (list.isAllow) {
+      granted_.push_back({VUnicodeString(name), list.isGroup, permissions, hasPermissions});
     }
     const ConfigPlace place = parser_.FindPlace(parts[0]);
     if (list.isAllow) {
@@ -227,9 +230,14 @@ class RootReader {
   IParser& parser_;
   IReportMessageParams& report_;
   VUnicodeString head_;  // «Alias "docs"»
-  // Of the root that is read: rights add up, so a name has those of «*», too.
-  uint32_t permissionsOfAll_ = 0;
-  std::vector<std::pair<VUnicodeString, uint32_t>> limited_;
+  // Of the root that is read. They add up, so a name has those of «*», too.
+  struct Grant {
+    VUnicodeString name;
+    bool isGroup;
+    uint32_t permissions;
+    bool isLimited;
+  };
+  std::vector<Grant> granted_;
 };
 
 }  // namespace

@@ -233,6 +233,15 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} AllowGroups{root} } }",
        {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
         "one of the lists is allowed\n"}},
+      {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/\" AllowUsers{ann:perm={read}, "
+       "ann:home, "
+       "bob:perm={list}, bob:perm={list}} } }",
+       {"1 The permissions of 'ann' on line 1 : 'FILE' take nothing away, for those of 'ann' are "
+        "added to them\n"}},
+      {"AccessControl { login{AllowUsers{*}} shell{AllowUsers{*}}\n sftp{AllowUsers{*}} "
+       "shell{AllowGroups{root}} }",
+       {"1 'root' on line 2 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+        "one of the lists is allowed\n"}},
       {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
        {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},
