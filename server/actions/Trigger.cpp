@@ -138,10 +138,11 @@ static Moment shortSince, lastFailure;
 
 // The system has no room for another process, or its files, at the moment, or the script is just
 // being written anew. But sessions that stay for their commands may be what fills it, and have to
-// give way.
+// give way. Only the descriptors are the session's own, and free once its client has left.
 static bool IsPassing(int error) {
   constexpr std::chrono::seconds kLongestWait(10), kBetweenTries(15);
-  constexpr int kPassing[] = {EAGAIN, ENOMEM, EMFILE, ENFILE, ETXTBSY};
+  constexpr int kPassing[] = {EAGAIN, ENOMEM, ENFILE, ETXTBSY};
+  if (error == EMFILE) return true;
   if (std::ranges::find(kPassing, error) == std::end(kPassing)) return false;
   const Moment now = Moment::clock::now();
   if (now - std::exchange(lastFailure, now) > kBetweenTries) shortSince = now;

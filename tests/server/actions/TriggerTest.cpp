@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <list>
@@ -23,11 +25,18 @@
 #include "tests/support/TemporaryFolder.h"
 
 // Stands in for the C library's, which may have no room for another process.
-static bool isTableFull = false;
+static int shortage = 0;
 extern "C" pid_t fork() {
   static const auto real = reinterpret_cast<pid_t (*)()>(dlsym(RTLD_NEXT, "fork"));
-  errno = EAGAIN;
-  return isTableFull ? -1 : real();
+  errno = shortage;
+  return shortage ? -1 : real();
+}
+
+static time_t ahead = 0;
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+  const int result = static_cast<int>(syscall(SYS_clock_gettime, clock, time));
+  time->tv_sec += ahead;
+  return result;
 }
 
 using Texts = std::vector<std::string>;
@@ -134,10 +143,13 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
 }
 
 TEST_F(TriggerTest, WhatCannotStartNowKeepsItsTurn) {
-  isTableFull = true;
+  shortage = EMFILE;  // as long as the client has so many files open
   for (const char* const name : {"a", "b"}) Fire({Command("touch " + output_ + name)});
+  ahead += 12;
   ResumeWaitingTriggers();
-  isTableFull = false;
+  shortage = EAGAIN;
+  ResumeWaitingTriggers();
+  shortage = 0;
   EXPECT_EQ(GetActiveTriggerCount(), 2u);
   ResumeWaitingTriggers();
   FinishAll();
