@@ -131,6 +131,8 @@ void FtpCommandProcessor::ProcessSize() {
   // Behind an upload that is complete he checks it. What he appends next is new.
   const bool mayResume = !isText_ && !storedFiles_.contains(argument_);
   toldSize_ = mayResume ? attributes.size : 0;
+  sized_ = {attributes.size, IClientSession::Moment::clock::now(),
+            GetFiles().IsBeingUploaded(argument_)};
   wasGrowing_ = mayResume && GetFiles().IsBeingSent(argument_);
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }

@@ -148,7 +148,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   }
   void ProcessMlsd();
   void RunTransferCommand(TransferKind kind);
-  void RunDownload(const TransferRequest& request);
+  void RunDownload(TransferRequest request);
   void RunTransfer(std::shared_ptr<Transfer> transfer, bool isUpload);
   void ProcessAbor();
   // IFtpDataProcessorSink
@@ -188,10 +188,15 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;      // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;              // of which the client has asked the size last
-  uint64_t toldSize_ = 0;          // where he may go on behind it
-  bool wasGrowing_ = false;        // by itself
+  std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
+  VString sizedFile_;          // of which the client has asked the size last
+  uint64_t toldSize_ = 0;      // where he may go on behind it
+  bool wasGrowing_ = false;    // by itself
+  struct {
+    uint64_t size;
+    IClientSession::Moment at;
+    bool isPart;
+  } sized_ = {};
   VString upload_;                 // that is under way
   std::set<VString> storedFiles_;  // whose last upload is complete
 };

@@ -148,10 +148,15 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   }
 }
 
-void FtpCommandProcessor::RunDownload(const TransferRequest& request) {
+void FtpCommandProcessor::RunDownload(TransferRequest request) {
   // Some clients wait no more than 15 seconds for a reply. And some take no more of a file than its
   // size was, which the upload changes.
-  const std::chrono::seconds longestWait(argument_ == std::exchange(sizedFile_, {}) ? 0 : 10);
+  const bool isSized = argument_ == std::exchange(sizedFile_, {});
+  const std::chrono::seconds longestWait(isSized ? 0 : 10);
+  const auto& [size, at, isPart] = sized_;
+  if (isSized && !isText_ && (isPart || GetFiles().HasBeenStoredSince(argument_, at))) {
+    request.sizeOfPart = size;
+  }
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;
   // Once the control connection is closing, this object may be gone.

@@ -118,6 +118,9 @@ Status FileTransferBase::FindPosition() {
                             (request_.wasGrowing && attributes.size > request_.toldSize);
     return status && hasChanged ? Status(msg::FileInUse) : status;
   }
+  if (status && request_.sizeOfPart && request_.sizeOfPart != attributes.size) {
+    return Status(msg::FileBeingUploaded);
+  }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;
     return {};

@@ -59,6 +59,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // As IFileHandle::HasBeenStoredSince, before it is opened.
   bool HasBeenStoredSince(const VString& path, IClientSession::Moment moment) const;
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
+  bool IsBeingUploaded(const VString& path) const;  // as a whole file
   // Whether what this user has written there may still be on its way to the other server.
   bool IsBeingSent(const VString& path) const;
 
@@ -262,6 +263,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
   UploadTurn::Place LocateOnServer(const VString& path, size_t root) const;
+  std::optional<UploadTurn::File> IdentifyFile(const VString& path) const;
   std::optional<UploadTurn::Place> FindOnServer(const VString& path) const;  // of a client path
   Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
                         std::shared_ptr<UploadTurn>& turn) const;

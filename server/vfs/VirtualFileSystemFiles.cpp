@@ -132,17 +132,27 @@ std::optional<UploadTurn::Place> VirtualFileSystem::FindOnServer(const VString& 
   return LocateOnServer(at.path, *at.root);
 }
 
-bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
-                                           IClientSession::Moment moment) const {
+std::optional<UploadTurn::File> VirtualFileSystem::IdentifyFile(const VString& path) const {
   RealPath at;
-  if (!VirtualToRealPath(path, at)) return false;
+  if (!VirtualToRealPath(path, at)) return {};
   if (IsRemoteRoot(at.root)) {
-    return UploadTurn::HasBeenStoredSince(LocateOnServer(at.path, *at.root), moment);
+    return UploadTurn::IdentifyOnServer(roots_[*at.root].remote.Describe(at.path));
   }
   struct stat found;
   bool isFound = false;
   (void)RunAsAccountOf(at, [&] { isFound = stat(at.GetTarget().c_str(), &found) == 0; });
-  return isFound && UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment);
+  return isFound ? std::optional(UploadTurn::Identify(found)) : std::nullopt;
+}
+
+bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
+                                           IClientSession::Moment moment) const {
+  const auto file = IdentifyFile(path);
+  return file && UploadTurn::HasBeenStoredSince(*file, moment);
+}
+
+bool VirtualFileSystem::IsBeingUploaded(const VString& path) const {
+  const auto file = IdentifyFile(path);
+  return file && UploadTurn::FindTimeBefore(*file) != IFileHandle::kUnknownTime;
 }
 
 bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,

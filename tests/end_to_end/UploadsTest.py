@@ -468,6 +468,12 @@ class UploadsTest(ftps.FtpsTest):
         select.select([sized.sock], [], [], 5)
         self.assertTrue(slow.finish())
         self.assertEqual(sized.getmultiline()[:3], "450")
+        early = self.begin(Sftp, "/sized")
+        for change in early.finish, lambda: self.put_whole(Sftp, "/sized", b"newer"):
+            sized.ask("SIZE /sized")
+            change()
+            sized.makepasv()
+            self.assertEqual(sized.ask("RETR /sized")[:3], "450")
 
         # Programs have these open for as long as they run.
         sftp = Sftp(self, "/other").file.sftp
