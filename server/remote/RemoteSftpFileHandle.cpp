@@ -149,13 +149,11 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
     // It would be as long as if all had come. What is still to be written for a client who has left
     // is refused, but perhaps not yet.
     const bool isLeft = owner_->GetSession().IsEnding();
-    Status written = isLeft ? Status(ECANCELED) : writes_->GetFailure();
-    const bool hidesLoss = GetGap().EndsUpload() && attributes.size > GetGap().GetBegin();
-    if (written && hidesLoss) written = Status(transfer_.lostData);
+    const Status written = isLeft ? Status(ECANCELED) : writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
     done = [writes = writes_, size = attributes.size, done = std::move(done)](const Status& cut) {
-      if (cut) writes->GetGap().OnCut(size);
+      if (cut) writes->OnCut(size);
       done(cut);
     };
     if (turn_) {
@@ -181,7 +179,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const auto self = Self::Retain(this);
   reads_->Close();
   Status status = CloseOnServer(reason != 0 || !writes_->GetFailure());
-  if (status && GetGap().IsWithinData()) status = Status(transfer_.lostData);
+  if (status && writes_->HasGapWithinData()) status = Status(transfer_.lostData);
   const bool hasLostFile = canWrite_ && turn_ && turn_->HasLostFile();
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
@@ -249,11 +247,10 @@ bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
   return status && found.size == written_->size && found.modifyTime == written_->modifyTime;
 }
 
-// Clients who go on behind a broken upload ask for its size. Those of SFTP may have written on
-// elsewhere, and know what has failed.
+// Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
 Status RemoteSftpFileHandle::SettleStream(bool isBroken) {
-  const bool isSftp = owner_->GetProtocol() == VirtualFileSystem::Protocol::Sftp;
-  const bool isStream = isSftp ? GetGap().EndsUpload() : !appendsStream_;
+  const bool isStream =
+      owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appendsStream_;
   const bool isDeleted = !tryPath_.IsEmpty();  // if it fails
   if (!isStream || isDeleted) return {};
   Status written;

@@ -29,7 +29,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
-  WriteGap& GetGap() override { return writes_->GetGap(); }
   uint32_t GetLoss(const Status& status) const override;
   void Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from, uint64_t offset,
               StatusCompletion done);

@@ -36,7 +36,8 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   std::optional<Gap> FindGap() const {
     return gap_.IsOpen() ? std::optional(Gap{gap_.GetBegin(), end_}) : std::nullopt;
   }
-  WriteGap& GetGap() { return gap_; }
+  bool HasGapWithinData() const { return gap_.IsWithinData(); }
+  void OnCut(uint64_t size) { gap_.OnCut(size); }
   bool MayGetGap() const { return !isAnswered_.empty() && settled_ + isAnswered_.size() > 1; }
 
  private:

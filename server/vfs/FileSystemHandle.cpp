@@ -106,10 +106,6 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
 // However the rest goes, an upload that has lost a part is no success.
 void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                         StatusCompletion done) {
-  if (transfer_.lostData != 0 && GetGap().EndsUpload()) {
-    GetGap().OnLost(offset, offset + data.size());
-    return done(Status(transfer_.lostData));
-  }
   WriteData(data, holder, offset,
             [this, self = VUnknownPointer<IFileHandle>::Retain(this),
              done = std::move(done)](const Status& status) {

@@ -72,10 +72,6 @@ class IFileHandle : public FileSystemHandle {
   // end fails with msg::EndOfFile.
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
-  // Before each write of an SFTP client, which then comes in parts.
-  virtual void ExpectWrite(uint64_t offset, uint64_t size) {
-    GetGap().Expect(offset, offset + size);
-  }
   // Writes all of `data` or fails; a remote file may fail only at the next write, Confirm or Close.
   // The bytes, and their `holder`, which may be a view of a reused buffer, are valid during the
   // call only.
@@ -118,7 +114,6 @@ class IFileHandle : public FileSystemHandle {
   // Write, with what the client may write.
   virtual void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                          StatusCompletion done) = 0;
-  virtual WriteGap& GetGap() { return transfer_.gap; }
   // What the log says of a write that failed.
   virtual uint32_t GetLoss(const Status& status) const { return status.GetId(); }
 

@@ -190,9 +190,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   // He counts on, as if each of his writes had gone well, and others append to the same file.
   uint64_t told = offset;
   if (appends_) offset = file_.GetSize();  // whatever he says
-  Status status = isForEarlierVersion_ ? Status(msg::UploadReplaced)
-                  : turn_              ? turn_->BeginWrite(offset, data.size())
-                                       : Status();
+  Status status = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
   if (!status) {
     transfer_.gap.OnLost(told, told + data.size());
     return done(status);
@@ -217,15 +215,6 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   transfer_.lastError = status.GetId();
   if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
-}
-
-// sftp resumes an upload by appending. What a broken line delivers late isn't for a version that
-// was stored since. Who writes a log may know an old size.
-void LocalFileHandle::ExpectWrite(uint64_t offset, uint64_t size) {
-  IFileHandle::ExpectWrite(offset, size);
-  if (appends_ && !isForEarlierVersion_ && size >= kLeastWriteOfUpload) {
-    isForEarlierVersion_ = offset != file_.GetSize() && HasBeenStoredSince(opened_);
-  }
 }
 
 void LocalFileHandle::Sync(StatusCompletion done) {

@@ -15,7 +15,6 @@ class LocalFileHandle : public IFileHandle {
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
-  void ExpectWrite(uint64_t offset, uint64_t size) override;
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
@@ -57,10 +56,8 @@ class LocalFileHandle : public IFileHandle {
   void DeleteTry();
 
   VFile file_;
-  bool appends_ = false;  // wherever the client writes
-  const IClientSession::Moment opened_ = IClientSession::Moment::clock::now();
-  bool isForEarlierVersion_ = false;  // what is appended still
-  std::optional<uint64_t> end_;       // of what was written; behind it is what the file has kept
+  bool appends_ = false;         // wherever the client writes
+  std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   std::optional<UploadTurn> turn_;
   VString place_;              // of an upload's file, when it was opened
   bool mustKeepName_ = false;  // or the upload has failed

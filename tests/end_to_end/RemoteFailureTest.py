@@ -29,12 +29,11 @@ class FailingSshdTest(remote.RemoteTest):
         for option, name in ("-O", "scp"), ("-s", "sftp"):
             self.assertRaises(subprocess.CalledProcessError, self.ssh_client, "scp", option, "file",
                               f"127.0.0.1:/far/{name}", stderr=subprocess.DEVNULL)
-        run("cat /dev/zero > rest || true", cwd=self.far)
         client = self.open_sftp()
         handle = self.open_handle(client, "/far/room", remote.CREATE)
         write = lambda: client._request(CMD_WRITE, handle, int64(0), b"data")
         self.assertRaises(OSError, write)
-        run("rm scp sftp rest", cwd=self.far)
+        run("rm scp sftp", cwd=self.far)
         write()
         client._request(CMD_CLOSE, handle)
         self.assertEqual(self.get_far("room"), b"data")
@@ -72,8 +71,7 @@ class FailingSshdTest(remote.RemoteTest):
             client.sock.get_transport().close()
 
     def test_disk_that_is_full_for_a_moment(self):
-        """sftp and lftp have many writes under way, and go on behind the end with their next try.
-        Programs in mounts may write on elsewhere, and hear of the gap at the end."""
+        """sftp goes by the answer to its last write, and by that to the close."""
         self.front()
         resuming = remote.CREATE | paramiko.sftp.SFTP_FLAG_APPEND
         for path, folder, flags in (("/far", self.far, remote.CREATE),
@@ -90,7 +88,6 @@ class FailingSshdTest(remote.RemoteTest):
                     for at in range(0, 1 << 20, 32768):
                         write(at)
                 run(f"mount -o remount,size=9m {folder}/small")
-                self.assertRaises(OSError, write, at + 32768)
                 write(1 << 20)
                 self.assertRaises(OSError, client._request, CMD_CLOSE, handle)
             client.sock.get_transport().close()

@@ -403,16 +403,6 @@ class UploadsTest(ftps.FtpsTest):
                 log.write(b"line")
                 self.assertTrue(self.read("/file") == b"a" * 2 * HALF + b"line")
 
-    def test_resumed_upload_whose_line_comes_back(self):
-        """Its client has sent the whole file meanwhile. sftp resumes by appending."""
-        self.put_whole(Sftp, "/file", b"b" * HALF)
-        with Sftp(self, "/other").file.sftp.open("/file", "a") as resumed:
-            resumed.write(b"b" * 32768)
-            self.put_whole(Sftp, "/file")
-            for size in 32768, 9:
-                self.assertRaises(OSError, resumed.write, b"b" * size)
-        self.assertTrue(self.read("/file") == WHOLE)
-
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
         for kind in Sftp, Scp, Ftps, Put:

@@ -201,7 +201,6 @@ void SftpSubsystem::OnStreamHeader(SSHPacket& header) {
   header.GetUInt64(&offset);
   header.GetUInt32(&length);
   if (length > size + sizeof size - header.GetLength()) return SendBadMessage(id);
-  file->ExpectWrite(offset, length);
   write_ = {id, std::move(file), offset, length, length, {}};
 }
 
