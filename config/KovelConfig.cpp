@@ -271,7 +271,7 @@ static std::wstring_view FindChosenVariable(std::wstring_view text) {
 // «sh -c», «/bin/bash -lc», «su ann -c».
 static bool IsForShell(const VArray<VUnicodeString>& words, size_t text) {
   const std::wstring_view option = words[text - 1];
-  return option.starts_with(L"-") && option.ends_with(L"c") &&
+  return option.starts_with(L"-") && !option.starts_with(L"--") && option.ends_with(L"c") &&
          std::any_of(words.begin(), words.begin() + text - 1, [](const VUnicodeString& word) {
            static constexpr std::wstring_view kEndings[] = {L"sh", L"su", L"runuser", L"flock"};
            const std::wstring_view name = word;

@@ -466,6 +466,19 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
   return true;
 }
 
+// Whoever refuses 127.0.0.1 means this machine.
+static bool ForgetsLoopback(const ConnectionFilterList& filter) {
+  const auto check = [&filter](const char* address) {
+    ResolvedHost host;
+    host.addresses = {ParseInternetAddress(address)};
+    return filter.Check(host, 0);
+  };
+  const auto [answer, position] = check("127.0.0.1");
+  const bool isRefused = answer == FilterAnswer::Denied && position > 0 &&
+                         !filter.GetEntries()[position - 1].IsWholeFamily();
+  return isRefused && check("::1").answer == FilterAnswer::Allowed;
+}
+
 // Entries of the key store haven't been looked at yet. Where no entry matches the answer is no, so
 // a table that only denies lets nobody in.
 template <auto kItem>
@@ -485,6 +498,13 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
     parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
     report.AddInsert(L"IPv4");
     report.AddInsert(L"0.0.0.0/0");
+  } else if (filter.RestrictsFamily(AF_INET) || filter.RestrictsFamily(AF_INET6)) {
+    const bool is4 = filter.RestrictsFamily(AF_INET);
+    parser->Fail(report, msg::FilterRestrictsFamily, option.GetOptionName());
+    report.AddInsert(is4 ? L"IPv6" : L"IPv4");
+    report.AddInsert(is4 ? L"IPv4" : L"IPv6");
+  } else if (ForgetsLoopback(filter)) {
+    parser->Fail(report, msg::FilterKnowsHalf, option.GetOptionName());
   }
   return true;
 }

@@ -49,14 +49,24 @@ FilterDecision ConnectionFilterList::Check(const ResolvedHost& host, uint16_t po
   return {FilterAnswer::Denied, 0};
 }
 
+static bool AllowsWhole(const ConnectionFilterListEntry& entry) {
+  return entry.IsAllow() && entry.IsWholeFamily();
+}
+
 bool ConnectionFilterList::ForgetsFamily(int family) const {
   const auto isMeant = [family](const auto& entry) {
     return entry.GetFamily() == family && (entry.IsAllow() || entry.IsWholeFamily());
   };
-  const auto allowsWhole = [](const auto& entry) {
-    return entry.IsAllow() && entry.IsWholeFamily();
+  return std::ranges::none_of(entries_, isMeant) && std::ranges::any_of(entries_, AllowsWhole);
+}
+
+bool ConnectionFilterList::RestrictsFamily(int family) const {
+  const auto isAllowed = [family](const auto& entry) {
+    return entry.GetFamily() == family && entry.IsAllow();
   };
-  return std::ranges::none_of(entries_, isMeant) && std::ranges::any_of(entries_, allowsWhole);
+  const auto isWhole = [&](const auto& entry) { return isAllowed(entry) && AllowsWhole(entry); };
+  return std::ranges::any_of(entries_, isAllowed) && std::ranges::none_of(entries_, isWhole) &&
+         std::ranges::any_of(entries_, AllowsWhole);
 }
 
 bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {

@@ -32,6 +32,9 @@ class ConnectionFilterList {
   // Whether all addresses of the other family are allowed, and those of this one (AF_INET,
   // AF_INET6) refused, though no entry says so.
   bool ForgetsFamily(int family) const;
+  // Whether all addresses of the other family are allowed, and of this one only those that are
+  // named.
+  bool RestrictsFamily(int family) const;
 
   // Whether the first match allows this very address, which is never banned then. Networks don't
   // count: the default entries would exempt everyone.

@@ -6,17 +6,25 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
+#include "config/profile/VProfileForms.h"
+
+// «*», «*:home»
+static bool IsEverybody(const VUnicodeString& entry) {
+  VUnicodeString whom = Unquote(entry.Left(std::min(entry.find(L':'), entry.length())));
+  whom.Trim();
+  return whom == L"*" && entry.find(L'=') == VUnicodeString::npos;
+}
 
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
                          IReportMessageParams& report) {
   const auto allowsAll = [](const NamesList& list) {
-    return list.isAllow && std::ranges::find(list.names, L"*") != list.names.end();
+    return list.isAllow && std::ranges::any_of(list.names, IsEverybody);
   };
   if (std::ranges::none_of(lists, allowsAll)) return;
   for (const NamesList& list : lists) {
     for (const VUnicodeString& name : list.names) {
       const bool isPlain = name.find(L':') == VUnicodeString::npos;
-      if (!list.isAllow || !isPlain || name == L"*") continue;
+      if (!list.isAllow || !isPlain || IsEverybody(name)) continue;
       parser.Fail(report, msg::AllowedBesideAll, name);
       LogConfigWarning(report);
     }

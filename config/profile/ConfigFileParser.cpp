@@ -106,6 +106,10 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
     return false;
   }
   StripComment(value);
+  if (value.Left(2) == "= " && value.find('{') == VString::npos) {
+    Fail(report, msg::MalformedStatement);
+    LogConfigWarning(report);
+  }
   if (value == "\"\"") value.Empty();
   return CheckEncoding(value, report);
 }

@@ -163,6 +163,7 @@ class UploadTurn {
   static bool HasBeenStoredSince(const Place& place, Moment moment) {
     return HasBeenStoredSince(Identify(place), moment);
   }
+  static bool IsBeingUploaded(const File& file);    // as a whole, though nothing may have come yet
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // The user has fetched all of it, or given it its name, and may delete it.
   static void ForgetLosses(const IUser& user, const File& file);

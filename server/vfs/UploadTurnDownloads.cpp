@@ -33,6 +33,14 @@ bool UploadTurn::MustDownloadWait() const {
   });
 }
 
+bool UploadTurn::IsBeingUploaded(const File& file) {
+  const Access table;
+  return table && std::ranges::any_of(table->GetEntriesOf(file), [](Entry& entry) {
+           return entry.isWhole &&
+                  (entry.IsAboutToTake() ? entry.IsAlive() : KeepsDownloadsWaiting(entry));
+         });
+}
+
 int64_t UploadTurn::FindTimeBefore(const File& file) {
   int64_t earliest = IFileHandle::kUnknownTime;
   const Access table;

@@ -152,7 +152,7 @@ bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
 
 bool VirtualFileSystem::IsBeingUploaded(const VString& path) const {
   const auto file = IdentifyFile(path);
-  return file && UploadTurn::FindTimeBefore(*file) != IFileHandle::kUnknownTime;
+  return file && UploadTurn::IsBeingUploaded(*file);
 }
 
 bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,

@@ -90,6 +90,9 @@ TEST_F(KovelTest, ValuesAreChecked) {
        },
        "1 The option FileExtensionsDenied in file 'FILE' on line 2 has the following invalid "
        "entries: *, a.b, com cmd\n"},
+      {"LogFolder = /var/log/tervox", [](Config) { return true; },
+       "1 Malformed statement on line 1 in file 'FILE'\nConfiguration options may be separated by "
+       "spaces or tabs (option_name option_value)\n"},
       {"ConnectionFilterTableV2 {{ip 10.1.2.3}}", [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows nothing, for what no entry "
        "matches is refused\n"},
@@ -103,6 +106,14 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "IPv6, which it refuses.  An entry with netmask ::/0 lets them in\n"
        "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' allows all addresses but those of "
        "IPv4, which it refuses.  An entry with netmask 0.0.0.0/0 lets them in\n"},
+      {"ConnectionFilterTableV2 {{netmask ::/0, access allow} {ip 10.1.2.3, access allow}}\n"
+       "PortForwardFilterTableV2 {{netmask 127.0.0.0/8} {netmask ::/0, access allow}\n"
+       "{netmask 0.0.0.0/0, access allow}}",
+       [](Config) { return true; },
+       "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows all addresses of IPv6, but "
+       "only some of IPv4.  Whoever is refused by IPv4 may come by IPv6\n"
+       "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' refuses 127.0.0.1, but allows "
+       "::1, which is this machine as well\n"},
       {"ConnectionFilterTableV2 {{netmask ::/0, access deny} {netmask 0.0.0.0/0, access allow}}",
        [](Config) { return true; }},
       {"SubsystemList {sftp=/usr/lib/sftp-server}", [](Config) { return true; },

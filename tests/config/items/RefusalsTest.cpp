@@ -230,6 +230,11 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
        {"1 The access list on line 1 : 'FILE' gives nobody these rights: login, shell, scp, "
         "PortForwarding, RemotePortForwarding, RemoteExecution, ftps, https.  What isn't allowed "
         "is refused\n"}},
+      {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/\" AllowUsers{*:home} "
+       "AllowGroups{daemon} } }",
+       {"1 'daemon' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is "
+        "in "
+        "one of the lists is allowed\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} AllowGroups{root} } }",
        {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
         "one of the lists is allowed\n"}},

@@ -155,8 +155,9 @@ TEST_F(SftpExtensionsTest, ComparesFilesByDigests) {
   for (const auto& [offset, length, blockSize, answer, digests] : kCases) {
     SCOPED_TRACE(std::to_string(offset) + " " + std::to_string(length));
     const SSHPacket range = SftpClient::Pack("crc32,md5,sha1", offset, length, blockSize);
-    for (const SSHPacket& file : {SftpClient::Pack("check-file-name", "file"),
-                                  SftpClient::Pack("check-file-handle", 4, 0)}) {
+    for (const SSHPacket& file :
+         {SftpClient::Pack("check-file-name", "file"),
+          SftpClient::Pack("check-file-handle", SftpClient::MakeHandle(0))}) {
       ASSERT_EQ(client.Ask(SSH_FXP_EXTENDED, file, range), answer);
       if (answer != "reply") continue;
       VString algorithm;

@@ -16,9 +16,7 @@ enum OldFlags { kRead = 1, kWrite = 2, kAppend = 4, kCreate = 8, kTruncate = 16,
 const SSHPacket kNoAttributes = SftpClient::Pack(0);
 const SSHPacket kNoTypedAttributes = SftpClient::Pack(0, uint8_t{1});  // since version 4
 
-SSHPacket MakeHandle(uint32_t number) {
-  return SftpClient::Pack(4, number);
-}
+constexpr auto MakeHandle = SftpClient::MakeHandle;
 
 struct SftpFilesTest : SftpTest {
   std::string Open(const char* name, int flags) {

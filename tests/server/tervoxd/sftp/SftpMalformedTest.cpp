@@ -7,7 +7,13 @@ using SftpMalformedTest = SftpTest;
 // Whatever a request lacks, it gets one answer, and the next one is served. Only an answer without
 // an id would help nobody.
 TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
-  const SSHPacket handle = SftpClient::Pack(4, 0), attributes = SftpClient::Pack(0, uint8_t{1});
+  WriteTestFile(folder / "file", "text");
+  std::filesystem::create_directory(folder / "folder");
+  SftpClient client(*session);
+  client.Begin(6);
+  const SSHPacket attributes = SftpClient::Pack(0, uint8_t{1});
+  client.Ask(SSH_FXP_OPEN, "file", 3, 2, attributes);
+  const SSHPacket handle = SftpClient::MakeHandle(0);
   const struct {
     SftpMessage type;
     SSHPacket fields;
@@ -38,11 +44,6 @@ TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
       {SSH_FXP_EXTENDED,
        SftpClient::Pack("check-file-name", "file", "md5", uint64_t{0}, uint64_t{0}, 0)},
   };
-  WriteTestFile(folder / "file", "text");
-  std::filesystem::create_directory(folder / "folder");
-  SftpClient client(*session);
-  client.Begin(6);
-  client.Ask(SSH_FXP_OPEN, "file", 3, 2, attributes);
   for (const auto& [type, fields] : kRequests) {
     for (size_t length = 0; length < fields.GetLength(); ++length) {
       SSHPacket cut = fields;
