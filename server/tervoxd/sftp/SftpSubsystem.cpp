@@ -94,6 +94,7 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
   packets_->SetSink(this);
   if (const auto random = GetRandomSource()) {
     (void)random->GenerateBlock(reinterpret_cast<uint8_t*>(&firstHandle_), sizeof firstHandle_);
+    firstHandle_ &= 0x7F7F7F00;  // some clients take handles for text
   }
 }
 
