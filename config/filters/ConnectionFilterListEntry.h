@@ -36,7 +36,7 @@ class ConnectionFilterListEntry {
   bool AllowsAnybody() const {
     return allow_ && !(kind_ == Kind::Address && network_->IsAnyAddress());
   }
-  bool IsWholeFamily() const { return network_ && prefix_ == 0; }
+  bool IsWholeFamily() const { return network_ && prefix_ == 0 && port_ == 0; }
 
   // Whether the peer is meant when it asks for `port`; 0 stands for the connection itself. A name
   // entry with a port never matches that, an address entry does.

@@ -18,7 +18,7 @@ static bool IsEverybody(const VUnicodeString& entry) {
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
                          IReportMessageParams& report) {
   const auto allowsAll = [](const NamesList& list) {
-    return list.isAllow && std::ranges::any_of(list.names, IsEverybody);
+    return list.isAllow && !list.isGroup && std::ranges::any_of(list.names, IsEverybody);
   };
   if (std::ranges::none_of(lists, allowsAll)) return;
   for (const NamesList& list : lists) {

@@ -90,6 +90,11 @@ TEST_F(KovelTest, ValuesAreChecked) {
        },
        "1 The option FileExtensionsDenied in file 'FILE' on line 2 has the following invalid "
        "entries: *, a.b, com cmd\n"},
+      {"PortForwardFilterTableV2 {{netmask 0.0.0.0/0, port 443, access allow}\n"
+       "{netmask ::/0, access allow}}",
+       [](Config) { return true; },
+       "1 The option PortForwardFilterTableV2 on line 1 : 'FILE' allows all addresses of IPv6, but "
+       "only some of IPv4.  Whoever is refused by IPv4 may come by IPv6\n"},
       {"LogFolder = /var/log/tervox", [](Config) { return true; },
        "1 Malformed statement on line 1 in file 'FILE'\nConfiguration options may be separated by "
        "spaces or tabs (option_name option_value)\n"},

@@ -327,6 +327,12 @@ class BrowserTest(PagesTest):
         page.click("Dismiss upload of a")
         self.assertFalse(page.asks_before_leaving())
         self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
+        # It may be another citizen's.
+        page.choose(*write(self.local, {"a": b"other"}))
+        page.click("Upload")
+        page.see("A file of this name has appeared", "#uploads")
+        self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
+        page.click("Dismiss upload of a")
 
         run(f"mount -t tmpfs -o size=1m none {self.files.parent}/box")
         page.choose(*write(self.local, {"b": bytes(LARGE)}))

@@ -37,14 +37,15 @@ function decide(uploads, answer) {
   for (const upload of uploads) if (upload.ifTaken === "fail") upload.ifTaken = ifTaken;
 }
 
-// A folder may take files without showing them.
+// A folder may take files without showing them. Nobody knows then whose file he would replace.
 async function askBlindly(uploads, error, signal) {
   const answer = await ask({
-    title: "Upload without checking?", confirm: "Upload", others: OTHERS, signal,
+    title: "Upload without checking?", confirm: "Upload", signal,
+    others: { ...OTHERS, replace: "Replace" },
     text: `The folder can’t be read (${error.message.replace(/\.$/, "")}). ` +
-      "Files of the same name would be replaced.",
+      "Files whose name is taken there fail, unless you keep both or replace them.",
   });
-  if (answer) decide(uploads, answer);
+  if (answer && answer !== "confirm") decide(uploads, answer);
   return answer ? uploads : [];
 }
 
