@@ -195,8 +195,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   struct {
     uint64_t size;
     IClientSession::Moment at;
-    bool isPart;  // somebody was uploading it
-  } sized_ = {};  // what he was told, and when
+    bool isPart;                   // somebody was uploading it
+  } sized_ = {};                   // what he was told, and when
   VString upload_;                 // that is under way
   std::set<VString> storedFiles_;  // whose last upload is complete
 };
