@@ -26,8 +26,13 @@ void PathWalk::SetTop(const VString& directory, Rule isText) {
 
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
+  mustBeFolder_ = name.size() < rest_.size();
   rest_.erase(0, name.size() + 1);
   return name;
+}
+
+void PathWalk::PutBack(const std::string& name) {
+  rest_ = name + (mustBeFolder_ ? "/" : "") + rest_;
 }
 
 bool PathWalk::IsFolderShown() const {
@@ -36,7 +41,7 @@ bool PathWalk::IsFolderShown() const {
 
 void PathWalk::Stop(const std::string& name, int error) {
   error_ = IsFolderShown() ? error : ENOENT;
-  rest_ = name + "/" + rest_;
+  PutBack(name);
 }
 
 bool PathWalk::FindLink() {
@@ -64,8 +69,12 @@ bool PathWalk::FindLink() {
     const ssize_t length = readlinkat(file.GetDescriptor(), "", target, sizeof target);
     if (length > 0) {
       linkTarget_.assign(target, static_cast<size_t>(length));
-      rest_ = name + "/" + rest_;
+      PutBack(name);
       return true;
+    }
+    if (mustBeFolder_ && !S_ISDIR(link_.st_mode)) {
+      Stop(name, ENOTDIR);
+      return false;
     }
     folder_ += name + "/";
   }
@@ -77,7 +86,7 @@ void PathWalk::FollowLink() {
   if (++links_ > kMostLinks) return Stop(name, ELOOP);
   restBehindHiddenLink_ =
       IsFolderShown() ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
-  rest_ = linkTarget_ + "/" + rest_;
+  PutBack(linkTarget_);
   const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
   if (linkTarget_[0] == '/') folder_ = beginsAtTop ? top_ : "/";
 }

@@ -34,6 +34,7 @@ class PathWalk {
 
  private:
   std::string TakeName();
+  void PutBack(const std::string& name);  // or what stands for it, in its place
   bool IsFolderShown() const;
   void Stop(const std::string& name, int error);
 
@@ -41,6 +42,7 @@ class PathWalk {
   Rule beginsAtTop_;
   std::string folder_ = "/", rest_;
   std::string top_ = "/";
+  bool mustBeFolder_ = false;  // the name that was taken: a "/" stands behind it
   std::string linkTarget_;
   struct stat link_ = {};
   int links_ = 0, error_ = 0;

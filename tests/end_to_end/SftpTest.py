@@ -249,6 +249,10 @@ class SftpTest(tervox.DaemonTest):
             """)
         self.assertEqual(run("ls data/7", cwd=self.home), "file\nnew\n")
         self.sftp("get etc/passwd\n", status=1)
+        run("echo other > other", cwd=self.here)
+        for path in "data/7/new/", "latest/new/", "data/7/new/../file":  # it is no folder
+            self.sftp(f"put other {path}\n", status=1)
+        self.assertEqual(run("cat data/7/file data/7/new", cwd=self.home), "deep\ndeep\n")
 
     def test_full_disk(self):
         with open(f"{FOLDER}/note", "w") as file:
