@@ -466,17 +466,20 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
   return true;
 }
 
-// Whoever refuses 127.0.0.1 means this machine.
+// Whoever refuses 127.0.0.1, or a port there, means this machine. It is open by ::1 where only the
+// entry for all IPv6 addresses names that.
 static bool ForgetsLoopback(const ConnectionFilterList& filter) {
-  const auto check = [&filter](const char* address) {
-    ResolvedHost host;
-    host.addresses = {ParseInternetAddress(address)};
-    return filter.Check(host, 0);
+  const auto isNamed = [&filter](const char* address, bool byDenial) {
+    const AddressPointer loopback = ParseInternetAddress(address);
+    return std::ranges::any_of(filter.GetEntries(), [&](const auto& entry) {
+      return !entry.IsWholeFamily() && !(byDenial && entry.IsAllow()) &&
+             entry.MatchAddress(loopback.Get(), 0);
+    });
   };
-  const auto [answer, position] = check("127.0.0.1");
-  const bool isRefused = answer == FilterAnswer::Denied && position > 0 &&
-                         !filter.GetEntries()[position - 1].IsWholeFamily();
-  return isRefused && check("::1").answer == FilterAnswer::Allowed;
+  const bool allowsAll = std::ranges::any_of(filter.GetEntries(), [](const auto& entry) {
+    return entry.GetFamily() == AF_INET6 && entry.IsAllow() && entry.IsWholeFamily();
+  });
+  return allowsAll && isNamed("127.0.0.1", /*byDenial=*/true) && !isNamed("::1", false);
 }
 
 // Entries of the key store haven't been looked at yet. Where no entry matches the answer is no, so
