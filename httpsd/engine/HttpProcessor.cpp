@@ -167,20 +167,12 @@ bool HttpProcessor::ReadHeaders() {
   return true;
 }
 
-// Firefox gets so what a user saves from a link's menu. Nothing on a page holds such an address but
-// what is to be fetched ahead.
-static bool IsSavedLink(const HttpHeaders& headers) {
-  return headers.Has("Sec-Fetch-Mode", "no-cors") && headers.Has("Sec-Fetch-Dest", "empty") &&
-         !headers.Find("Sec-Purpose") && !headers.Find("Purpose") && !headers.Find("X-Moz");
-}
-
 // Nobody has followed a link: a page of another site holds the address, as that of a picture. It
 // has no use of the methods that calendars search with.
 bool HttpProcessor::IsLoadedByOtherSite() const {
   constexpr std::string_view kMethods[] = {"GET", "HEAD", "POST"};
   return headers_.IsFromOtherSite() && !headers_.IsNavigation() &&
-         std::ranges::find(kMethods, request_.method) != std::end(kMethods) &&
-         (request_.method == "POST" || !IsSavedLink(headers_));
+         std::ranges::find(kMethods, request_.method) != std::end(kMethods);
 }
 
 // Some file managers and calendars call themselves browsers. A real one marks what it requests for

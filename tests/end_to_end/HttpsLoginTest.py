@@ -299,10 +299,7 @@ class HttpsLoginTest(https.HttpsTest):
                  "Marvoss-Software-Tervox"),
                 ("GET", "/name", picture | {"Sec-Fetch-Site": "cross-site"},
                  "Marvoss-Software-Tervox"),
-                # Firefox, by «Save Link As» on another page. It would save the page for the file.
-                ("GET", "/name", program | {"Sec-Fetch-Site": "cross-site"}, "Basic"),
-                ("GET", "/name",
-                 program | {"Sec-Fetch-Site": "cross-site", "Sec-Purpose": "prefetch"},
+                ("GET", "/name", program | {"Sec-Fetch-Site": "same-site"},
                  "Marvoss-Software-Tervox"),
                 # Without TLS.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
