@@ -130,15 +130,16 @@ class HostileSftpTest(tervox.DaemonTest):
         """They end with their client, and at SIGTERM."""
         self.serve()
         run("truncate -s 1P sparse", cwd=self.home)
-        # Version 4 knows text files; the handle of each connection's first file is 0.
+        # Version 4 knows text files.
         open_text = request(OPEN, string(b"sparse"), struct.pack(">IIB", 0x41, 0, 1))
-        for fields in ((string(b"check-file-name"), string(b"sparse"), string(b"sha1"), bytes(20)),
-                       (string(b"text-seek"), string(bytes(4)), struct.pack(">Q", 1))):
+        for search in (lambda _: (string(b"check-file-name"), string(b"sparse"), string(b"sha1"),
+                                  bytes(20)),
+                       lambda handle: (string(b"text-seek"), handle, struct.pack(">Q", 1))):
             for is_terminated in (False, True):
                 session, = self.daemon.sessions()
                 channel = self.open_channel(version=4)
-                self.ask(channel, open_text)
-                channel.sendall(request(EXTENDED, *fields))
+                handle = self.ask(channel, open_text)[5:]
+                channel.sendall(request(EXTENDED, *search(handle)))
                 wait_for(lambda: int(run(f"cat /proc/{session}/io").split()[1]) > 1 << 24, "reading")
                 os.kill(session, signal.SIGTERM) if is_terminated else self.client.close()
                 wait_for(lambda: not self.daemon.sessions(), "the end of the session")
