@@ -466,22 +466,6 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
   return true;
 }
 
-// Whoever refuses 127.0.0.1, or a port there, means this machine. It is open by ::1 where only the
-// entry for all IPv6 addresses names that.
-static bool ForgetsLoopback(const ConnectionFilterList& filter) {
-  const auto isNamed = [&filter](const char* address, bool byDenial) {
-    const AddressPointer loopback = ParseInternetAddress(address);
-    return std::ranges::any_of(filter.GetEntries(), [&](const auto& entry) {
-      return !entry.IsWholeFamily() && !(byDenial && entry.IsAllow()) &&
-             entry.MatchAddress(loopback.Get(), 0);
-    });
-  };
-  const bool allowsAll = std::ranges::any_of(filter.GetEntries(), [](const auto& entry) {
-    return entry.GetFamily() == AF_INET6 && entry.IsAllow() && entry.IsWholeFamily();
-  });
-  return allowsAll && isNamed("127.0.0.1", /*byDenial=*/true) && !isNamed("::1", false);
-}
-
 // Entries of the key store haven't been looked at yet. Where no entry matches the answer is no, so
 // a table that only denies lets nobody in.
 template <auto kItem>
@@ -493,21 +477,24 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
   if (isMeant) return true;
   if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsAnybody)) {
     parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
-  } else if (filter.ForgetsFamily(AF_INET6)) {
-    parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
-    report.AddInsert(L"IPv6");
-    report.AddInsert(L"::/0");
-  } else if (filter.ForgetsFamily(AF_INET)) {
-    parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
-    report.AddInsert(L"IPv4");
-    report.AddInsert(L"0.0.0.0/0");
-  } else if (filter.RestrictsFamily(AF_INET) || filter.RestrictsFamily(AF_INET6)) {
-    const bool is4 = filter.RestrictsFamily(AF_INET);
-    parser->Fail(report, msg::FilterRestrictsFamily, option.GetOptionName());
-    report.AddInsert(is4 ? L"IPv6" : L"IPv4");
-    report.AddInsert(is4 ? L"IPv4" : L"IPv6");
-  } else if (ForgetsLoopback(filter)) {
-    parser->Fail(report, msg::FilterKnowsHalf, option.GetOptionName());
+    return true;
+  }
+  if (filter.ForgetsLoopback()) parser->Fail(report, msg::FilterKnowsHalf, option.GetOptionName());
+  static constexpr struct {
+    int family;
+    const wchar_t *name, *all, *other;
+  } kFamilies[] = {{AF_INET, L"IPv4", L"0.0.0.0/0", L"IPv6"},
+                   {AF_INET6, L"IPv6", L"::/0", L"IPv4"}};
+  for (const auto& [family, name, all, other] : kFamilies) {
+    if (filter.ForgetsFamily(family)) {
+      parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
+      report.AddInsert(name);
+      report.AddInsert(all);
+    } else if (filter.RestrictsFamily(family)) {
+      parser->Fail(report, msg::FilterRestrictsFamily, option.GetOptionName());
+      report.AddInsert(other);
+      report.AddInsert(name);
+    }
   }
   return true;
 }

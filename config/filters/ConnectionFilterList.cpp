@@ -49,24 +49,42 @@ FilterDecision ConnectionFilterList::Check(const ResolvedHost& host, uint16_t po
   return {FilterAnswer::Denied, 0};
 }
 
-static bool AllowsWhole(const ConnectionFilterListEntry& entry) {
-  return entry.IsAllow() && entry.IsWholeFamily();
+bool ConnectionFilterList::AllowsAll(int family) const {
+  return std::ranges::any_of(entries_, [family](const auto& entry) {
+    return entry.GetFamily() == family && entry.IsAllow() && entry.IsWholeFamily();
+  });
+}
+
+static int GetOtherFamily(int family) {
+  return family == AF_INET ? AF_INET6 : AF_INET;
 }
 
 bool ConnectionFilterList::ForgetsFamily(int family) const {
   const auto isMeant = [family](const auto& entry) {
     return entry.GetFamily() == family && (entry.IsAllow() || entry.IsWholeFamily());
   };
-  return std::ranges::none_of(entries_, isMeant) && std::ranges::any_of(entries_, AllowsWhole);
+  return AllowsAll(GetOtherFamily(family)) && std::ranges::none_of(entries_, isMeant);
 }
 
 bool ConnectionFilterList::RestrictsFamily(int family) const {
   const auto isAllowed = [family](const auto& entry) {
     return entry.GetFamily() == family && entry.IsAllow();
   };
-  const auto isWhole = [&](const auto& entry) { return isAllowed(entry) && AllowsWhole(entry); };
-  return std::ranges::any_of(entries_, isAllowed) && std::ranges::none_of(entries_, isWhole) &&
-         std::ranges::any_of(entries_, AllowsWhole);
+  return AllowsAll(GetOtherFamily(family)) && !AllowsAll(family) &&
+         std::ranges::any_of(entries_, isAllowed);
+}
+
+bool ConnectionFilterList::ForgetsLoopback() const {
+  const AddressPointer known = ParseInternetAddress("127.0.0.1");
+  const AddressPointer forgotten = ParseInternetAddress("::1");
+  const auto names = [](const auto& entry, const AddressPointer& address) {
+    return !entry.IsWholeFamily() && entry.MatchAddress(address.Get(), 0);
+  };
+  return AllowsAll(AF_INET6) &&
+         std::ranges::any_of(
+             entries_,
+             [&](const auto& entry) { return !entry.IsAllow() && names(entry, known); }) &&
+         std::ranges::none_of(entries_, [&](const auto& entry) { return names(entry, forgotten); });
 }
 
 bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {

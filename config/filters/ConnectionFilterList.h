@@ -35,11 +35,15 @@ class ConnectionFilterList {
   // Whether all addresses of the other family are allowed, and of this one only those that are
   // named.
   bool RestrictsFamily(int family) const;
+  // Whether 127.0.0.1 is refused, or a port there, while ::1 is open with all other IPv6 addresses.
+  bool ForgetsLoopback() const;
 
   // Whether the first match allows this very address, which is never banned then. Networks don't
   // count: the default entries would exempt everyone.
   bool IsTrustedAddress(const ResolvedHost& host, uint16_t port) const;
 
  private:
+  bool AllowsAll(int family) const;
+
   std::vector<ConnectionFilterListEntry> entries_;
 };

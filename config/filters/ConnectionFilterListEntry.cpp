@@ -59,16 +59,10 @@ bool ConnectionFilterListEntry::ParseAddress() {
 }
 
 VUnicodeString ConnectionFilterListEntry::FindWiderNetwork() const {
-  const void* bytes;
-  int size;
-  if (kind_ != Kind::Network || !network_->GetRawAddress(&bytes, &size)) return {};
-  const auto* first = static_cast<const uint8_t*>(bytes);
-  std::vector<uint8_t> masked(first, first + size);
-  for (int bit = prefix_; bit < size * 8; ++bit) masked[bit / 8] &= ~(0x80 >> bit % 8);
-  const AddressPointer whole = CreateInternetAddressOfFamily(GetFamily());
-  whole->SetRawAddress(masked.data(), masked.size());
-  if (whole->IsEqual(network_.Get())) return {};
-  return whole->ToString(/*withPort=*/false) + L"/" + VUnicodeString(std::to_wstring(prefix_));
+  if (kind_ != Kind::Network) return {};
+  const AddressPointer first = GetFirstOfNetwork(*network_, prefix_);
+  if (first->IsEqual(network_.Get())) return {};
+  return first->ToString(/*withPort=*/false) + L"/" + VUnicodeString(std::to_wstring(prefix_));
 }
 
 bool ConnectionFilterListEntry::ParseNetwork() {

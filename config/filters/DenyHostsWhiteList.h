@@ -13,6 +13,7 @@ class DenyHostsWhiteListEntry {
 
   ConnectionFilterListEntry::Kind GetKind() const { return entry_.GetKind(); }
   const VUnicodeString& GetAddress() const { return entry_.GetAddress(); }
+  VUnicodeString FindWiderNetwork() const { return entry_.FindWiderNetwork(); }
   VUnicodeString Format() const;  // no program calls this yet
 
   bool Matches(const IInternetAddress* address) const { return entry_.MatchAddress(address, 0); }

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "config/accounts/AccountMessages.h"
-#include "config/filters/ConnectionFilterListEntry.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
@@ -23,11 +22,8 @@ void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place) {
                        .With(place.file));
 }
 
-void WarnOfWiderNetwork(const VUnicodeString& address, const IParser& parser,
-                        IReportMessageParams& report) {
-  const auto network =
-      ConnectionFilterListEntry::Create(FormatFilterEntry(L"N", L"allow", address, L"0", L""));
-  const VUnicodeString wider = network ? network->FindWiderNetwork() : VUnicodeString();
+void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wider,
+                        const IParser& parser, IReportMessageParams& report) {
   if (wider.IsEmpty()) return;
   parser.Fail(report, msg::NetworkIsWider, address);
   report.AddInsert(wider.c_str());

@@ -8,9 +8,9 @@
 void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report);
 // An entry for `whom`, all of whom match an earlier one.
 void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place);
-// A network that is larger than it looks. Any other address is passed over.
-void WarnOfWiderNetwork(const VUnicodeString& address, const IParser& parser,
-                        IReportMessageParams& report);
+// A network that is larger than it looks: see ConnectionFilterListEntry::FindWiderNetwork.
+void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wider,
+                        const IParser& parser, IReportMessageParams& report);
 // What stands in a user's path where $USER or $HOME is meant: «%u», «${USER}».
 void WarnOfVariables(const VUnicodeString& path, const IParser& parser,
                      IReportMessageParams& report);

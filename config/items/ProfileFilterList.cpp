@@ -32,7 +32,7 @@ static void WarnOfEntries(const VStringArray& texts, const IParser& parser,
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
-    WarnOfWiderNetwork(entry->GetAddress(), parser, report);
+    WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser, report);
     const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
     if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
       WarnOfLateEntry(entry->GetAddress(), parser.FindPlace(entry->GetAddress()));
@@ -84,7 +84,7 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
   // daemon starts all the same.
   for (size_t i = out.GetCount(); i-- > 0;) {
     if (const auto entry = DenyHostsWhiteListEntry::Create(out[i])) {
-      WarnOfWiderNetwork(entry->GetAddress(), parser, report);
+      WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser, report);
       continue;
     }
     parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));

@@ -72,7 +72,8 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     if (!location) {
       return parser.Fail(report, VReportMessageParams(msg::LocationSubconfigNotValid).With(entry));
     }
-    WarnOfWiderNetwork(location->clients.GetAddress(), parser, report);
+    WarnOfWiderNetwork(location->clients.GetAddress(), location->clients.FindWiderNetwork(), parser,
+                       report);
     if (std::ranges::any_of(out, [&location](const SubconfigLocationInfo& earlier) {
           return earlier.clients.Covers(location->clients);
         })) {

@@ -150,12 +150,13 @@ class RootReader {
       }
     }
     for (const Grant& limited : granted_) {
+      if (!limited.isLimited) continue;
       const auto more = std::ranges::find_if(granted_, [&limited](const Grant& other) {
         const bool isForHim =
             other.name == L"*" || (other.name == limited.name && other.isGroup == limited.isGroup);
         return isForHim && (other.permissions & ~limited.permissions);
       });
-      if (!limited.isLimited || more == granted_.end()) continue;
+      if (more == granted_.end()) continue;
       parser_.Fail(report_, msg::PermissionsAddUp, limited.name);
       report_.AddInsert(more->name.c_str());
       LogConfigWarning(report_);

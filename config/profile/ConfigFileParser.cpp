@@ -106,6 +106,7 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
     return false;
   }
   StripComment(value);
+  // As other programs write it. Before a block it does no harm.
   if (value.Left(2) == "= " && value.find('{') == VString::npos) {
     Fail(report, msg::MalformedStatement);
     LogConfigWarning(report);

@@ -129,11 +129,11 @@ void FtpCommandProcessor::ProcessSize() {
   if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
   sizedFile_ = argument_;
   // Behind an upload that is complete he checks it. What he appends next is new.
-  const bool mayResume = !isText_ && !storedFiles_.contains(argument_);
-  toldSize_ = mayResume ? attributes.size : 0;
-  sized_ = {attributes.size, IClientSession::Moment::clock::now(),
-            GetFiles().IsBeingUploaded(argument_)};
-  wasGrowing_ = mayResume && GetFiles().IsBeingSent(argument_);
+  told_ = {.size = attributes.size,
+           .at = IClientSession::Moment::clock::now(),
+           .isPart = GetFiles().IsBeingUploaded(argument_),
+           .mayResume = !isText_ && !storedFiles_.contains(argument_),
+           .wasGrowing = GetFiles().IsBeingSent(argument_)};
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

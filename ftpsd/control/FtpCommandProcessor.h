@@ -190,13 +190,13 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   VString renameFrom_;
   std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
   VString sizedFile_;          // of which the client has asked the size last
-  uint64_t toldSize_ = 0;      // where he may go on behind it
-  bool wasGrowing_ = false;    // by itself
   struct {
     uint64_t size;
     IClientSession::Moment at;
-    bool isPart;                   // somebody was uploading it
-  } sized_ = {};                   // what he was told, and when
+    bool isPart;      // somebody was uploading it
+    bool mayResume;   // he may go on behind it
+    bool wasGrowing;  // by itself
+  } told_ = {};
   VString upload_;                 // that is under way
   std::set<VString> storedFiles_;  // whose last upload is complete
 };

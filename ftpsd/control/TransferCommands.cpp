@@ -138,9 +138,9 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
     storedFiles_.erase(argument_);
-    if (argument_ == std::exchange(sizedFile_, {}) && !isText_) {
-      request.toldSize = toldSize_;
-      request.wasGrowing = wasGrowing_;
+    if (argument_ == std::exchange(sizedFile_, {}) && told_.mayResume && !isText_) {
+      request.toldSize = told_.size;
+      request.wasGrowing = told_.wasGrowing;
     }
     RunTransfer(std::make_shared<Upload>(GetFiles(), request), true);
   } else {
@@ -153,9 +153,8 @@ void FtpCommandProcessor::RunDownload(TransferRequest request) {
   // size was, which the upload changes.
   const bool isSized = argument_ == std::exchange(sizedFile_, {});
   const std::chrono::seconds longestWait(isSized ? 0 : 10);
-  const auto& [size, at, isPart] = sized_;
-  if (isSized && !isText_ && (isPart || GetFiles().HasBeenStoredSince(argument_, at))) {
-    request.sizeOfPart = size;
+  if (isSized && !isText_ && (told_.isPart || GetFiles().HasBeenStoredSince(argument_, told_.at))) {
+    request.sizeOfPart = told_.size;
   }
   const auto download = std::make_shared<Download>(GetFiles(), request);
   isWaiting_ = true;

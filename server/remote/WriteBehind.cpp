@@ -68,12 +68,14 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
   isAnswered_[request - settled_] = true;
   for (; !isAnswered_.empty() && isAnswered_.front(); ++settled_) isAnswered_.pop_front();
   if (!gathered_.empty() && !IsBusy()) traffic_->Flush();
-  report == 0 ? gap_.OnWritten(offset, offset + size) : gap_.OnLost(offset, offset + size);
   if (report == 0) {
     confirmed_ += size;
-  } else if (failure_.Succeeded()) {
+    gap_.OnWritten(offset, offset + size);
+  } else {
+    gap_.OnLost(offset, offset + size);
     // Callers take the end of a file for the end of a transfer.
-    failure_ = report.GetExtraValue() == SSH2::SSH_FX_EOF ? Status(EIO) : ToStatus(report);
+    const bool isEnd = report.GetExtraValue() == SSH2::SSH_FX_EOF;
+    if (failure_.Succeeded()) failure_ = isEnd ? Status(EIO) : ToStatus(report);
   }
   if (HasRoom()) {
     for (const StatusCompletion& done : std::exchange(waitingForRoom_, {})) done(failure_);

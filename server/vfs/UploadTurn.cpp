@@ -157,9 +157,12 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
   Claim whole = claim;
   whole.isWhole |= isNew;
   whole.isNew = isNew;
-  whole.size = found.st_size;
-  whole.timeBefore = isNew ? 0 : std::max<int64_t>(found.st_mtim.tv_sec, 1);
-  Status status = Enter(Identify(found), whole);
+  const auto enter = [&] {
+    whole.size = found.st_size;
+    whole.timeBefore = isNew ? 0 : std::max<int64_t>(found.st_mtim.tv_sec, 1);
+    return Enter(Identify(found), whole);
+  };
+  Status status = enter();
   if (!status) return status;
   if (claim.kind == Kind::Download) {
     // An upload may just have ended, and who reads must know how much there is. Whoever goes on
@@ -169,9 +172,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
       const bool isSame = found.st_size == static_cast<off_t>(whole.size);
       if (isSame && !IsJustMade(found)) break;
       if (isSame) std::this_thread::sleep_for(5ms);
-      whole.size = found.st_size;
-      whole.timeBefore = std::max<int64_t>(found.st_mtim.tv_sec, 1);
-      status = Enter(Identify(found), whole);
+      status = enter();
     }
     return status;
   }

@@ -211,11 +211,8 @@ VString FormatClientNetwork(const IInternetAddress& client, int prefix) {
       memcmp(bytes, kTranslated, sizeof kTranslated) == 0) {
     return client.ToNarrowString(false);
   }
-  std::array<uint8_t, sizeof(in6_addr)> network = {};
-  std::copy_n(static_cast<const uint8_t*>(bytes), prefix / 8, network.begin());
-  const AddressPointer first = CreateInternetAddressOfFamily(AF_INET6);
-  first->SetRawAddress(network.data(), network.size());
-  return first->ToNarrowString(false) + "/" + std::to_string(prefix).c_str();
+  return GetFirstOfNetwork(client, prefix)->ToNarrowString(false) + "/" +
+         std::to_string(prefix).c_str();
 }
 
 // ---- Comparing. ----
@@ -243,6 +240,18 @@ bool IsLinkLocalAddress(const IInternetAddress* address) {
 }
 
 // ---- Network prefixes. ----
+
+AddressPointer GetFirstOfNetwork(const IInternetAddress& address, int prefix) {
+  const void* bytes;
+  int size;
+  const AddressPointer first = CreateInternetAddressOfFamily(address.GetFamily());
+  if (!address.GetRawAddress(&bytes, &size)) return first;
+  std::vector<uint8_t> network(size);
+  memcpy(network.data(), bytes, network.size());
+  for (int bit = prefix; bit < size * 8; ++bit) network[bit / 8] &= ~(0x80 >> bit % 8);
+  first->SetRawAddress(network.data(), network.size());
+  return first;
+}
 
 int ParsePrefixLength(const IInternetAddress* address, const wchar_t* text, bool& ok) {
   ok = false;

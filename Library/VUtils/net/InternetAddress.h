@@ -39,6 +39,7 @@ bool AreSameAddress(const wchar_t* a, const wchar_t* b);   // a text without por
 bool IsLinkLocalAddress(const IInternetAddress* address);  // no program calls this yet
 
 // ---- Network prefixes. ----
+AddressPointer GetFirstOfNetwork(const IInternetAddress& address, int prefix);
 // A number, or for IPv4 a mask without holes. `ok` tells whether it is one.
 int ParsePrefixLength(const IInternetAddress* address, const wchar_t* text, bool& ok);
 int ParseIPv4Netmask(const char* text, bool& ok);
