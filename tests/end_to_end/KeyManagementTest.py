@@ -1,6 +1,7 @@
 """Users' public keys, listed, added and removed with a client that speaks as RFC 4819 has it."""
 
 import os
+import re
 import stat
 import types
 
@@ -126,6 +127,11 @@ class KeyManagementTest(tervox.DaemonTest):
             self.assertEqual(client.ask("remove", *self.key), [SUCCESS])
             self.assertEqual(client.ask("remove", *self.key), [NOT_FOUND])
             self.assertEqual(os.listdir(folder), [])
+        # Whoever had a stolen password for a minute may have left a key.
+        changes = re.findall(r"(Added|Removed) public key (\S+)", self.daemon.log())
+        self.assertEqual([(change, fingerprint.replace(":", "") + ".pub")
+                          for change, fingerprint in changes],
+                         [("Added", file), ("Removed", file)])
 
     def test_version_1(self):
         with KeyClient(self.daemon, self.user, version=1) as client:

@@ -8,6 +8,7 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/publickey/PublicKeyMessages.h"
@@ -105,7 +106,10 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   }
 
   PublicKeyFolderEditor folder(GetKeyFolder(), *session_);
-  if (folder.AddKey(*key)) return SendStatus(StatusCode::Success);
+  if (folder.AddKey(*key)) {
+    LogChange(msg::PublicKeyAdded, *key);
+    return SendStatus(StatusCode::Success);
+  }
   LogError(folder.GetLogMessage());
   SendStatus(StatusCode::GeneralFailure, folder.GetClientMessage());
 }
@@ -114,7 +118,10 @@ void PublicKeyChannel::AnswerRemove(SSHPacket& request) {
   const auto key = ReadKey(request);
   if (!key) return;
   PublicKeyFolderEditor folder(GetKeyFolder(), *session_);
-  if (folder.RemoveKey(*key)) return SendStatus(StatusCode::Success);
+  if (folder.RemoveKey(*key)) {
+    LogChange(msg::PublicKeyRemoved, *key);
+    return SendStatus(StatusCode::Success);
+  }
   LogError(folder.GetLogMessage());
   const bool isMissing = folder.GetClientMessage() == msg::PublicKeyNotFound;
   SendStatus(isMissing ? StatusCode::KeyNotFound : StatusCode::GeneralFailure,
@@ -251,4 +258,13 @@ void PublicKeyChannel::SendStatus(StatusCode code, const VReportMessageParams& t
 
 void PublicKeyChannel::LogError(const VReportMessageParams& error) const {
   Log(msg::PublicKeyError, error.GetSingleLineTextTrimmed());
+}
+
+void PublicKeyChannel::LogChange(uint32_t message, const SSH2::PublicKey& key) const {
+  const VString fingerprint =
+      key.GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal);
+  VLogEvent record = MakeSessionEvent(*session_, topic::kFiles,
+                                      MakeSessionMessage(*session_, message, fingerprint));
+  record.SetUriStem(GetKeyFolder().c_str());  // or a flood of other records could hide it
+  PostLogEvent(record);
 }

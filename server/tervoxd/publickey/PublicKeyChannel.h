@@ -70,6 +70,7 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
   }
   // Without the session's number in it.
   void LogError(const VReportMessageParams& error) const;
+  void LogChange(uint32_t message, const SSH2::PublicKey& key) const;
   template <class... Inserts>
   void End(uint32_t message, const Inserts&... inserts) {
     Log(message, inserts...);
