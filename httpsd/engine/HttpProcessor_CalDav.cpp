@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "httpsd/text/XmlWriter.h"
+
 static constexpr std::string_view kRefusedMethods[] = {"HEAD", "PUT", "POST", "DELETE", "OPTIONS"};
 
 static constexpr char kPage[] =
@@ -23,7 +25,7 @@ bool HttpProcessor_CalDav::OnRequest(const RequestLine& request, HttpData& data)
     if (request.target.path != "/qorn/" || !data.IsBodyReceived()) return true;
     HttpPacket packet({http_status::kMultiStatus.code, "Multistatus"}, IsSecure());
     packet.SetHeader(HttpPacket::Group::General, "DAV", "1, calendar-access");
-    SendLastResponse(std::move(packet), "text/xml; charset=utf-8", kDiscovery);
+    SendLastResponse(std::move(packet), kXmlContentType, kDiscovery);
   } else if (std::ranges::count(kRefusedMethods, request.method) != 0) {
     RefuseMethod(AfterError::KeepOpen);
   } else {

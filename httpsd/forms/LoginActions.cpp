@@ -16,7 +16,7 @@ void PostProcessor_LoginAction::AddIdleTimeout(std::vector<XmlValue>& values) co
 
 void PostProcessor_LoginAction::SendValues(const std::vector<XmlValue>& values) {
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
-  packet.SetContentType("text/xml");
+  packet.SetContentType(kXmlContentType);
   packet.SetContent(MakeXmlResponseBody(values));
   SendResponse(std::move(packet));
 }

@@ -66,7 +66,7 @@ HttpPacket ErrorResponse::GetPacket(IErrorResponseSink& sink) const {
            "</title></head><body><h1>" + title + "</h1><p>" + EscapeHtml(text_) +
            "</p></body></html>";
   }
-  packet.SetContentType(page ? "text/html" : "text/xml");
+  packet.SetContentType(page ? "text/html" : kXmlContentType);
   packet.SetContent(page ? *page : MakeXmlResponseBody({{"Title", title_}, {"Message", text_}}),
                     sink.IsBodyAllowed());
   return packet;

@@ -38,7 +38,7 @@ void PropertyProcessor::RefuseTooMany() {
 Status PropertyProcessor::SendMultiStatus() {
   if (const Status status = Fill(kLongestWhole); !status) return status;
   HttpPacket packet = CreateResponsePacket(http_status::kMultiStatus);
-  packet.SetContentType("text/xml");
+  packet.SetContentType(kXmlContentType);
   isAnswering_ = true;
   isChunked_ = HasMore();
   std::string first;

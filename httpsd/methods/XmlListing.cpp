@@ -55,5 +55,5 @@ static std::string WriteXmlEntry(std::string_view, const DirectoryEntry& entry) 
   return text + "\t</entry>\r\n";
 }
 
-const DirectoryListing kXmlListing = {"text/xml", WriteXmlHeader, WriteXmlEntry, "</directory>\r\n",
-                                      true};
+const DirectoryListing kXmlListing = {kXmlContentType, WriteXmlHeader, WriteXmlEntry,
+                                      "</directory>\r\n", true};

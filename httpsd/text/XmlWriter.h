@@ -43,3 +43,5 @@ class XmlWriter {
 // What the browser client and error pages get: named values under one root element.
 using XmlValue = std::pair<std::string_view, std::string>;
 std::string MakeXmlResponseBody(const std::vector<XmlValue>& values);
+// With the encoding: without it some libraries take texts for Latin-1.
+inline constexpr char kXmlContentType[] = "text/xml; charset=utf-8";

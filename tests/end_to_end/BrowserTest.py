@@ -201,6 +201,13 @@ class BrowserTest(PagesTest):
         self.assertEqual(page.focused(), HOSTILE)
         self.assertEqual(read(self.files), {HOSTILE: b"a", "b.txt": b"b"})
 
+        self.provide({"ក\u200bខ": b"Khmer has no blanks"})
+        page.refresh()
+        page.click("Rename ក\ufffdខ")
+        page.type(Keys.END, "2", Keys.ENTER)
+        page.wait_for_focus("ក\ufffdខ2")
+        self.assertTrue((self.files / "ក\u200bខ2").exists())
+
     def test_odd_names_go_up_and_come_down(self):
         names = [HOSTILE, 'q"uo\'te;%22', "a+b &amp; #?", "back\\slash\\", " ü 日本語 🙂 ", "a b"]
         labels = {" ü 日本語 🙂 ": "␣ü 日本語 🙂␣"}
@@ -249,6 +256,17 @@ class BrowserTest(PagesTest):
             page.see(question[0] + " done")
             files |= changes
             self.assertEqual(read(self.files), files)
+
+        # Names that look the same.
+        self.provide({"u\u0308/u\u0308": b"old"})
+        write(self.local, {"ü/ü": b"newer"})
+        page.click("Dismiss all uploads")
+        page.drag(str(self.local / "ü"))
+        page.see("1 file?")
+        page.click("Replace")
+        page.see("1 done")
+        files["u\u0308/u\u0308"] = b"newer"
+        self.assertEqual(read(self.files), files)
 
         # Folders where the server has files, and a file where it has a folder.
         shutil.rmtree(self.local / "tree")

@@ -36,11 +36,21 @@ export const folderAddress = (path) => join(path, "");
 export const dataAddress = (path) => `${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+const decode = (encoded) => decoder.decode(toBytes(encoded));
+
+// Where somebody changes a part of a name, the rest of it stays. No field can hold line ends.
+export const toFieldText = (encoded) => decode(encoded).replace(/[\r\n]/g, "\uFFFD");
+
+// The same for all names that look alike because "ü" is one character in one of them, and in another
+// a "u" with two dots, as Macs write it.
+export function compose(path) {
+  const name = decode(lastOf(path));
+  return name.includes("\uFFFD") ? path : join(parentOf(path), encodeName(name.normalize()));
+}
 
 // Characters that are invisible or turn the text around could pass one name off as another.
 export const toText = (encoded) =>
-  decoder.decode(toBytes(encoded))
-    .replace(/[\p{Cc}\p{Bidi_Control}\u200B\u2028\u2029\u2060\uFEFF]/gu, "\uFFFD");
+  decode(encoded).replace(/[\p{Cc}\p{Bidi_Control}\u200B\u2028\u2029\u2060\uFEFF]/gu, "\uFFFD");
 
 // So could blanks at the ends of a name.
 export const toLabel = (encoded) => toText(encoded).split("/")

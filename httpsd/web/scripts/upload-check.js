@@ -5,7 +5,7 @@ import { formatCount } from "./format.js";
 import { announce } from "./notices.js";
 import { loginSignal } from "./server.js";
 import { enqueue, fail, findUnfinished, labelOf } from "./upload-queue.js";
-import { findKind, forgetListings } from "./upload-targets.js";
+import { findEntry, forgetListings } from "./upload-targets.js";
 
 const MOST_NAMES = 100;
 const PATIENCE_MILLISECONDS = 500;
@@ -19,13 +19,20 @@ function numberRepeated(uploads) {
   }
 }
 
+// The kind of what it would replace. Beside a name that looks the same nobody would find his file.
+async function findRival(upload, promised) {
+  if (promised.has(upload.path)) return "file";
+  const { path, kind } = await findEntry(upload);
+  upload.path = path;
+  return kind;
+}
+
 async function findReplacing(uploads, promised) {
   const hint = setTimeout(() => announce("Looking at what is on the server…"),
     PATIENCE_MILLISECONDS);
   forgetListings();
   const wanted = uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail");
-  const kinds = await Promise.all(
-    wanted.map((upload) => (promised.has(upload.path) ? "file" : findKind(upload))))
+  const kinds = await Promise.all(wanted.map((upload) => findRival(upload, promised)))
     .finally(() => clearTimeout(hint));
   return wanted.filter((_, index) => kinds[index] && kinds[index] !== "folder");
 }

@@ -1,7 +1,7 @@
 // What the server has where an upload is to go.
 
 import { listFolder } from "./listing.js";
-import { parentOf } from "./paths.js";
+import { compose, join, lastOf, parentOf } from "./paths.js";
 import { Status, request } from "./server.js";
 
 // So that a thousand small files don't cost a thousand listings.
@@ -16,29 +16,36 @@ async function readListing(folder, signal) {
     if (error.status === Status.notFound) return [];
     throw error;
   });
-  return new Map(entries.map(({ path, kind }) => [path, kind]));
+  return new Map([compose, (path) => path].flatMap((spell) =>
+    entries.map((entry) => [spell(entry.path), entry])));
 }
 
-async function readKinds(folder, signal) {
+async function readEntries(folder, signal) {
   const known = listings.get(folder);
-  if (known && performance.now() - known.time < TRUSTED_MILLISECONDS) return known.kinds;
-  const listing = { kinds: readListing(folder, signal), time: Infinity };  // until it is there
+  if (known && performance.now() - known.time < TRUSTED_MILLISECONDS) return known.entries;
+  const listing = { entries: readListing(folder, signal), time: Infinity };  // until it is there
   listings.set(folder, listing);
   try {
-    return await listing.kinds;
+    return await listing.entries;
   } finally {
     listing.time = performance.now();
   }
 }
 
-// The kind of that entry, if there is one. From `base` downwards, because the server takes the
-// listing of a file for a download, and that of a missing folder for a failed one.
-export async function findKind({ path, base }, signal) {
-  const folder = parentOf(path);
-  const kindOfFolder = folder === base ? "folder" : await findKind({ path: folder, base }, signal);
-  if (!kindOfFolder || kindOfFolder === "file") return undefined;
-  return (await readKinds(folder, signal)).get(path);
+// What has that name, or one that looks the same; a `path` alone if nothing has. From `base`
+// downwards, because the server takes the listing of a file for a download, and that of a missing
+// folder for a failed one.
+export async function findEntry({ path, base }, signal) {
+  const above = parentOf(path);
+  const folder = above === base ? { path: base, kind: "folder" }
+    : await findEntry({ path: above, base }, signal);
+  const wanted = join(folder.path, lastOf(path));
+  if (!folder.kind || folder.kind === "file") return { path: wanted };
+  const entries = await readEntries(folder.path, signal);
+  return entries.get(wanted) ?? entries.get(compose(wanted)) ?? { path: wanted };
 }
+
+export const findKind = async (upload, signal) => (await findEntry(upload, signal)).kind;
 
 // Whether something has this name at the moment, also in a folder that takes files without showing
 // them.
