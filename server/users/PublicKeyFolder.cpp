@@ -30,7 +30,7 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
     error_.Reset(cause);
     Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
   } else {
-    isUsable_ = AreSafe(folder_, Group::MayNotWrite);
+    isUsable_ = AreSafe(folder_);
     hasRefused_ = !isUsable_;
   }
 }
@@ -53,13 +53,12 @@ static void DropOwnGroup(const IUser& user, struct stat& status) {
   if (isOwn) status.st_mode &= ~S_IWGRP;
 }
 
-bool PublicKeyFolder::AreSafe(const VUnicodeString& folders, Group group) const {
+bool PublicKeyFolder::AreSafe(const VUnicodeString& folders) const {
   if (!checks_.folders) return true;
   const VFileStatus boundary(checks_.boundary.c_str());
   for (VUnicodeString path = folders; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
-    struct stat status = VFileStatus(path.c_str()).GetStat();
+    const struct stat status = VFileStatus(path.c_str()).GetStat();
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
-    if (group == Group::MayBeHisOwn) DropOwnGroup(*user_, status);
     const Fault fault = MayBeStrangersLink(path) ? Fault::OfStranger : FindFault(status);
     if (fault == Fault::None) continue;
     const uint32_t reason =
@@ -81,8 +80,7 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
     auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
     if (!target.has_filename()) target = target.parent_path();  // it ends in a slash
     const auto folder = std::filesystem::canonical(target.parent_path(), error);
-    if (error || links == kMostLinks ||
-        !AreSafe(VFileNameFromNative(folder.c_str()), Group::MayBeHisOwn)) {
+    if (error || links == kMostLinks || !AreSafe(VFileNameFromNative(folder.c_str()))) {
       return false;
     }
     path = folder / target.filename();
@@ -91,7 +89,8 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
   return true;
 }
 
-PublicKeyFolder::Fault PublicKeyFolder::FindFault(const struct stat& status) const {
+PublicKeyFolder::Fault PublicKeyFolder::FindFault(struct stat status) const {
+  if (!checks_.isCommon) DropOwnGroup(*user_, status);
   if (status.st_mode & (S_IWGRP | S_IWOTH)) return Fault::Writable;
   return IsOfStranger(status.st_uid) ? Fault::OfStranger : Fault::None;
 }

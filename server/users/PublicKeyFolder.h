@@ -41,13 +41,12 @@ class PublicKeyFolder {
   const VReportMessageParams& GetLastError() const { return error_; }
 
  private:
-  // This one and those above; else it is logged. OpenSSH's folders may be open to a group in which
-  // the user is alone, as he has one on Debian.
-  enum class Group { MayNotWrite, MayBeHisOwn };
-  bool AreSafe(const VUnicodeString& folders, Group group) const;
+  // This one and those above; else it is logged. They may be open to a group in which the user is
+  // alone, as he has one on Debian, and so may his files.
+  bool AreSafe(const VUnicodeString& folders) const;
   bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
   enum class Fault { None, Writable, OfStranger };
-  Fault FindFault(const struct stat& status) const;
+  Fault FindFault(struct stat status) const;
   bool IsOfStranger(uid_t owner) const;
   bool MayBeStrangersLink(const VUnicodeString& path) const;
   bool MoveToNextFile();

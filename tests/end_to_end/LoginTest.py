@@ -38,7 +38,9 @@ class LoginTest(tervox.DaemonTest):
         user.add_key("", "unused")
         run(f"""set -e
             install -d -o {user.name} -g {user.name} -m 775 {user.home}/.ssh
-            install -o {user.name} {key}.pub {user.home}/.ssh/authorized_keys
+            install -o {user.name} -g {user.name} -m 664 {key}.pub {user.home}/.ssh/authorized_keys
+            chgrp {user.name} {user.home}/.tervox {user.key_folder}
+            chmod 775 {user.home}/.tervox {user.key_folder}
             ln -s ../../.ssh/authorized_keys {user.key_folder}""")
         daemon = self.start()
         self.assertEqual(log_in(daemon, user.name, "-i", key), "publickey")
