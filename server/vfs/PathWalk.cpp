@@ -35,12 +35,12 @@ void PathWalk::PutBack(const std::string& name) {
   rest_ = name + (mustBeFolder_ ? "/" : "") + rest_;
 }
 
-bool PathWalk::IsFolderShown() const {
-  return !isShown_ || isShown_(FromSystemPath(folder_));
+bool PathWalk::IsShown(const std::string& folder) const {
+  return !isShown_ || isShown_(FromSystemPath(folder));
 }
 
 void PathWalk::Stop(const std::string& name, int error) {
-  error_ = IsFolderShown() ? error : ENOENT;
+  error_ = IsShown(folder_) ? error : ENOENT;
   PutBack(name);
 }
 
@@ -50,7 +50,7 @@ bool PathWalk::FindLink() {
     const std::string name = TakeName();
     if (name.empty() || name == ".") continue;
     if (name == "..") {
-      if (!isFromHiddenLink && !IsFolderShown()) {
+      if (!isFromHiddenLink && !IsShown(folder_)) {
         Stop(name, ENOENT);
         return false;
       }
@@ -73,7 +73,8 @@ bool PathWalk::FindLink() {
       return true;
     }
     if (mustBeFolder_ && !S_ISDIR(link_.st_mode)) {
-      Stop(name, ENOTDIR);
+      // The folders on the way to a root are shown, but not what lies beside it.
+      Stop(name, IsShown(folder_ + name) ? ENOTDIR : ENOENT);
       return false;
     }
     folder_ += name + "/";
@@ -85,7 +86,7 @@ void PathWalk::FollowLink() {
   const std::string name = TakeName();
   if (++links_ > kMostLinks) return Stop(name, ELOOP);
   restBehindHiddenLink_ =
-      IsFolderShown() ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
+      IsShown(folder_) ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   PutBack(linkTarget_);
   const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
   if (linkTarget_[0] == '/') folder_ = beginsAtTop ? top_ : "/";

@@ -35,7 +35,7 @@ class PathWalk {
  private:
   std::string TakeName();
   void PutBack(const std::string& name);  // or what stands for it, in its place
-  bool IsFolderShown() const;
+  bool IsShown(const std::string& folder) const;
   void Stop(const std::string& name, int error);
 
   const Rule isShown_;

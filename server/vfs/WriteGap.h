@@ -15,6 +15,7 @@ class WriteGap {
     end_ = isFirst ? end : std::max(end_, end);
   }
   void OnWritten(uint64_t from, uint64_t end) {
+    if (from == end) return;
     written_ = std::max(written_, end);
     if (from <= begin_) begin_ = std::max(begin_, end);
   }

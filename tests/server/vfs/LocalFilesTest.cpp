@@ -175,6 +175,8 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
     const auto file = Open(path, open_flag::kCreateTruncate, kReadWrite);
     EXPECT_EQ(Write(*file, "0123456789"), static_cast<uint32_t>(EFBIG));
     EXPECT_EQ(ReadTestFile(path), "012345");
+    EXPECT_EQ(Write(*file, "a", 10),
+              static_cast<uint32_t>(EFBIG));  // so nothing is missing between
     EXPECT_EQ(Write(*file, "ab"), 0u);
     EXPECT_EQ(Read(*file, 9, 6), std::to_string(msg::EndOfFile));
     EXPECT_TRUE(file->Close(0));

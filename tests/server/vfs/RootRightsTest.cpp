@@ -427,8 +427,11 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   std::filesystem::create_symlink("../beside/file", folder / "open/full");
   std::filesystem::create_symlink("../beside/new", folder / "open/free");
   std::filesystem::create_symlink("../beside/file/x", folder / "open/wrong");
-  for (const char* path : {"/open/beside/file", "/open/beside/file/x", "/open/beside/new/x",
-                           "/open/beside/new/x/y", "/open/full", "/open/free", "/open/wrong"}) {
+  WriteTestFile(folder / "above", "");
+  std::filesystem::create_symlink("../above", folder / "open/up");
+  for (const char* path :
+       {"/open/beside/file", "/open/beside/file/x", "/open/beside/new/x", "/open/beside/new/x/y",
+        "/open/up/x", "/open/full", "/open/free", "/open/wrong"}) {
     SCOPED_TRACE(path);
     const uint32_t results[] = {
         Write(path, kOpenOrCreate),
