@@ -4,6 +4,7 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "ftpsd/protocol/FtpMessages.h"
+#include "server/daemon/DaemonMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
@@ -198,8 +199,10 @@ bool FtpsClientSession::IsEnding() const {
   return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
 }
 
-void FtpsClientSession::Terminate(const VReportMessageParams&) {
-  processor_ ? processor_->EndService(msg::FtpTimeout) : EndSession();
+void FtpsClientSession::Terminate(const VReportMessageParams& reason) {
+  const bool isTimeout = reason != msg::ProcessTerminated;
+  processor_ ? processor_->EndService(isTimeout ? msg::FtpTimeout : msg::FtpServiceNotAvailable)
+             : EndSession();
 }
 
 void FtpsClientSession::EndSession() {

@@ -121,6 +121,9 @@ Status FileTransferBase::FindPosition() {
   if (status && request_.sizeOfPart && request_.sizeOfPart != attributes.size) {
     return Status(msg::FileBeingUploaded);
   }
+  if (!request_.IsUpload()) {
+    if (const Status begun = file_->BeginDownload(request_.offset); !begun) return begun;
+  }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;
     return {};

@@ -35,6 +35,7 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
+  bool BeginDownload();
   bool IsCopyCurrent() const;  // the client's
   bool ChooseRange();
   void SendRangeNotSatisfiable();

@@ -57,6 +57,7 @@ void GetProcessor::BeginFile() {
   if (!timeBefore_ && !ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
   if (IsHead()) return AnswerHead(std::move(packet));
+  if (!BeginDownload()) return;
 
   blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
   if (!whole_ && next_ < end_ && end_ - next_ <= kSmallFile) {
@@ -96,6 +97,15 @@ bool GetProcessor::ChooseRange() {
   if (stretches.size() > 1) return true;
   std::tie(next_, end_) = stretches.front();
   return isPartial_ = true;
+}
+
+bool GetProcessor::BeginDownload() {
+  if (NamesVersion(sink_.GetRequestHeaders())) return true;
+  const Status status = static_cast<IFileHandle&>(*handle_).BeginDownload(next_);
+  if (status) return true;
+  handle_->SuppressAccessLog();
+  sink_.LogSendErrorResponse(status.GetReport(), "The file has changed");
+  return false;
 }
 
 void GetProcessor::SendRangeNotSatisfiable() {

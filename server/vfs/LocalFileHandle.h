@@ -19,6 +19,9 @@ class LocalFileHandle : public IFileHandle {
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
+  Status BeginDownload(uint64_t offset) override {
+    return turn_ ? turn_->BeginDownload(offset) : Status();
+  }
   bool HasBeenStoredSince(IClientSession::Moment moment) const override;
   bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
   void CutWhenBroken() override;

@@ -32,6 +32,11 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
+  // Of a download whose file an upload was writing over: of that one he has a part.
+  void NoteOldPart(const Key& file, const Key& user);
+  void ForgetOldPart(const Key& file, const Key& user);
+  bool HasOldPart(const Key& file, const Key& user);
+
  private:
   struct Record {
     Upload upload;
@@ -42,6 +47,6 @@ class UploadMemory {
 
   Row& GetRow(Rows& rows, const Key& file) const;
 
-  Rows ended_, lost_;
+  Rows ended_, lost_, oldParts_;
   uint64_t secret_;
 };

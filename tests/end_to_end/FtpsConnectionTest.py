@@ -326,7 +326,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
         (session,) = self.daemon.sessions()
         self.assertRaisesRegex(Exception, "421 Service not available", self.connect)
         os.kill(session, signal.SIGTERM)
-        self.assertEqual(client.getline()[:3], "421")
+        self.assertRegex(client.getline(), "421 Service not available")
         self.assertEqual(self.notes(), [f"Logout {self.user.name}"])
 
     def test_who_has_logged_off_gives_way(self):

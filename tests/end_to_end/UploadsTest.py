@@ -8,6 +8,7 @@ import os
 import select
 import signal
 import socket
+import subprocess
 from concurrent.futures import ThreadPoolExecutor
 
 import paramiko
@@ -403,6 +404,23 @@ class UploadsTest(ftps.FtpsTest):
                 log.write(b"line")
                 self.assertTrue(self.read("/file") == b"a" * 2 * HALF + b"line")
 
+    def test_nobody_gets_half_of_each_version(self):
+        """A download that is broken off is gone on with by itself, as wget does it."""
+        for scheme, daemon in ("ftps", self.ftp_daemon), ("https", self.https_daemon):
+            with self.subTest(scheme):
+                self.put_whole(Sftp, "/report", b"old" * (10 << 20))
+                fetch = ("wget -q --no-check-certificate --waitretry=1 {} -O report "
+                         f"--user {self.user.name} --password {self.user.password} "
+                         f"{scheme}://127.0.0.1:{daemon.port}/report")
+                client = subprocess.Popen(fetch.format("--limit-rate=10m").split(),
+                                          cwd=tervox.FOLDER)
+                wait_for(lambda: os.path.exists(f"{tervox.FOLDER}/report")
+                         and os.path.getsize(f"{tervox.FOLDER}/report"), "the first bytes")
+                self.put_whole(Sftp, "/report", b"new" * (11 << 20))
+                self.assertNotEqual(client.wait(60), 0)
+                run(f"{fetch.format('')}; cmp report {self.home}/report", cwd=tervox.FOLDER)
+                os.unlink(f"{tervox.FOLDER}/report")
+
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
         for kind in Sftp, Scp, Ftps, Put:
@@ -588,7 +606,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.10", "r+b") as file:
+        with open("/run/tervox-uploads.11", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):
