@@ -92,14 +92,9 @@ class ScpTest(tervox.DaemonTest):
 
         self.copy("tree/many-1", "127.0.0.1:new.txt")
         self.copy("127.0.0.1:tree/many-[23]", "127.0.0.1:new.*", ".")
-        for number in 4, 5:
-            os.renames(f"{self.home}/tree/many-{number}", f"{self.home}/nights/12-{number}/one.fits")
-        self.copy("127.0.0.1:nights/12-[4-6]/*.fits", "127.0.0.1:tr*/many-6", "127.0.0.1:*/many-7",
-                  ".")
-        self.copy("127.0.0.1:nights/1*/none", ".", status=1)
         self.copy("-T", "127.0.0.1:'tree/with blanks'", ".")  # quotes confuse the client's checks
-        self.assertEqual(run("cat 'with blanks' many-[236-7] new.txt one.fits", cwd=self.here),
-                         "a\n2\n3\n6\n7\n1\n5\n")
+        self.assertEqual(run("cat 'with blanks' many-2 many-3 new.txt", cwd=self.here),
+                         "a\n2\n3\n1\n")
         self.copy("-r", "127.0.0.1:~", ".")  # under its own name: clients refuse «.»
         self.assertEqual(run(f"cat {os.path.basename(self.home)}/new.txt", cwd=self.here), "1\n")
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/Wildcard.h"
 #include "server/vfs/ClientNames.h"
@@ -46,8 +47,10 @@ static std::wstring TakeWord(std::wstring_view& text) {
 static ScpPath MakePath(const std::wstring& word) {
   if (word.empty()) return {".", {}};
   const VUnicodeString path = PathToText(PathFromUserLocale(VUnicodeToUTF8(word)));
-  const bool isPattern = VFindWildcardChar(path) != std::wstring_view::npos;
-  return {VUnicodeToUTF8(VRemoveWildcardEscapes(path)), isPattern ? path : VUnicodeString()};
+  VUnicodeString name;
+  VSplitPath(path, name);
+  const bool isPattern = VFindWildcardChar(name) != std::wstring_view::npos;
+  return {VUnicodeToUTF8(VRemoveWildcardEscapes(path)), isPattern ? name : VUnicodeString()};
 }
 
 // However many blanks are between them. Only quotes make an empty word.

@@ -5,11 +5,11 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// A path as it stands in a command. Each of its names may be a pattern, which holds "*", "?" or
-// "[a-z]" outside quotes.
+// A path as it stands in a command. Its last name may be a pattern, which holds "*", "?" or "[a-z]"
+// outside quotes.
 struct ScpPath {
   VString text;            // in UTF-8, without quotes and backslashes
-  VUnicodeString pattern;  // the same path with its names for VMatchWildcard; empty without any
+  VUnicodeString pattern;  // of the last name, for VMatchWildcard; empty when it is none
 };
 
 // The command that a client's scp sends: «scp -r -p -t folder», or joined, «scp -rpt folder».
