@@ -259,14 +259,16 @@ class BrowserTest(PagesTest):
 
         # Names that look the same.
         self.provide({"u\u0308/u\u0308": b"old"})
-        write(self.local, {"ü/ü": b"newer"})
+        write(self.local, {"ü/ü": b"newer", "ü/u\u0308": b"other"})
         page.click("Dismiss all uploads")
         page.drag(str(self.local / "ü"))
         page.see("1 file?")
         page.click("Replace")
-        page.see("1 done")
-        files["u\u0308/u\u0308"] = b"newer"
-        self.assertEqual(read(self.files), files)
+        page.see("2 done")
+        sent = {name: content for name, content in read(self.files).items() if name not in files}
+        self.assertEqual(sorted(sent), ["u\u0308/u\u0308", "u\u0308/u\u0308 (2)"])
+        self.assertEqual(sorted(sent.values()), [b"newer", b"other"])
+        files |= sent
 
         # Folders where the server has files, and a file where it has a folder.
         shutil.rmtree(self.local / "tree")
@@ -356,6 +358,18 @@ class BrowserTest(PagesTest):
         page.choose(*write(self.local, {"b": bytes(LARGE)}))
         page.click("Upload")
         page.see("The server has no space left for your files. A part of the file", "#uploads")
+
+    def test_reload_while_the_line_is_broken(self):
+        self.provide({"plan": b""})
+        self.enter(text="plan")
+        self.page.execute_cdp_cmd("Page.addScriptToEvaluateOnNewDocument", {"source": """
+            const real = fetch;
+            let lost = 2;
+            window.fetch = (...request) => (lost-- > 0 ? Promise.reject(new Error()) : real(...request));
+        """})
+        self.page.refresh()
+        self.page.see("can’t be reached")
+        self.page.see("plan")
 
     def test_lost_connection_and_cancelling(self):
         page, line = self.page, Line(self.daemon)

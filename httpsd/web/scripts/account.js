@@ -16,6 +16,22 @@ export async function findLogin() {
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
+const isUnreachable = ({ status }) => [Status.none, ...Status.gateway].includes(status);
+
+// The same once there is an answer. For want of one, nobody is to log in again, which would end the
+// log-in that he has. `tell` is called each time that the server can't be reached.
+export async function awaitLogin(tell = () => {}) {
+  for (;;) {
+    try {
+      return await findLogin();
+    } catch (error) {
+      if (!isUnreachable(error)) return null;
+    }
+    tell();
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+}
+
 export const logOut = () => post("logout");
 
 export async function logIn(user, password) {

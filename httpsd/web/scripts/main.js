@@ -1,13 +1,13 @@
 // From the log-in to the files and back.
 
-import { findLogin, logOut } from "./account.js";
+import { awaitLogin, logOut } from "./account.js";
 import { ask } from "./dialog.js";
 import { byId } from "./elements.js";
 import { download } from "./entry-actions.js";
 import { closeFolderView, currentFolder, openFolderView, refresh } from "./folder-view.js";
 import { formatCount } from "./format.js";
 import { askForLogin, closeLoginForm } from "./login-form.js";
-import { showProblem } from "./notices.js";
+import { announce, showProblem } from "./notices.js";
 import { ROOT, parentOf } from "./paths.js";
 import { isFile, loginSignal, reportEndedLogin, serverEvents } from "./server.js";
 import "./upload-panel.js";
@@ -64,10 +64,10 @@ serverEvents.addEventListener("login-ended", ({ detail }) => {
 });
 otherTabs.addEventListener("message", async ({ data }) => {
   reportEndedLogin();
-  const user = data === "logged-in" && await findLogin().catch(() => null);
+  const user = data === "logged-in" && await awaitLogin();
   if (user) enter(user);
 });
 
-const user = await findLogin().catch(() => null);
+const user = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
 if (user) enter(user);
 else leave();

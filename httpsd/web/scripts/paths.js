@@ -43,10 +43,10 @@ export const toFieldText = (encoded) => decode(encoded).replace(/[\r\n]/g, "\uFF
 
 // The same for all names that look alike because "ü" is one character in one of them, and in another
 // a "u" with two dots, as Macs write it.
-export function compose(path) {
-  const name = decode(lastOf(path));
-  return name.includes("\uFFFD") ? path : join(parentOf(path), encodeName(name.normalize()));
-}
+export const compose = (path) => split(path).map((name) => {
+  const text = decode(name);
+  return "/" + (text.includes("\uFFFD") ? name : encodeName(text.normalize()));
+}).join("");
 
 // Characters that are invisible or turn the text around could pass one name off as another.
 export const toText = (encoded) =>

@@ -5,7 +5,7 @@ import { dataAddress, encodeName } from "./paths.js";
 export const Status = {
   none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
   conflict: 409, conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452,
-  full: 507,
+  full: 507, gateway: [502, 504],
 };
 
 const LOGIN_ENDINGS = {

@@ -3,6 +3,7 @@
 import { ask } from "./dialog.js";
 import { formatCount } from "./format.js";
 import { announce } from "./notices.js";
+import { compose } from "./paths.js";
 import { loginSignal } from "./server.js";
 import { enqueue, fail, findUnfinished, labelOf } from "./upload-queue.js";
 import { findEntry, forgetListings } from "./upload-targets.js";
@@ -10,16 +11,20 @@ import { findEntry, forgetListings } from "./upload-targets.js";
 const MOST_NAMES = 100;
 const PATIENCE_MILLISECONDS = 500;
 
-// Files of one name that are chosen together shall all arrive.
+// Files of one name that are chosen together shall all arrive, and so shall those whose names look
+// the same.
 function numberRepeated(uploads) {
-  const paths = new Set();
+  const paths = new Map();
   for (const upload of uploads) {
-    upload.ifTaken = paths.has(upload.path) ? "number" : "fail";
-    paths.add(upload.path);
+    const look = compose(upload.path);
+    upload.ifTaken = paths.has(look) ? "number" : "fail";
+    if (!paths.has(look)) paths.set(look, upload.path);
+    upload.path = paths.get(look);
   }
 }
 
-// The kind of what it would replace. Beside a name that looks the same nobody would find his file.
+// The kind of what has its name, or one that looks the same, which it takes over. Beside that nobody
+// would find his file.
 async function findRival(upload, promised) {
   if (promised.has(upload.path)) return "file";
   const { path, kind } = await findEntry(upload);
@@ -31,10 +36,10 @@ async function findReplacing(uploads, promised) {
   const hint = setTimeout(() => announce("Looking at what is on the server…"),
     PATIENCE_MILLISECONDS);
   forgetListings();
-  const wanted = uploads.filter(({ file, ifTaken }) => file && ifTaken === "fail");
-  const kinds = await Promise.all(wanted.map((upload) => findRival(upload, promised)))
+  const kinds = await Promise.all(uploads.map((upload) => findRival(upload, promised)))
     .finally(() => clearTimeout(hint));
-  return wanted.filter((_, index) => kinds[index] && kinds[index] !== "folder");
+  return uploads.filter(({ file, ifTaken }, index) =>
+    file && ifTaken === "fail" && kinds[index] && kinds[index] !== "folder");
 }
 
 const OTHERS = { number: "Keep both" };

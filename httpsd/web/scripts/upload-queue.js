@@ -4,7 +4,7 @@
 // "replace" that file, or "number" itself. Its state is "waiting", "running", "done", "failed" or
 // "cancelled".
 
-import { findLogin } from "./account.js";
+import { awaitLogin } from "./account.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
@@ -84,14 +84,8 @@ async function send(upload, signal) {
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
     if (upload.sent && uploads.has(upload)) lookForPart(upload);
-    if (error.status === Status.none && !signal.aborted) await untilServerAnswers();
-  }
-}
-
-// What waits would fail as well, though the break may be short.
-async function untilServerAnswers() {
-  while (!await findLogin().then(() => true, () => false)) {
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+    // What waits would fail as well, though the break may be short.
+    if (error.status === Status.none && !signal.aborted) await awaitLogin();
   }
 }
 
