@@ -125,14 +125,13 @@ void FtpCommandProcessor::ProcessSize() {
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (attributes.type == SftpFileType::Directory) status = Status(ENOENT);
   if (!status) return ReplyFailure(status, msg::FtpSizeFailed);
-  if (isText_) status = GetNetworkTextSize(GetFiles(), argument_, attributes.size);
-  if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
+  // In text mode, too: clients go on there with their own file, whose line ends are as short.
   sizedFile_ = argument_;
   // Behind an upload that is complete he checks it. What he appends next is new.
   told_ = {.size = attributes.size,
            .at = IClientSession::Moment::clock::now(),
            .isPart = GetFiles().IsBeingUploaded(argument_),
-           .mayResume = !isText_ && !storedFiles_.contains(argument_),
+           .mayResume = !storedFiles_.contains(argument_),
            .wasGrowing = GetFiles().IsBeingSent(argument_)};
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }

@@ -138,7 +138,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
   } else if (request.IsUpload()) {
     storedFiles_.erase(argument_);
-    if (argument_ == std::exchange(sizedFile_, {}) && told_.mayResume && !isText_) {
+    if (argument_ == std::exchange(sizedFile_, {}) && told_.mayResume) {
       request.toldSize = told_.size;
       request.wasGrowing = told_.wasGrowing;
     }
@@ -153,7 +153,7 @@ void FtpCommandProcessor::RunDownload(TransferRequest request) {
   // size was, which the upload changes.
   const bool isSized = argument_ == std::exchange(sizedFile_, {});
   const std::chrono::seconds longestWait(isSized ? 0 : 10);
-  if (isSized && !isText_ && (told_.isPart || GetFiles().HasBeenStoredSince(argument_, told_.at))) {
+  if (isSized && (told_.isPart || GetFiles().HasBeenStoredSince(argument_, told_.at))) {
     request.sizeOfPart = told_.size;
   }
   const auto download = std::make_shared<Download>(GetFiles(), request);

@@ -53,17 +53,6 @@ static void CloseUnrecorded(IFileHandle& file) {
   (void)file.Close(0);  // nothing was written
 }
 
-Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
-  FilePointer file;
-  const Status opened = OpenFile(files, path, {}, file);
-  if (!opened) return opened;
-  TextLength length;
-  const Status status = MeasureFile(files.GetSession(), *file, UINT64_MAX, length);
-  CloseUnrecorded(*file);
-  size = length.network;
-  return status.GetId() == msg::EndOfFile ? Status() : status;
-}
-
 // ---- Opening. ----
 
 Status FileTransferBase::Open() {
@@ -121,15 +110,15 @@ Status FileTransferBase::FindPosition() {
   if (status && request_.sizeOfPart && request_.sizeOfPart != attributes.size) {
     return Status(msg::FileBeingUploaded);
   }
-  if (!request_.IsUpload()) {
-    if (const Status begun = file_->BeginDownload(request_.offset); !begun) return begun;
-  }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;
     return {};
   }
-  if (request_.isText) return FindTextPosition();
-  position_ = request_.offset;
+  if (!request_.IsUpload()) {
+    const Status rest = file_->CheckRest(request_.offset);
+    if (!rest || request_.isText) return rest ? FindTextPosition() : rest;
+  }
+  position_ = request_.offset;  // of an upload as SIZE has told it, in text mode as well
   return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
 }
 

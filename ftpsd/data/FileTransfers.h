@@ -56,6 +56,3 @@ class Upload final : public FileTransferBase {
   bool hasBegun_ = false;
   LocalTextConverter converter_;
 };
-
-// How many bytes a download in TYPE A would send. That is no download for the log or triggers.
-Status GetNetworkTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size);

@@ -219,12 +219,12 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(job.get("NLST"), b"new\r\n")
 
     def test_appending_behind_what_was_told(self):
-        """The client goes on there, unless he counts otherwise or has put the file away himself."""
+        """The client goes on there, unless he has put the file away himself."""
         self.serve()
         self.write("log", b"a\n" * 10)
         client = self.log_in()
         client.voidcmd("TYPE A")
-        self.assertEqual(client.size("log"), 30)
+        self.assertEqual(client.size("log"), 20)
         client.voidcmd("TYPE I")
         client.put("APPE log", b"b")
         self.assertEqual(client.size("log"), 21)
@@ -240,21 +240,23 @@ class FtpsTransferTest(ftps.FtpsTest):
         network = local.replace(b"\n", b"\r\n")
         client.put("STOR text", network)
         self.assertTrue(self.read("text") == local)
-        self.assertEqual(client.size("text"), len(network))
         for offset in (None, 2, 3, 90_002, len(network)):
             self.assertTrue(client.get("RETR text", offset) == network[offset:], offset)
         self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", len(network) + 1)
-        for offset in (90_002, 90_003):
+        # Scripts go on with an upload where SIZE has told them to, in the mode that each log-in has.
+        for command, uses_rest in ("STOR text", True), ("APPE text", False):
             os.truncate(f"{self.user.home}/text", 70_002)
-            client.put("STOR text", network[offset:], offset)
-            self.assertTrue(self.read("text") == local, offset)
+            size = client.size("text")
+            client.put(command, local[size:].replace(b"\n", b"\r\n"), size if uses_rest else None)
+            self.assertTrue(self.read("text") == local, command)
 
     def test_measuring_endless_text_ends_with_the_client(self):
         self.serve(level=0)
         client = self.log_in()
         client.voidcmd("TYPE A")
         (session,) = self.daemon.sessions()
-        client.putcmd("SIZE /dev/zero")
+        client.makepasv()
+        client.sock.sendall(b"REST 9999999999999\r\nRETR /dev/zero\r\n")
         wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
         client.close()
         wait_for(lambda: not self.daemon.sessions(), "the end of the session")
@@ -263,7 +265,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client = self.log_in(tls=False)
         client.voidcmd("TYPE A")
         with socket.create_connection(client.makepasv(), 60) as data:
-            client.sock.sendall(b"NLST\r\nSIZE /dev/zero\r\nNOOP\r\n")
+            client.sock.sendall(b"NLST\r\nPASV\r\nREST 9999999999999\r\nRETR /dev/zero\r\nNOOP\r\n")
             data.makefile().readlines()
         (session,) = self.daemon.sessions()
         wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
