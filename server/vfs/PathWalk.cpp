@@ -24,6 +24,9 @@ void PathWalk::SetTop(const VString& directory, Rule isText) {
   if (!top_.ends_with('/')) top_ += '/';
 }
 
+// Only links can lead through more. Users can have forty of them lead through tens of thousands.
+static constexpr int kMostNames = 4096;
+
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
   mustBeFolder_ = name.size() < rest_.size();
@@ -49,6 +52,10 @@ bool PathWalk::FindLink() {
     const bool isFromHiddenLink = rest_.size() > restBehindHiddenLink_;
     const std::string name = TakeName();
     if (name.empty() || name == ".") continue;
+    if (++names_ > kMostNames) {
+      Stop(name, ELOOP);
+      return false;
+    }
     if (name == "..") {
       if (!isFromHiddenLink && !IsShown(folder_)) {
         Stop(name, ENOENT);

@@ -45,6 +45,6 @@ class PathWalk {
   bool mustBeFolder_ = false;  // the name that was taken: a "/" stands behind it
   std::string linkTarget_;
   struct stat link_ = {};
-  int links_ = 0, error_ = 0;
+  int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

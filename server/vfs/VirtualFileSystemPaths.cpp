@@ -39,6 +39,7 @@ Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place 
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
+    if (session_.IsEnding()) return Status(ECANCELED);  // each of them may take long
     VString parent(folder);
     if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
     const Status found = GoUp(parent);
