@@ -35,7 +35,7 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
-  bool BeginDownload();
+  bool MayHaveRest(uint64_t offset);
   bool IsCopyCurrent() const;  // the client's
   bool ChooseRange();
   void SendRangeNotSatisfiable();

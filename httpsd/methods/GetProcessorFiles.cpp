@@ -57,7 +57,6 @@ void GetProcessor::BeginFile() {
   if (!timeBefore_ && !ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
   if (IsHead()) return AnswerHead(std::move(packet));
-  if (!BeginDownload()) return;
 
   blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
   if (!whole_ && next_ < end_ && end_ - next_ <= kSmallFile) {
@@ -86,7 +85,10 @@ bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const auto ranges = headers.GetRanges();
-  if (ranges.empty() || attributes_.size == 0 || !MayTakeRanges(headers, attributes_)) return true;
+  if (ranges.empty() || !MayTakeRanges(headers, attributes_)) return true;
+  // Before anything that a client could take for the end of what he has.
+  if (!ranges.front().suffix && !MayHaveRest(ranges.front().first)) return false;
+  if (attributes_.size == 0) return true;
 
   const auto stretches = FitToFile(ranges, attributes_.size);
   if (stretches.empty()) {
@@ -99,9 +101,9 @@ bool GetProcessor::ChooseRange() {
   return isPartial_ = true;
 }
 
-bool GetProcessor::BeginDownload() {
+bool GetProcessor::MayHaveRest(uint64_t offset) {
   if (NamesVersion(sink_.GetRequestHeaders())) return true;
-  const Status status = static_cast<IFileHandle&>(*handle_).BeginDownload(next_);
+  const Status status = static_cast<IFileHandle&>(*handle_).CheckRest(offset);
   if (status) return true;
   handle_->SuppressAccessLog();
   sink_.LogSendErrorResponse(status.GetReport(), "The file has changed");

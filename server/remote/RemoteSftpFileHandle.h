@@ -19,8 +19,8 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void Confirm(StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
-  Status BeginDownload(uint64_t offset) override {
-    return turn_ ? turn_->BeginDownload(offset) : Status();
+  Status CheckRest(uint64_t offset) const override {
+    return turn_ ? turn_->CheckRest(offset) : Status();
   }
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;

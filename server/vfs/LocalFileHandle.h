@@ -19,8 +19,8 @@ class LocalFileHandle : public IFileHandle {
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
-  Status BeginDownload(uint64_t offset) override {
-    return turn_ ? turn_->BeginDownload(offset) : Status();
+  Status CheckRest(uint64_t offset) const override {
+    return turn_ ? turn_->CheckRest(offset) : Status();
   }
   bool HasBeenStoredSince(IClientSession::Moment moment) const override;
   bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }

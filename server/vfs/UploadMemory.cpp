@@ -9,14 +9,11 @@
 
 using namespace std::chrono_literals;
 
-// Clients go on by themselves. Whoever comes later doesn't mean what was lost then.
-static constexpr auto kTimeToKnow = 10min;
-
 void UploadMemory::ChooseSecret() {
   if (secret_ == 0) (void)!getrandom(&secret_, sizeof secret_, GRND_NONBLOCK);
 }
 
-UploadMemory::Row& UploadMemory::GetRow(Rows& rows, const Key& file) const {
+auto& UploadMemory::GetRow(auto& rows, const Key& file) const {
   const uint64_t text[] = {secret_, file[0], file[1]};
   const std::string_view bytes(reinterpret_cast<const char*>(text), sizeof text);
   return rows[ComputeShortHash(bytes)[0] % rows.size()];
@@ -26,15 +23,11 @@ static auto& FindOldest(auto& row) {
   return *std::ranges::min_element(row, {}, [](const auto& record) { return record.at; });
 }
 
-static bool IsOf(const UploadMemory::Upload& upload, const UploadMemory::Key& file,
-                 const UploadMemory::Key& user) {
-  return upload.file == file && upload.user == user;
-}
-
 void UploadMemory::NoteEnd(const Upload& upload) {
   Row& row = GetRow(ended_, upload.file);
-  const auto own = std::ranges::find_if(
-      row, [&](const Record& record) { return IsOf(record.upload, upload.file, upload.user); });
+  const auto own = std::ranges::find_if(row, [&](const Record& record) {
+    return record.upload.file == upload.file && record.upload.user == upload.user;
+  });
   // One that was asked for earlier may take longer.
   if (own != row.end() && own->at > upload.asked) return;
   (own != row.end() ? *own : FindOldest(row)) = {upload, upload.asked};
@@ -47,7 +40,7 @@ bool UploadMemory::HasEnded(const Key& file, Moment askedAfter) {
 }
 
 static bool IsSame(const UploadMemory::Upload& one, const UploadMemory::Upload& other) {
-  return IsOf(one, other.file, other.user) && one.asked == other.asked;
+  return one.file == other.file && one.user == other.user && one.asked == other.asked;
 }
 
 void UploadMemory::NoteLoss(const Upload& upload, Moment known) {
@@ -71,22 +64,25 @@ void UploadMemory::ForgetLosses(const Key& file) {
 
 void UploadMemory::ForgetLosses(const Key& file, const Key& user) {
   for (Record& record : GetRow(lost_, file)) {
-    if (IsOf(record.upload, file, user)) record = {};
+    if (record.upload.file == file && record.upload.user == user) record = {};
   }
 }
 
 void UploadMemory::ForgetEarlierLosses(const Upload& stored) {
   for (Record& record : GetRow(lost_, stored.file)) {
-    if (IsOf(record.upload, stored.file, stored.user) && record.at < stored.asked) record = {};
+    const bool isHis = record.upload.file == stored.file && record.upload.user == stored.user;
+    if (isHis && record.at < stored.asked) record = {};
   }
 }
 
 bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
   const Moment now = Moment::clock::now();
   Row& row = GetRow(lost_, file);
-  const auto isHis = [&](const Record& record) { return IsOf(record.upload, file, user); };
+  const auto isHis = [&](const Record& record) {
+    return record.upload.file == file && record.upload.user == user;
+  };
   const bool isKnown = std::ranges::any_of(row, [&](const Record& record) {
-    return isHis(record) && record.at > now - kTimeToKnow && record.at <= now;
+    return isHis(record) && record.at > now - 10min && record.at <= now;
   });
   if (!isKnown) return false;
   for (Record& record : row) {
@@ -95,20 +91,15 @@ bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
   return true;
 }
 
-void UploadMemory::NoteOldPart(const Key& file, const Key& user) {
-  ForgetOldPart(file, user);
+void UploadMemory::NoteOldPart(const Key& file, const Key& user, uint64_t size) {
+  FindOldest(GetRow(oldParts_, file)) = {file, user, size, Moment::clock::now()};
+}
+
+bool UploadMemory::IsBehindOldPart(const Key& file, const Key& user, uint64_t offset) const {
+  constexpr uint64_t kMostUnderWay = 16 << 20;  // what the systems of both have in their buffers
   const Moment now = Moment::clock::now();
-  FindOldest(GetRow(oldParts_, file)) = {{file, user, now}, now};
-}
-
-void UploadMemory::ForgetOldPart(const Key& file, const Key& user) {
-  for (Record& record : GetRow(oldParts_, file)) {
-    if (IsOf(record.upload, file, user)) record = {};
-  }
-}
-
-bool UploadMemory::HasOldPart(const Key& file, const Key& user) {
-  return std::ranges::any_of(GetRow(oldParts_, file), [&](const Record& record) {
-    return IsOf(record.upload, file, user) && record.at > Moment::clock::now() - kTimeToKnow;
+  return std::ranges::any_of(GetRow(oldParts_, file), [&](const OldPart& part) {
+    return part.file == file && part.user == user && part.at > now - 10min && offset <= part.size &&
+           part.size - offset < kMostUnderWay;
   });
 }

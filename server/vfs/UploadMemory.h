@@ -32,10 +32,10 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
-  // Of a download whose file an upload was writing over: of that one he has a part.
-  void NoteOldPart(const Key& file, const Key& user);
-  void ForgetOldPart(const Key& file, const Key& user);
-  bool HasOldPart(const Key& file, const Key& user);
+  // A download was broken off because its file was being written over, and of the older version the
+  // client has `size` bytes, or a little less. Whether it may be he who asks for the rest.
+  void NoteOldPart(const Key& file, const Key& user, uint64_t size);
+  bool IsBehindOldPart(const Key& file, const Key& user, uint64_t offset) const;
 
  private:
   struct Record {
@@ -44,9 +44,17 @@ class UploadMemory {
   };
   using Row = std::array<Record, 4>;
   using Rows = std::array<Row, 8192>;
+  struct OldPart {
+    Key file, user;
+    uint64_t size;
+    Moment at;
+  };
+  // A file may have many readers.
+  using OldParts = std::array<std::array<OldPart, 16>, 2048>;
 
-  Row& GetRow(Rows& rows, const Key& file) const;
+  auto& GetRow(auto& rows, const Key& file) const;
 
-  Rows ended_, lost_, oldParts_;
+  Rows ended_, lost_;
+  OldParts oldParts_;
   uint64_t secret_;
 };

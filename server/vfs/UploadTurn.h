@@ -179,10 +179,9 @@ class UploadTurn {
   // For a download, behind each read: fails with msg::FileBeingUploaded when an upload may have
   // written any of it since the file was opened. What was only appended since isn't counted in.
   Status CheckRead(uint64_t offset, size_t& count) const;
-  // For a download that begins there. Some clients ask for the rest by themselves when one was
-  // broken off. After that failure they would have half of each version, so they have to begin
-  // anew.
-  Status BeginDownload(uint64_t offset) const;
+  // For a download that begins there. After that failure some clients ask for the rest by
+  // themselves, and would have half of each version.
+  Status CheckRest(uint64_t offset) const;
 
   // Before this deletes what it has written, or cuts it off. Whoever opens the file meanwhile waits
   // for the end of this turn. False when the file is another upload's, or open for one.

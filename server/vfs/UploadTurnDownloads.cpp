@@ -101,16 +101,16 @@ void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
 Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
   const Status status = FindVersion(offset, count);
   if (status.GetId() != msg::FileBeingUploaded) return status;
-  if (const Access table; table) table->memory.NoteOldPart(entry_->file, entry_->user);
+  const Access table;
+  if (table && offset > 0) table->memory.NoteOldPart(entry_->file, entry_->user, offset);
   return status;
 }
 
-Status UploadTurn::BeginDownload(uint64_t offset) const {
+Status UploadTurn::CheckRest(uint64_t offset) const {
+  if (!entry_ || offset == 0) return {};
   const Access table;
-  if (!entry_ || !table) return {};
-  if (offset == 0) table->memory.ForgetOldPart(entry_->file, entry_->user);
-  const bool isRest = offset > 0 && table->memory.HasOldPart(entry_->file, entry_->user);
-  return Status(isRest ? msg::FileReplacedSince : 0);
+  const bool isOther = table && table->memory.IsBehindOldPart(entry_->file, entry_->user, offset);
+  return Status(isOther ? msg::FileReplacedSince : 0);
 }
 
 Status UploadTurn::FindVersion(uint64_t offset, size_t& count) const {

@@ -406,20 +406,24 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_nobody_gets_half_of_each_version(self):
         """A download that is broken off is gone on with by itself, as wget does it."""
-        for scheme, daemon in ("ftps", self.ftp_daemon), ("https", self.https_daemon):
-            with self.subTest(scheme):
-                self.put_whole(Sftp, "/report", b"old" * (10 << 20))
-                fetch = ("wget -q --no-check-certificate --waitretry=1 {} -O report "
-                         f"--user {self.user.name} --password {self.user.password} "
-                         f"{scheme}://127.0.0.1:{daemon.port}/report")
-                client = subprocess.Popen(fetch.format("--limit-rate=10m").split(),
-                                          cwd=tervox.FOLDER)
-                wait_for(lambda: os.path.exists(f"{tervox.FOLDER}/report")
-                         and os.path.getsize(f"{tervox.FOLDER}/report"), "the first bytes")
-                self.put_whole(Sftp, "/report", b"new" * (11 << 20))
-                self.assertNotEqual(client.wait(60), 0)
-                run(f"{fetch.format('')}; cmp report {self.home}/report", cwd=tervox.FOLDER)
-                os.unlink(f"{tervox.FOLDER}/report")
+        local = f"{tervox.FOLDER}/report"
+        for daemon, scheme in (self.ftp_daemon, "ftps"), (self.https_daemon, "https"):
+            for size in 11 << 20, 1 << 20:  # of the new version, more or less than what has come
+                with self.subTest(scheme, size=size):
+                    self.put_whole(Sftp, "/report", b"old" * (10 << 20))
+                    fetch = ("wget -q --no-check-certificate --waitretry=1 {} "
+                             f"--user {self.user.name} --password {self.user.password} "
+                             f"{scheme}://127.0.0.1:{daemon.port}/report")
+                    client = subprocess.Popen(
+                        fetch.format(f"--limit-rate=10m -O {local}").split())
+                    wait_for(lambda: os.path.exists(local) and os.path.getsize(local) > 4 << 20,
+                             "the first bytes")
+                    self.put_whole(Sftp, "/report", b"new" * size)
+                    # Another program of the same user gets it whole.
+                    run(f"{fetch.format('-O other')}; cmp other {self.home}/report",
+                        cwd=tervox.FOLDER)
+                    self.assertNotEqual(client.wait(60), 0)
+                    os.unlink(local)
 
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
