@@ -74,8 +74,7 @@ Status FileTransferBase::OpenHandle() {
     return OpenFile(files_, request_.path, {.isDownload = true}, file_);
   }
   if (request_.offset != 0) {
-    const uint32_t counting = request_.isText ? +file_access::kReadData : 0;
-    const Status status = open(kOpenExisting, file_access::kWriteData | counting);
+    const Status status = open(kOpenExisting, file_access::kWriteData);
     return status.GetId() == ENOENT ? Status(msg::FtpOffsetInvalid) : status;
   }
   // The system finds the end anew for each write: several clients may append to one log.
@@ -114,10 +113,7 @@ Status FileTransferBase::FindPosition() {
     if (status && !request_.isText) size_ = attributes.size;
     return {};
   }
-  if (!request_.IsUpload()) {
-    const Status rest = file_->CheckRest(request_.offset);
-    if (!rest || request_.isText) return rest ? FindTextPosition() : rest;
-  }
+  if (request_.isText && !request_.IsUpload()) return FindTextPosition();
   position_ = request_.offset;  // of an upload as SIZE has told it, in text mode as well
   return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
 }

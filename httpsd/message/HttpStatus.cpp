@@ -71,7 +71,6 @@ static constexpr struct {
     {msg::MkcolParentMissing, kConflict},
     {msg::DestinationParentMissing, kConflict},
     {msg::UploadReplaced, kConflict},
-    {msg::FileReplacedSince, kConflict},
     {msg::UploadedFileGone, kConflict},
     {msg::MovedWhileCopied, kConflict},
     {EISDIR, kConflict},

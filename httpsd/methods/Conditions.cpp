@@ -40,11 +40,6 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
   return !lastKnown || file.modifyTime.seconds <= *lastKnown;
 }
 
-bool NamesVersion(const HttpHeaders& headers) {
-  return headers.Find("If-Range") || headers.Find("If-Match") ||
-         headers.Find("If-Unmodified-Since");
-}
-
 bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
   if (const std::string* const tags = headers.Find("If-None-Match")) {
     return HasTag(*tags, Comparison::Weak, file);

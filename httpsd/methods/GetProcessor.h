@@ -35,7 +35,6 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
-  bool MayHaveRest(uint64_t offset);
   bool IsCopyCurrent() const;  // the client's
   bool ChooseRange();
   void SendRangeNotSatisfiable();

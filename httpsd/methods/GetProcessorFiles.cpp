@@ -85,10 +85,7 @@ bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const auto ranges = headers.GetRanges();
-  if (ranges.empty() || !MayTakeRanges(headers, attributes_)) return true;
-  // Before anything that a client could take for the end of what he has.
-  if (!ranges.front().suffix && !MayHaveRest(ranges.front().first)) return false;
-  if (attributes_.size == 0) return true;
+  if (ranges.empty() || attributes_.size == 0 || !MayTakeRanges(headers, attributes_)) return true;
 
   const auto stretches = FitToFile(ranges, attributes_.size);
   if (stretches.empty()) {
@@ -99,15 +96,6 @@ bool GetProcessor::ChooseRange() {
   if (stretches.size() > 1) return true;
   std::tie(next_, end_) = stretches.front();
   return isPartial_ = true;
-}
-
-bool GetProcessor::MayHaveRest(uint64_t offset) {
-  if (NamesVersion(sink_.GetRequestHeaders())) return true;
-  const Status status = static_cast<IFileHandle&>(*handle_).CheckRest(offset);
-  if (status) return true;
-  handle_->SuppressAccessLog();
-  sink_.LogSendErrorResponse(status.GetReport(), "The file has changed");
-  return false;
 }
 
 void GetProcessor::SendRangeNotSatisfiable() {

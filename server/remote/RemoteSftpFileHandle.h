@@ -19,9 +19,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void Confirm(StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
-  Status CheckRest(uint64_t offset) const override {
-    return turn_ ? turn_->CheckRest(offset) : Status();
-  }
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers

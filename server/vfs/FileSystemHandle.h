@@ -88,9 +88,6 @@ class IFileHandle : public FileSystemHandle {
   // where nobody has looked, or the upload is over.
   static constexpr int64_t kUnknownTime = INT64_MAX;
   virtual int64_t GetTimeBeforeUpload() const { return kUnknownTime; }
-  // Before a download that begins there. Fails for the rest of a file whose beginning the client
-  // has of an older version.
-  virtual Status CheckRest(uint64_t /*offset*/) const { return {}; }
   // Whether somebody has stored this local file since, so that an upload may be older than it
   // looks.
   virtual bool HasBeenStoredSince(IClientSession::Moment) const { return false; }

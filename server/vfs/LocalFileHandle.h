@@ -19,9 +19,6 @@ class LocalFileHandle : public IFileHandle {
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   int64_t GetTimeBeforeUpload() const override;
-  Status CheckRest(uint64_t offset) const override {
-    return turn_ ? turn_->CheckRest(offset) : Status();
-  }
   bool HasBeenStoredSince(IClientSession::Moment moment) const override;
   bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
   void CutWhenBroken() override;

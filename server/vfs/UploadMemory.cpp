@@ -13,7 +13,7 @@ void UploadMemory::ChooseSecret() {
   if (secret_ == 0) (void)!getrandom(&secret_, sizeof secret_, GRND_NONBLOCK);
 }
 
-auto& UploadMemory::GetRow(auto& rows, const Key& file) const {
+UploadMemory::Row& UploadMemory::GetRow(Rows& rows, const Key& file) const {
   const uint64_t text[] = {secret_, file[0], file[1]};
   const std::string_view bytes(reinterpret_cast<const char*>(text), sizeof text);
   return rows[ComputeShortHash(bytes)[0] % rows.size()];
@@ -89,17 +89,4 @@ bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
     if (isHis(record)) record = {};
   }
   return true;
-}
-
-void UploadMemory::NoteOldPart(const Key& file, const Key& user, uint64_t size) {
-  FindOldest(GetRow(oldParts_, file)) = {file, user, size, Moment::clock::now()};
-}
-
-bool UploadMemory::IsBehindOldPart(const Key& file, const Key& user, uint64_t offset) const {
-  constexpr uint64_t kMostUnderWay = 16 << 20;  // what the systems of both have in their buffers
-  const Moment now = Moment::clock::now();
-  return std::ranges::any_of(GetRow(oldParts_, file), [&](const OldPart& part) {
-    return part.file == file && part.user == user && part.at > now - 10min && offset <= part.size &&
-           part.size - offset < kMostUnderWay;
-  });
 }

@@ -32,11 +32,6 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
-  // A download was broken off because its file was being written over, and of the older version the
-  // client has `size` bytes, or a little less. Whether it may be he who asks for the rest.
-  void NoteOldPart(const Key& file, const Key& user, uint64_t size);
-  bool IsBehindOldPart(const Key& file, const Key& user, uint64_t offset) const;
-
  private:
   struct Record {
     Upload upload;
@@ -44,17 +39,9 @@ class UploadMemory {
   };
   using Row = std::array<Record, 4>;
   using Rows = std::array<Row, 8192>;
-  struct OldPart {
-    Key file, user;
-    uint64_t size;
-    Moment at;
-  };
-  // A file may have many readers.
-  using OldParts = std::array<std::array<OldPart, 16>, 2048>;
 
-  auto& GetRow(auto& rows, const Key& file) const;
+  Row& GetRow(Rows& rows, const Key& file) const;
 
   Rows ended_, lost_;
-  OldParts oldParts_;
   uint64_t secret_;
 };

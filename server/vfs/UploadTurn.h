@@ -35,7 +35,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.11";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.10";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -179,9 +179,6 @@ class UploadTurn {
   // For a download, behind each read: fails with msg::FileBeingUploaded when an upload may have
   // written any of it since the file was opened. What was only appended since isn't counted in.
   Status CheckRead(uint64_t offset, size_t& count) const;
-  // For a download that begins there. After that failure some clients ask for the rest by
-  // themselves, and would have half of each version.
-  Status CheckRest(uint64_t offset) const;
 
   // Before this deletes what it has written, or cuts it off. Whoever opens the file meanwhile waits
   // for the end of this turn. False when the file is another upload's, or open for one.
@@ -216,7 +213,6 @@ class UploadTurn {
   void Leave(bool isStored = false);
   static bool KeepsDownloadsWaiting(Entry& entry);
   static bool IsBeingWritten(const Entry& other);
-  Status FindVersion(uint64_t offset, size_t& count) const;
   bool MustDownloadWait() const;
   void TellDownloads(uint64_t from, bool isGone) const;
   static void LoseDownloads(const File& file);

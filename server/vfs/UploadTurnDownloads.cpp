@@ -99,21 +99,6 @@ void UploadTurn::NoteChange(uint64_t from, uint64_t end) {
 }
 
 Status UploadTurn::CheckRead(uint64_t offset, size_t& count) const {
-  const Status status = FindVersion(offset, count);
-  if (status.GetId() != msg::FileBeingUploaded) return status;
-  const Access table;
-  if (table && offset > 0) table->memory.NoteOldPart(entry_->file, entry_->user, offset);
-  return status;
-}
-
-Status UploadTurn::CheckRest(uint64_t offset) const {
-  if (!entry_ || offset == 0) return {};
-  const Access table;
-  const bool isOther = table && table->memory.IsBehindOldPart(entry_->file, entry_->user, offset);
-  return Status(isOther ? msg::FileReplacedSince : 0);
-}
-
-Status UploadTurn::FindVersion(uint64_t offset, size_t& count) const {
   if (!entry_ || entry_->kind != Kind::Download) return {};
   const uint64_t limit = entry_->limit;
   if (entry_->isGone) return Status(msg::FileBeingUploaded);

@@ -8,7 +8,6 @@ import os
 import select
 import signal
 import socket
-import subprocess
 from concurrent.futures import ThreadPoolExecutor
 
 import paramiko
@@ -404,27 +403,6 @@ class UploadsTest(ftps.FtpsTest):
                 log.write(b"line")
                 self.assertTrue(self.read("/file") == b"a" * 2 * HALF + b"line")
 
-    def test_nobody_gets_half_of_each_version(self):
-        """A download that is broken off is gone on with by itself, as wget does it."""
-        local = f"{tervox.FOLDER}/report"
-        for daemon, scheme in (self.ftp_daemon, "ftps"), (self.https_daemon, "https"):
-            for size in 11 << 20, 1 << 20:  # of the new version, more or less than what has come
-                with self.subTest(scheme, size=size):
-                    self.put_whole(Sftp, "/report", b"old" * (10 << 20))
-                    fetch = ("wget -q --no-check-certificate --waitretry=1 {} "
-                             f"--user {self.user.name} --password {self.user.password} "
-                             f"{scheme}://127.0.0.1:{daemon.port}/report")
-                    client = subprocess.Popen(
-                        fetch.format(f"--limit-rate=10m -O {local}").split())
-                    wait_for(lambda: os.path.exists(local) and os.path.getsize(local) > 4 << 20,
-                             "the first bytes")
-                    self.put_whole(Sftp, "/report", b"new" * size)
-                    # Another program of the same user gets it whole.
-                    run(f"{fetch.format('-O other')}; cmp other {self.home}/report",
-                        cwd=tervox.FOLDER)
-                    self.assertNotEqual(client.wait(60), 0)
-                    os.unlink(local)
-
     def test_downloads_wait_for_uploads(self):
         browser = https.BROWSER | {"Sec-Fetch-Mode": "navigate", "Sec-Fetch-Dest": "document"}
         for kind in Sftp, Scp, Ftps, Put:
@@ -610,7 +588,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.11", "r+b") as file:
+        with open("/run/tervox-uploads.10", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):
