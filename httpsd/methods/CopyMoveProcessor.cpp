@@ -4,6 +4,7 @@
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/text/UrlText.h"
+#include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 
@@ -38,6 +39,7 @@ bool CopyMoveProcessor::CheckPaths() {
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
   const bool mustBeDirectory = path_.ends_with('/');
+  const bool areFolders = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
   if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
@@ -56,9 +58,20 @@ bool CopyMoveProcessor::CheckPaths() {
     return false;
   }
   sourceIsDirectory_ = IsDirectory(source);
-  if (!destinationExists_ || sourceIsDirectory_ == IsDirectory(destination)) return true;
+  if (!destinationExists_ || MayReplace(IsDirectory(destination), areFolders)) return true;
   RefuseOverwrite();
   return false;
+}
+
+// «mv case closed» would delete all that «closed» holds: some clients send it as it is typed. Those
+// that mean to replace a folder write both with a slash, as other servers demand.
+bool CopyMoveProcessor::MayReplace(bool isDirectory, bool areFolders) {
+  if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
+  if (areFolders || path_ == destination_) return true;
+  VUnknownPointer<IDirectoryHandle> directory;
+  if (!file_calls::OpenDirectory(GetFiles(), destination_, directory)) return false;
+  DirectoryReader members(GetFiles(), directory);
+  return !members.Next() && members.GetEndStatus();
 }
 
 bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& directory) {

@@ -16,6 +16,7 @@ class CopyMoveProcessor : public RequestProcessor {
   // False was answered, by these and by all that fail or refuse.
   bool ReadHeaders();
   bool CheckPaths();
+  bool MayReplace(bool isDirectory, bool areFolders);
   // By where links and mounts lead; a path that can't be followed lies nowhere.
   bool LiesWithin(const std::string& path, const std::string& directory);
 

@@ -341,9 +341,9 @@ class RulesTest(webdav.WebDavTest):
     def test_copy_that_breaks_off_replaces_nothing(self):
         self.serve()
         self.shell("mkdir a b; touch a/new a/closed; chmod 0 a/closed; echo old > b/f")
-        self.expect(403, "COPY", "/a", Destination="/b")
+        self.expect(403, "COPY", "/a/", Destination="/b/")
         with self.failing("openat2", "error=EINTR:delay_enter=3500000:when=1", "a"):
-            self.client.send(self.client.format("COPY", "/a", None, {"Destination": "/b"}))
+            self.client.send(self.client.format("COPY", "/a/", None, {"Destination": "/b/"}))
             self.client.close()
             self.daemon.wait_for_log("to '/b': Operation canceled")
         self.assertEqual(self.shell("ls -A . b; cat b/f"), ".:\na\nb\n\nb:\nf\nold\n")
@@ -354,7 +354,7 @@ class RulesTest(webdav.WebDavTest):
         run(f"""cd {self.home}; mkdir disk; mount -t tmpfs -o size=1M none disk
             chown {self.user.name} disk""")
         self.shell("mkdir -p tree disk/tree; echo new | tee f > tree/f; echo old | tee disk/f > disk/tree/f")
-        for name in "f", "tree":
+        for name in "f", "tree/":
             self.assertIn(b"another disk", self.expect(502, "MOVE", f"/{name}",
                                                        Destination=f"/disk/{name}").body)
         self.assertEqual(self.shell("cat f tree/f disk/f disk/tree/f").split(),
@@ -367,7 +367,7 @@ class RulesTest(webdav.WebDavTest):
             mkdir -p top/upper top/work; chown {self.user.name} top/upper
             mount -t overlay -o lowerdir=low,upperdir=top/upper,workdir=top/work none disk""")
         self.shell("mkdir -p new disk/old/sub; echo old > disk/old/sub/f; echo new > new/f")
-        self.expect(204, "COPY", "/new", Destination="/disk/old")
+        self.expect(204, "COPY", "/new/", Destination="/disk/old/")
         self.assertEqual(self.shell("cd disk/old; find -type f; cat f"), "./f\nnew\n")
 
     def test_destination_that_appears_after_the_check(self):
@@ -457,9 +457,9 @@ class RulesTest(webdav.WebDavTest):
             for name, given in roots.items()) + "}")
         cases = [("no-read", "all")] + [("all", f"no-{one}") for one in rights[1:]]
         for source, target in cases:
-            self.expect(403, "COPY", f"/{source}/d", Destination=f"/{target}/d")
+            self.expect(403, "COPY", f"/{source}/d/", Destination=f"/{target}/d/")
             self.assertEqual(run(f"cat {FOLDER}/{target}/d/f"), f"{target}\n")
-        self.expect(204, "COPY", "/all/d", Destination="/no-read/d")
+        self.expect(204, "COPY", "/all/d/", Destination="/no-read/d/")
 
     def test_umask_of_a_copy(self):
         """Nothing else has asked for it in this session."""
