@@ -53,6 +53,7 @@ bool PathWalk::FindLink() {
     const std::string name = TakeName();
     if (name.empty() || name == ".") continue;
     if (++names_ > kMostNames) {
+      hasGivenUp_ = true;
       Stop(name, ELOOP);
       return false;
     }

@@ -26,6 +26,7 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
+  bool HasGivenUp() const { return hasGivenUp_; }  // on a path that leads through too many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
   // Where the path leads. What couldn't be followed stays as it is.
@@ -45,6 +46,7 @@ class PathWalk {
   bool mustBeFolder_ = false;  // the name that was taken: a "/" stands behind it
   std::string linkTarget_;
   struct stat link_ = {};
+  bool hasGivenUp_ = false;
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

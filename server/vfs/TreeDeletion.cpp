@@ -57,7 +57,8 @@ Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name,
   const Status status = !isAllowed ? Status(EACCES)
                         : check_   ? UnlinkVersion(folder, name)
                                    : Status::FromSystemResult(Unlink(folder, name) == 0);
-  if (status.GetId() == ENOENT) return {};
+  // Who wants a certain version gone may take it for his then.
+  if (status.GetId() == ENOENT) return check_ ? status : Status();
   if (status.GetId() != EISDIR) Report(TriggerEvent::FileDelete, status);
   return status;
 }

@@ -223,9 +223,10 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   }
   if (VGetLastError() == ENOENT) return Status(ENOENT);
 
+  const PathWalk walk = WalkPath(path);
+  if (walk.HasGivenUp()) return Status(walk.GetError());  // the system's own way has no such limit
   const Status status = top_.IsEmpty() ? Canonicalize(path, out) : Status();
   if (top_.IsEmpty() && (status ? out == path : status.GetId() == ENOENT)) return status;
-  const PathWalk walk = WalkPath(path);
   if (walk.GetError() != 0) return Status(walk.GetError());
   if (status) out = walk.GetPath();
   return status;
