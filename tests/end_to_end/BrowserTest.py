@@ -458,10 +458,12 @@ class BrowserTest(PagesTest):
         # His are not for her, who would put them into her own folder.
         self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
 
-    def test_link_on_another_site(self):
+    def test_links_from_elsewhere(self):
         page = self.page
         self.provide({"sub/a": b"a"})
-        self.enter("/docs/", text="1 item")
+        page.get(self.daemon.url.replace("//", "//guest:password@") + "/docs/")  # as in a mail
+        page.log_in(self.user)
+        page.see("1 item")
         page.get(f"data:text/html,<a href='{self.daemon.url}/docs/sub/'>there</a>")
         page.click("there")
         self.expect_names(["a"])

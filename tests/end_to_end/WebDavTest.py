@@ -198,7 +198,8 @@ class FilesTest(webdav.WebDavTest):
         page = run(f"cat {https.PAGES}/index.html").encode()
         stranger = self.connect(self.daemon, https.BROWSER)
         for path, status, caching in [
-                ("/", 200, "no-cache"), ("/.CONFIG/index.html", 200, "max-age=31536000"),
+                ("/", 200, "no-cache"), ("/.CONFIG/index.html", 200, "no-cache"),
+                ("/.CONFIG/index.html?v=1", 200, "max-age=31536000"),
                 ("/.config/missing", 404, "no-cache"), ("/.config/../../../../etc/passwd", 401, ""),
                 ("/.config/..%5C..%5Cx", 401, ""), ("/.config//", 401, ""), ("/folder", 401, ""),
                 ("/MarvossSpeedTest/1", 401, "")]:
@@ -277,7 +278,11 @@ class TreesTest(webdav.WebDavTest):
         self.expect(204, "DELETE", "/one/")
         self.expect(204, "COPY", "/copy/3/", Destination="/two/")
         self.expect(204, "MOVE", "/copy/50/", Destination="/three/")
-        self.expect(204, "COPY", "/copy/3", Destination="/three")
+        # «mv 3 three», as it is typed, would delete what «three» holds.
+        for method, source, target in (("MOVE", "/copy/3", "/three"), ("MOVE", "/copy/3", "/three/"),
+                                       ("COPY", "/copy/3/", "/three")):
+            self.expect(403, method, source, Destination=target)
+        self.expect(204, "COPY", "/copy/3/", Destination="/three/")
         self.assertEqual(self.shell("ls three"), "1\n2\n3\n")
         for path in ("/tree", "/copy/", "/two", "/three"):
             self.expect(204, "DELETE", path)
@@ -311,13 +316,13 @@ class TreesTest(webdav.WebDavTest):
                        "echo 3 > fixed/d/f; chmod 555 fixed; ln -s a link; ln -s g to-g")
             before = run("ls -lR", cwd=self.home)
             for status, method, source, destination, overwrite in [
-                    (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b", "/a", "T"),
+                    (403, "COPY", "/a", "/a", "T"), (403, "COPY", "/a/b/", "/a/", "T"),
                     (403, "COPY", "/a", "/a/b", "T"), (403, "COPY", "/a", "/link/b", "T"),
-                    (403, "COPY", "/link/b", "/a", "T"), (403, "COPY", "/g", "/g", "T"),
-                    (403, "COPY", "/a", "/fixed/d", "T"), (403, "COPY", "/closed", "/a", "T"),
+                    (403, "COPY", "/link/b/", "/a/", "T"), (403, "COPY", "/g", "/g", "T"),
+                    (403, "COPY", "/a/", "/fixed/d/", "T"), (403, "COPY", "/closed/", "/a/", "T"),
                     (403, "COPY", "/g", "/a", "T"),
                     (403, "MOVE", "/a", "/g", "T"), (403, "MOVE", "/a", "/a/b/c", "T"),
-                    (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b", "/a", "T"),
+                    (403, "MOVE", "/a", "/link/c", "T"), (403, "MOVE", "/a/b/", "/a/", "T"),
                     (403, "MOVE", "/to-g", "/g", "T"), (403, "COPY", "/to-g", "/g", "T"),
                     (403, "COPY", "/g", "/to-g", "T"),
                     (412, "COPY", "/g", "/a/b/f", "F"), (404, "MOVE", "/missing", "/g", "F"),

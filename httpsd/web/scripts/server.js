@@ -5,7 +5,7 @@ import { dataAddress, encodeName } from "./paths.js";
 export const Status = {
   none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
   conflict: 409, conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452,
-  full: 507, gateway: [502, 504],
+  full: 507, gateway: [502, 503, 504],
 };
 
 const LOGIN_ENDINGS = {
@@ -71,7 +71,8 @@ const failAsLost = () => Promise.reject(connectionLost());
 export const readText = (response) => response.text().catch(failAsLost);
 
 export async function request(address, options) {
-  const response = await fetch(address, { cache: "no-store", ...options }).catch(failAsLost);
+  // The page's own address may hold a name and password, with which fetch refuses to work.
+  const response = await fetch(location.origin + address, { cache: "no-store", ...options }).catch(failAsLost);
   if (response.ok) return response;
   const type = response.headers.get("Content-Type");
   throw readRefusal(response.status, type, await readText(response));

@@ -50,7 +50,7 @@ function postFile({ path, file, ifTaken }, signal, onProgress) {
     request.onerror = () => explainBreak(file).then(reject);
     request.onabort = () => reject(connectionLost());
     signal.addEventListener("abort", () => request.abort());
-    request.open("POST", "/");
+    request.open("POST", location.origin);
     if (ifTaken !== "replace") request.setRequestHeader("If-None-Match", "*");
     request.send(makeBody(path, file));
   });
