@@ -439,12 +439,25 @@ class BrowserTest(PagesTest):
             self.assertEqual(sender.receive().status, 201)
             self.assertEqual(self.download("a").read_bytes(), b"12")
 
+    def test_folder_that_is_renamed_meanwhile(self):
+        self.provide({"draft/a": b""})
+        self.enter("/docs/draft/", text="1 item")
+        (self.files / "draft").rename(self.files / "final")
+        self.page.choose(*write(self.local, {"b": b"b"}))
+        self.page.see("no longer there", "#uploads")
+        self.assertEqual(read(self.files), {"final/a": b""})
+
     def test_second_tab(self):
         page, other = self.page, Account()
         self.use_daemon("RestrictSFTPToHome yes")
         self.provide({"a": b"old"})
         run(f"cd {other.home}; mkdir files; touch files/a files/his")
         self.enter("/files/", text="1 item")
+        page.execute_cdp_cmd("Network.enable", {})
+        page.execute_cdp_cmd("Network.emulateNetworkConditions", {
+            "offline": False, "latency": 0, "downloadThroughput": -1, "uploadThroughput": 5 << 20})
+        page.choose(*write(self.local, {"large": bytes(LARGE), "late": b""}))
+        page.see("MB of 41.9 MB")
         page.choose(*write(self.local, {"a": b"new", "b": b"new"}))
         page.see("Replace 1 file?")
         first = page.current_window_handle
@@ -457,6 +470,9 @@ class BrowserTest(PagesTest):
         self.expect_names(["a", "his"])
         # His are not for her, who would put them into her own folder.
         self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
+        page.see("didn’t reach the server")
+        wait_for(lambda: read(self.files) == {"a": b"old", "large": bytes(LARGE)},
+                 "the one on its way")
 
     def test_links_from_elsewhere(self):
         page = self.page

@@ -20,13 +20,17 @@ const otherTabs = new BroadcastChannel("login");
 
 async function enter({ name, home, top }) {
   closeLoginForm();
-  keepUploadsOf(name);
+  const missing = keepUploadsOf(name);
   byId("account").hidden = false;
   // The bare address of the server leads home, unless the user has climbed there.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
   const wantsFile = !location.pathname.endsWith("/") && await isFile(path).catch(() => false);
   await openFolderView(wantsFile ? parentOf(path) : path, top);
   if (wantsFile) download(path);
+  if (missing) {
+    showProblem("Another user has logged in.",
+      new Error(`${formatCount(missing, "upload")} of the one before didn’t reach the server.`));
+  }
 }
 
 // The address stays, and so leads to the same folder afterwards.

@@ -8,7 +8,7 @@ import { awaitLogin } from "./account.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
-import { exists, findKind, forgetListings } from "./upload-targets.js";
+import { checkFolder, exists, findKind, forgetListings } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
 // What a small file costs at most that is sent in vain, where a listing of its folder may cost more.
@@ -51,6 +51,7 @@ async function describeRival(upload) {
 }
 
 async function sendChecked(upload, signal) {
+  await checkFolder(upload.base, signal);
   await checkTarget(upload, signal);
   await sendFile(upload, signal, (sent) => {
     upload.sent = sent;
@@ -111,10 +112,18 @@ async function work() {
 
 export const currentUser = () => user;
 
-// They wait for his next log-in. Another user would send them to a folder of his own.
+// They wait for his next log-in. Another user would send them to a folder of his own, but what is
+// on its way still arrives. Answers how many of somebody else's never will.
 export function keepUploadsOf(name) {
   user = name;
-  for (const upload of uploads) if (upload.user !== user) dismiss(upload);
+  const others = [...uploads].filter((upload) => !isOwn(upload));
+  const missing = others.filter(({ state }) => ["waiting", "failed"].includes(state));
+  for (const upload of others) {
+    if (upload.state === "running") uploads.delete(upload);
+    else dismiss(upload);
+  }
+  tell("change");
+  return missing.length;
 }
 
 // Of a user who has left, some may still have been on their way here.
