@@ -343,20 +343,27 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
   item.SetValue(VUnicodeString(known));
   const VArray<VString> missing = FindMissing(names, known);
   if (!known.IsEmpty() && missing.IsEmpty()) return true;
+  // «+3des-cbc,aes128-cbc» adds both to sshd's own. What is left of it here would shut out the
+  // others.
+  const bool isChange =
+      !names.IsEmpty() && std::string_view("+-^").find(names[0]) != std::string_view::npos;
+  const bool isRefused = known.IsEmpty() || isChange;
 
   const VString valid = SSH::JoinEnabledNames(table);
   if (!parser) {
-    return known.IsEmpty()
+    return isRefused
                ? RefuseEntries(option, VUnicodeString(valid), parser, report)
                : WarnOfEntries(option, VUnicodeString(VJoinStrings(missing, ",")), parser, report);
   }
-  report.Reset(known.IsEmpty() ? msg::NoValidAlgorithm : msg::AlgorithmsNotValid);
+  report.Reset(isChange          ? msg::AlgorithmsOfDefault
+               : known.IsEmpty() ? msg::NoValidAlgorithm
+                                 : msg::AlgorithmsNotValid);
   report.AddInsert(option.GetOptionName().c_str());
   report.AddInsert(parser->GetFileName().c_str());
   report.AddInsert(std::to_string(parser->GetLineNumber()).c_str());
   report.AddInsert(valid.c_str());
   report.AddInsert(VJoinStrings(missing, ",").c_str());
-  return !known.IsEmpty();
+  return !isRefused;
 }
 
 template <auto kItem>
