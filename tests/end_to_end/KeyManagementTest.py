@@ -10,7 +10,7 @@ import paramiko
 import tervox
 from tervox import Account, run
 
-SUCCESS, NOT_SUPPORTED, NOT_FOUND, TYPE_NOT_SUPPORTED, FAILURE = 0, 3, 4, 5, 6
+SUCCESS, ACCESS_DENIED, NOT_SUPPORTED, NOT_FOUND, TYPE_NOT_SUPPORTED, FAILURE = 0, 1, 3, 4, 5, 6
 
 
 class KeyClient:
@@ -132,6 +132,12 @@ class KeyManagementTest(tervox.DaemonTest):
         self.assertEqual([(change, fingerprint.replace(":", "") + ".pub")
                           for change, fingerprint in changes],
                          [("Added", file), ("Removed", file)])
+
+    def test_account_whose_password_everybody_knows(self):
+        daemon = self.start("AuthenticationsAllowed { password }")
+        with KeyClient(daemon, self.user) as client:
+            self.assertEqual(client.ask("add", *self.key, False, 0), [ACCESS_DENIED])
+            self.assertEqual(client.ask("list"), [SUCCESS])
 
     def test_version_1(self):
         with KeyClient(self.daemon, self.user, version=1) as client:

@@ -99,6 +99,11 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   }
   const auto key = ReadKey(request);
   if (!key) return;
+  // Of an account whose password everybody knows, nobody is to keep a key of his own.
+  const VStringArray& methods = session_->GetConfig()->AuthenticationsAllowed.GetValue();
+  if (methods.Find(L"publickey") == VStringArray::npos) {
+    return SendStatus(StatusCode::AccessDenied, VReportMessageParams(EACCES));
+  }
   if (clientVersion_ == 1) {
     key->SetAttribute(L"Comment", comment.Left(kLongestComment).c_str());
   } else if (!ReadAttributes(request, *key)) {
