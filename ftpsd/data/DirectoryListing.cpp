@@ -1,6 +1,7 @@
 #include "ftpsd/data/DirectoryListing.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <tuple>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -13,8 +14,9 @@
 #include "server/vfs/ListingLine.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
-// Folders with more names come in the disk's order: what is sorted is held in memory.
-static constexpr size_t kMostSorted = 20'000;
+// Folders with more names come in the disk's order: what is sorted is held in memory. Who asks for
+// the newest ones, perhaps to delete the others, isn't given that.
+static constexpr size_t kMostSorted = 20'000, kMostByTime = 100'000;
 
 Status DirectoryListing::Open() {
   // MLSD is given a directory, whatever characters its name has.
@@ -71,6 +73,7 @@ std::string_view DirectoryListing::TakePattern(std::string_view path) {
 Status DirectoryListing::Move(IBuffer& block) {
   while (entries_ && lines_.size() < kBytesPerWrite) {
     const DirectoryEntry* const entry = NextEntry();
+    if (isByTime_ && sorted_.size() == kMostByTime) return Status(EOVERFLOW);
     if (!entry) break;
     AddEntry(*entry);
   }
@@ -101,12 +104,13 @@ const DirectoryEntry* DirectoryListing::NextEntry() {
 void DirectoryListing::ReadSorted() {
   static constexpr SSH2::SftpAttribTime kNoTime;
   isSortedRead_ = true;
-  while (sorted_.size() < kMostSorted) {
+  const size_t most = isByTime_ ? kMostByTime : kMostSorted;
+  while (sorted_.size() < most) {
     const DirectoryEntry* const entry = entries_->Next();
     if (!entry) break;
     sorted_.push_back(*entry);
   }
-  if (sorted_.size() == kMostSorted) return;
+  if (sorted_.size() == most) return;
   std::ranges::sort(sorted_, {}, [this](const DirectoryEntry& entry) {
     const auto& [seconds, nanoseconds] = isByTime_ ? entry.attributes.modifyTime : kNoTime;
     return std::tuple(~seconds, ~nanoseconds, std::string_view(entry.name));  // the newest first

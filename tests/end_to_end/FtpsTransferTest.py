@@ -120,6 +120,14 @@ class FtpsTransferTest(ftps.FtpsTest):
             with client.protect(socket.create_connection(address, 60)):
                 self.assertRegex(client.getline(), "526 Transfer failed: .")
 
+    def test_newest_of_very_many(self):
+        """Jobs fetch it, or delete the others."""
+        self.serve()
+        run(f"cd {self.user.home}; mkdir spool; cd spool; seq 20000 | xargs touch -d 2001-02-03")
+        self.write("spool/newest", b"")
+        client = self.log_in()
+        self.assertTrue(client.get("NLST -t spool").startswith(b"spool/newest\r\n"))
+
     def test_restart_and_append(self):
         self.serve()
         client = self.log_in()
