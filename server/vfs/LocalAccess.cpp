@@ -164,6 +164,13 @@ HeldFile::HeldFile(const VString& path, Links links, int flags) {
       Retry([&] { return GetOpener(links)(native.c_str(), flags | O_PATH | O_CLOEXEC, 0); });
 }
 
+HeldFile::HeldFile(const HeldFile& folder, const std::string& name, int flags) {
+  const int all = flags | O_PATH | O_NOFOLLOW | O_CLOEXEC;
+  descriptor_ = Retry([&] { return openat(folder.descriptor_, name.c_str(), all); });
+  const int refusal = descriptor_ != -1 ? FindRefusal(descriptor_, all, Kind::Any) : 0;
+  if (refusal != 0) descriptor_ = Refuse(descriptor_, refusal);
+}
+
 HeldFile::HeldFile(const HeldFile& other)
     : descriptor_(fcntl(other.descriptor_, F_DUPFD_CLOEXEC, 0)) {}
 

@@ -38,6 +38,8 @@ class HeldFile {
  public:
   // With O_NOFOLLOW in `flags`, a link that is the last name is held itself.
   HeldFile(const VString& path, Links links, int flags = 0);
+  // A name in that folder. A link is held itself.
+  HeldFile(const HeldFile& folder, const std::string& name, int flags = 0);
   ~HeldFile();  // keeps the last error
   HeldFile(const HeldFile& other);
   HeldFile& operator=(const HeldFile&) = delete;

@@ -25,7 +25,7 @@ void PathWalk::SetTop(const VString& directory, Rule isText) {
 }
 
 // Only links can lead through more. Users can have forty of them lead through tens of thousands.
-static constexpr int kMostNames = 4096;
+static constexpr int kMostNames = 1024;
 
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
@@ -47,6 +47,18 @@ void PathWalk::Stop(const std::string& name, int error) {
   PutBack(name);
 }
 
+// In the folder that was reached: by its whole path, each name in a deep one would take long. As a
+// directory first, or what is mounted there on demand would be missing.
+std::unique_ptr<HeldFile> PathWalk::Open(const std::string& name) {
+  if (!held_ || !*held_) {
+    held_ = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
+  }
+  if (!*held_) return std::move(held_);
+  auto opened = std::make_unique<HeldFile>(*held_, name, O_DIRECTORY);
+  if (*opened || (errno != ENOTDIR && errno != ELOOP)) return opened;
+  return std::make_unique<HeldFile>(*held_, name);
+}
+
 bool PathWalk::FindLink() {
   while (error_ == 0 && !rest_.empty()) {
     const bool isFromHiddenLink = rest_.size() > restBehindHiddenLink_;
@@ -62,13 +74,16 @@ bool PathWalk::FindLink() {
         Stop(name, ENOENT);
         return false;
       }
-      if (folder_ != "/" && folder_ != top_)
+      if (folder_ != "/" && folder_ != top_) {
         folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
+        if (held_) held_ = std::make_unique<HeldFile>(*held_, "..", O_DIRECTORY);
+      }
       continue;
     }
 
     // Held, so that the owner and the target are those of one link.
-    const HeldFile file(FromSystemPath(folder_ + name), Links::Refuse, O_NOFOLLOW);
+    auto opened = Open(name);
+    const HeldFile& file = *opened;
     if (!file || fstat(file.GetDescriptor(), &link_) != 0) {
       Stop(name, errno);
       return false;
@@ -86,6 +101,7 @@ bool PathWalk::FindLink() {
       return false;
     }
     folder_ += name + "/";
+    held_ = std::move(opened);
   }
   return false;
 }
@@ -97,7 +113,9 @@ void PathWalk::FollowLink() {
       IsShown(folder_) ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   PutBack(linkTarget_);
   const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
-  if (linkTarget_[0] == '/') folder_ = beginsAtTop ? top_ : "/";
+  if (linkTarget_[0] != '/') return;
+  folder_ = beginsAtTop ? top_ : "/";
+  held_.reset();
 }
 
 void PathWalk::FollowAll() {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "Library/VUtils/system/FileOwner.h"
 #include "Library/VUtils/text/VBasicString.h"
+#include "server/vfs/LocalAccess.h"
 
 // Follows an absolute path name by name, as the kernel does, and stops at each symbolic link, so
 // that somebody can judge it. Looks in the identity in force.
@@ -35,6 +37,7 @@ class PathWalk {
 
  private:
   std::string TakeName();
+  std::unique_ptr<HeldFile> Open(const std::string& name);
   void PutBack(const std::string& name);  // or what stands for it, in its place
   bool IsShown(const std::string& folder) const;
   void Stop(const std::string& name, int error);
@@ -47,6 +50,7 @@ class PathWalk {
   std::string linkTarget_;
   struct stat link_ = {};
   bool hasGivenUp_ = false;
+  std::unique_ptr<HeldFile> held_;  // the folder; none where it has to be opened
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

@@ -39,7 +39,6 @@ Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place 
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
-    if (session_.IsEnding()) return Status(ECANCELED);  // each of them may take long
     VString parent(folder);
     if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
     const Status found = GoUp(parent);
@@ -223,13 +222,11 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   }
   if (VGetLastError() == ENOENT) return Status(ENOENT);
 
+  if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
   const PathWalk walk = WalkPath(path);
-  if (walk.HasGivenUp()) return Status(walk.GetError());  // the system's own way has no such limit
-  const Status status = top_.IsEmpty() ? Canonicalize(path, out) : Status();
-  if (top_.IsEmpty() && (status ? out == path : status.GetId() == ENOENT)) return status;
-  if (walk.GetError() != 0) return Status(walk.GetError());
-  if (status) out = walk.GetPath();
-  return status;
+  hasSlowPaths_ |= walk.HasGivenUp();
+  if (walk.GetError() == 0) out = walk.GetPath();
+  return Status(walk.GetError());
 }
 
 // Whoever makes a link that leads out and back in, or moves one until it does, could learn from it

@@ -522,7 +522,7 @@ TEST_F(RootRightsTest, NoPathLeadsThroughTensOfThousandsOfNames) {
   const auto stat = [&](const char* path) {
     return Run([&](auto done) { files->Stat(path, 0, done); });
   };
-  EXPECT_EQ(stat("/open/3"), 0u);
+  EXPECT_EQ(stat("/open/1"), 0u);
   EXPECT_EQ(stat("/open/10"), static_cast<uint32_t>(ELOOP));
 }
 
