@@ -53,6 +53,8 @@ void PostProcessor_Upload::BeginPart() {
     part_ = Part::Request;
   } else if (Str::EqualsNoCase(name, "targetdirectory")) {
     part_ = Part::TargetDirectory;
+  } else if (Str::EqualsNoCase(name, "basedirectory")) {
+    part_ = Part::BaseDirectory;
   } else if (Str::EqualsNoCase(name, "upload")) {
     part_ = Part::Upload;
     BeginFile();
@@ -74,11 +76,13 @@ void PostProcessor_Upload::EndPart() {
   if (part_ == Part::Request && !Str::EqualsNoCase(text_, "upload")) {
     sink_.LogSendErrorResponse(MakeMessage(msg::PostUnsupported, text_),
                                "Unsupported POST request");
-  } else if (part_ == Part::TargetDirectory) {
+  } else if (part_ == Part::TargetDirectory || part_ == Part::BaseDirectory) {
+    const bool isTarget = part_ == Part::TargetDirectory;
     if (HasNul(text_)) {
-      return ReportMalformedRequest(MakeMessage(msg::PartMalformed, "targetdirectory"));
+      return ReportMalformedRequest(
+          MakeMessage(msg::PartMalformed, isTarget ? "targetdirectory" : "basedirectory"));
     }
-    targetDirectory_ = file_calls::FromClient(text_);
+    (isTarget ? targetDirectory_ : baseDirectory_) = file_calls::FromClient(text_);
   }
 }
 
@@ -164,7 +168,7 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
     SSH2::SftpAttrib attributes(6);
     const Status status = file_calls::Stat(GetFiles(), path, attributes);
     if (status) break;
-    if (status.GetId() != ENOENT || path == "/") return status;
+    if (status.GetId() != ENOENT || path == "/" || path == baseDirectory_.c_str()) return status;
     missing.push_back(path);
     // Each level takes longer to make than the one above it, and DELETE removes no deeper tree.
     if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);

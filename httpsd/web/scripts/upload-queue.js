@@ -8,7 +8,7 @@ import { awaitLogin } from "./account.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
-import { checkFolder, exists, findKind, forgetListings } from "./upload-targets.js";
+import { exists, findKind, forgetListings } from "./upload-targets.js";
 
 const PART_REMAINS = "A part of the file may be on the server.";
 // What a small file costs at most that is sent in vain, where a listing of its folder may cost more.
@@ -28,6 +28,8 @@ const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, {
 
 export const labelOf = ({ base, path }) => toLabel(path.slice(join(base, "").length));
 export const inState = (...states) => [...uploads].filter(({ state }) => states.includes(state));
+// Also one of the user before, which the list doesn't show.
+export const isSending = () => running !== null;
 export const findUnfinished = () => inState("waiting", "running");
 
 function setState(upload, state, note = "") {
@@ -51,7 +53,6 @@ async function describeRival(upload) {
 }
 
 async function sendChecked(upload, signal) {
-  await checkFolder(upload.base, signal);
   await checkTarget(upload, signal);
   await sendFile(upload, signal, (sent) => {
     upload.sent = sent;
@@ -117,9 +118,11 @@ export const currentUser = () => user;
 export function keepUploadsOf(name) {
   user = name;
   const others = [...uploads].filter((upload) => !isOwn(upload));
-  const missing = others.filter(({ state }) => ["waiting", "failed"].includes(state));
+  const isOnItsWay = ({ state, sent }) => state === "running" && sent > 0;
+  const missing = others.filter((upload) =>
+    ["waiting", "running", "failed"].includes(upload.state) && !isOnItsWay(upload));
   for (const upload of others) {
-    if (upload.state === "running") uploads.delete(upload);
+    if (isOnItsWay(upload)) uploads.delete(upload);
     else dismiss(upload);
   }
   tell("change");

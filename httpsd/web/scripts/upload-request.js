@@ -6,11 +6,12 @@ import { Status, connectionLost, createFolder, isFile, readRefusal, reportEndedL
   from "./server.js";
 
 // By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
-function makeBody(path, file) {
+function makeBody({ path, base, file }) {
   const boundary = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const head = (parameters) =>
     `--${boundary}\r\nContent-Disposition: form-data; ${parameters}\r\n\r\n`;
   return new Blob([
+    head('name="basedirectory"'), toBytes(base), "\r\n",
     head('name="targetdirectory"'), toBytes(parentOf(path)), "\r\n",
     head(`name="upload"; filename*=UTF-8''${lastOf(path)}`), file, `\r\n--${boundary}--\r\n`,
   ], { type: `multipart/form-data; boundary=${boundary}` });
@@ -37,7 +38,8 @@ async function explainBreak(file) {
   return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
 
-function postFile({ path, file, ifTaken }, signal, onProgress) {
+function postFile(upload, signal, onProgress) {
+  const { file, ifTaken } = upload;
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const request = new XMLHttpRequest();  // fetch tells no progress
@@ -52,7 +54,7 @@ function postFile({ path, file, ifTaken }, signal, onProgress) {
     signal.addEventListener("abort", () => request.abort());
     request.open("POST", location.origin);
     if (ifTaken !== "replace") request.setRequestHeader("If-None-Match", "*");
-    request.send(makeBody(path, file));
+    request.send(makeBody(upload));
   });
 }
 

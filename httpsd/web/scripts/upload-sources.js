@@ -5,7 +5,7 @@ import { currentFolder, takesFiles } from "./folder-view.js";
 import { showProblem } from "./notices.js";
 import { encodeName, fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
-import { currentUser, inState } from "./upload-queue.js";
+import { currentUser, inState, isSending } from "./upload-queue.js";
 
 let preparing = 0;
 
@@ -80,5 +80,5 @@ addEventListener("drop", (event) => {
 });
 
 addEventListener("beforeunload", (event) => {
-  if (preparing || inState("waiting", "running", "failed").length) event.preventDefault();
+  if (preparing || isSending() || inState("waiting", "failed").length) event.preventDefault();
 });

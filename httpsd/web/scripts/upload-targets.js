@@ -47,19 +47,6 @@ export async function findEntry({ path, base }, signal) {
 
 export const findKind = async (upload, signal) => (await findEntry(upload, signal)).kind;
 
-let present = {};  // the folder that was there when somebody looked last
-
-// The server would make a missing folder anew, beside the one that has another name by now.
-export async function checkFolder(path, signal) {
-  if (present.path === path && performance.now() - present.time < TRUSTED_MILLISECONDS) return;
-  try {
-    await request(path, { method: "PROPFIND", headers: { Depth: "0" }, signal });
-  } catch (error) {
-    if (error.status === Status.notFound) throw error;
-  }
-  present = { path, time: performance.now() };
-}
-
 // Whether something has this name at the moment, also in a folder that takes files without showing
 // them.
 export async function exists(path, signal) {
