@@ -22,8 +22,9 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
+  // Without a time: mirrors would take a list for the same though files in it have changed, or were
+  // still being uploaded when they looked.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
-  packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHead(std::move(packet));

@@ -268,7 +268,9 @@ class TreesTest(webdav.WebDavTest):
         run("diff -r put odd", cwd=f"{self.home}/copy", errors="surrogateescape")
 
         # Both kinds of listing lead to each file.
-        page = self.expect(200, "GET", "/copy/odd/").body.decode()
+        listing = self.expect(200, "GET", "/copy/odd/")
+        self.assertIsNone(listing.headers["Last-Modified"])
+        page = listing.body.decode()
         links = [urllib.parse.quote(xml.fromstring(link).get("href"), safe="/%")
                  for link in re.findall("<a .*?</a>", page, re.S) if ">..<" not in link]
         for addresses in (self.find("/copy/odd")[1:], links):
