@@ -17,13 +17,19 @@ static void WarnOfRest(const VString& text, int64_t number, const wchar_t* unit,
   report.AddInsert(taken.c_str());
 }
 
+// «10y» of logs would leave those of ten days, and the rest couldn't be brought back.
+static bool IsOfOtherUnit(const char* rest, std::wstring_view unit) {
+  while (*rest == ' ') ++rest;
+  return unit == L"days" && *rest && *rest != 'd';
+}
+
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
                         int64_t maximum, const IParser& parser, IReportMessageParams& report,
                         const wchar_t* unit) {
   char* end;
   errno = 0;
   const int64_t number = strtoll(text.c_str(), &end, base);
-  if (end == text.c_str() || (*end >= '0' && *end <= '9'))
+  if (end == text.c_str() || (*end >= '0' && *end <= '9') || IsOfOtherUnit(end, unit))
     return parser.Fail(report, VReportMessageParams(EINVAL));
   if (errno == ERANGE || number < minimum || number > maximum) {
     return parser.Fail(report, VReportMessageParams(ERANGE));

@@ -315,6 +315,7 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
        "to indicate comments\n"},
       {"Port 70000", "Error on line 1 in file 'FILE': Numerical result out of range\n"},
       {"Port 08", "Error on line 1 in file 'FILE': Invalid argument\n"},
+      {"LogFilesMaintained 10y", "Error on line 1 in file 'FILE': Invalid argument\n"},
       {"DefaultUmask 088", "Error on line 1 in file 'FILE': Invalid argument\n"},
       {"DefaultUmask 1000", "Error on line 1 in file 'FILE': Bad default umask 1000\n"},
       {"RestrictSFTPToHome yes\nSFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}",
