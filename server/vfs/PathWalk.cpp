@@ -25,7 +25,7 @@ void PathWalk::SetTop(const VString& directory, Rule isText) {
 }
 
 // Only links can lead through more. Users can have forty of them lead through tens of thousands.
-static constexpr int kMostNames = 1024;
+static constexpr int kMostNames = 512;
 
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
@@ -49,14 +49,29 @@ void PathWalk::Stop(const std::string& name, int error) {
 
 // In the folder that was reached: by its whole path, each name in a deep one would take long. As a
 // directory first, or what is mounted there on demand would be missing.
-std::unique_ptr<HeldFile> PathWalk::Open(const std::string& name) {
-  if (!held_ || !*held_) {
-    held_ = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
+PathWalk::Held PathWalk::Open(const std::string& name) {
+  if (held_.empty()) {
+    auto folder = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
+    if (!*folder) return folder;
+    held_.push_back(std::move(folder));
   }
-  if (!*held_) return std::move(held_);
-  auto opened = std::make_unique<HeldFile>(*held_, name, O_DIRECTORY);
+  auto opened = std::make_unique<HeldFile>(*held_.back(), name, O_DIRECTORY);
   if (*opened || (errno != ENOTDIR && errno != ELOOP)) return opened;
-  return std::make_unique<HeldFile>(*held_, name);
+  return std::make_unique<HeldFile>(*held_.back(), name);
+}
+
+// The system's own ".." would lead to wherever somebody has moved the folder meanwhile.
+void PathWalk::GoUp() {
+  if (folder_ == "/" || folder_ == top_) return;
+  folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
+  if (!held_.empty()) held_.pop_back();
+}
+
+void PathWalk::GoDown(const std::string& name, Held opened) {
+  constexpr size_t kMostHeld = 16;
+  folder_ += name + "/";
+  if (held_.size() == kMostHeld) held_.erase(held_.begin());
+  held_.push_back(std::move(opened));
 }
 
 bool PathWalk::FindLink() {
@@ -65,7 +80,6 @@ bool PathWalk::FindLink() {
     const std::string name = TakeName();
     if (name.empty() || name == ".") continue;
     if (++names_ > kMostNames) {
-      hasGivenUp_ = true;
       Stop(name, ELOOP);
       return false;
     }
@@ -74,10 +88,7 @@ bool PathWalk::FindLink() {
         Stop(name, ENOENT);
         return false;
       }
-      if (folder_ != "/" && folder_ != top_) {
-        folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
-        if (held_) held_ = std::make_unique<HeldFile>(*held_, "..", O_DIRECTORY);
-      }
+      GoUp();
       continue;
     }
 
@@ -100,8 +111,7 @@ bool PathWalk::FindLink() {
       Stop(name, IsShown(folder_ + name) ? ENOTDIR : ENOENT);
       return false;
     }
-    folder_ += name + "/";
-    held_ = std::move(opened);
+    GoDown(name, std::move(opened));
   }
   return false;
 }
@@ -115,7 +125,7 @@ void PathWalk::FollowLink() {
   const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
   if (linkTarget_[0] != '/') return;
   folder_ = beginsAtTop ? top_ : "/";
-  held_.reset();
+  held_.clear();
 }
 
 void PathWalk::FollowAll() {

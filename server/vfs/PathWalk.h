@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "Library/VUtils/system/FileOwner.h"
 #include "Library/VUtils/text/VBasicString.h"
@@ -28,7 +29,7 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
-  bool HasGivenUp() const { return hasGivenUp_; }  // on a path that leads through too many names
+  bool WasLong() const { return names_ > 128; }  // links have led through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
   // Where the path leads. What couldn't be followed stays as it is.
@@ -36,8 +37,12 @@ class PathWalk {
   bool IsLastNameMissing() const;
 
  private:
+  using Held = std::unique_ptr<HeldFile>;
+
   std::string TakeName();
-  std::unique_ptr<HeldFile> Open(const std::string& name);
+  Held Open(const std::string& name);
+  void GoUp();
+  void GoDown(const std::string& name, Held opened);
   void PutBack(const std::string& name);  // or what stands for it, in its place
   bool IsShown(const std::string& folder) const;
   void Stop(const std::string& name, int error);
@@ -49,8 +54,7 @@ class PathWalk {
   bool mustBeFolder_ = false;  // the name that was taken: a "/" stands behind it
   std::string linkTarget_;
   struct stat link_ = {};
-  bool hasGivenUp_ = false;
-  std::unique_ptr<HeldFile> held_;  // the folder; none where it has to be opened
+  std::vector<Held> held_;  // the folder, behind those above it; none where it has to be opened
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

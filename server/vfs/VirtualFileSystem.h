@@ -348,6 +348,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ClientSyntax syntax_;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
+  mutable int walks_ = 0;              // along paths that hold links
   mutable bool hasSlowPaths_ = false;  // then their number mustn't keep a session from ending
   std::vector<VirtualDirectory> roots_;
   VString top_;               // where the user's programs are shut in as well, if he sees just that

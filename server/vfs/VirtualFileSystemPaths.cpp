@@ -36,9 +36,12 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 // beginning of a relative path, ".." shortens the base, which clients see as a path, too.
 Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
+  constexpr int kMostWalks = 100;  // as the system follows forty links in a path
+  const int before = walks_;
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
+    if (walks_ - before > kMostWalks) return Status(ELOOP);
     VString parent(folder);
     if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
     const Status found = GoUp(parent);
@@ -224,7 +227,7 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
 
   if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
   const PathWalk walk = WalkPath(path);
-  hasSlowPaths_ |= walk.HasGivenUp();
+  hasSlowPaths_ |= walk.WasLong();
   if (walk.GetError() == 0) out = walk.GetPath();
   return Status(walk.GetError());
 }
@@ -232,6 +235,7 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
 // Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
 // what exists outside.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
+  ++walks_;
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
   if (!top_.IsEmpty()) {
     walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });

@@ -513,7 +513,7 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
 TEST_F(RootRightsTest, NoPathLeadsThroughTensOfThousandsOfNames) {
   MakeTrees(kAll);
   std::string detour;
-  for (int i = 0; i < 400; ++i) detour += "empty/../";
+  for (int i = 0; i < 200; ++i) detour += "empty/../";
   std::filesystem::create_symlink("file", folder / "open/0");
   for (int i = 1; i <= 10; ++i) {
     std::filesystem::create_symlink(detour + std::to_string(i - 1),
