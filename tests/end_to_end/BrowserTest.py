@@ -365,7 +365,8 @@ class BrowserTest(PagesTest):
         self.page.execute_cdp_cmd("Page.addScriptToEvaluateOnNewDocument", {"source": """
             const real = fetch;
             let lost = 2;
-            window.fetch = (...request) => (lost-- > 0 ? Promise.reject(new Error()) : real(...request));
+            window.fetch = (...request) =>
+              lost-- > 0 ? Promise.reject(new Error()) : real(...request);
         """})
         self.page.refresh()
         self.page.see("can’t be reached")
