@@ -17,10 +17,12 @@ static void WarnOfRest(const VString& text, int64_t number, const wchar_t* unit,
   report.AddInsert(taken.c_str());
 }
 
-// «10y» of logs would leave those of ten days, and the rest couldn't be brought back.
-static bool IsOfOtherUnit(const char* rest, std::wstring_view unit) {
-  while (*rest == ' ') ++rest;
-  return unit == L"days" && *rest && *rest != 'd';
+// «10y» or «3,650» days of logs would leave those of ten or three, and the rest couldn't be brought
+// back.
+static bool IsFarMore(std::string_view rest, std::wstring_view unit) {
+  const size_t begin = rest.find_first_not_of(" \t");
+  return unit == L"days" && begin != rest.npos &&
+         std::string_view("wmqyjWMQYJ.,*'_0123456789").find(rest[begin]) != rest.npos;
 }
 
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
@@ -29,7 +31,7 @@ bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t min
   char* end;
   errno = 0;
   const int64_t number = strtoll(text.c_str(), &end, base);
-  if (end == text.c_str() || (*end >= '0' && *end <= '9') || IsOfOtherUnit(end, unit))
+  if (end == text.c_str() || (*end >= '0' && *end <= '9') || IsFarMore(end, unit))
     return parser.Fail(report, VReportMessageParams(EINVAL));
   if (errno == ERANGE || number < minimum || number > maximum) {
     return parser.Fail(report, VReportMessageParams(ERANGE));

@@ -42,8 +42,9 @@ bool PathWalk::IsShown(const std::string& folder) const {
   return !isShown_ || isShown_(FromSystemPath(folder));
 }
 
+// The folders on the way to a root are shown, but not what lies beside it.
 void PathWalk::Stop(const std::string& name, int error) {
-  error_ = IsShown(folder_) ? error : ENOENT;
+  error_ = IsShown(folder_ + name) ? error : ENOENT;
   PutBack(name);
 }
 
@@ -78,11 +79,11 @@ bool PathWalk::FindLink() {
   while (error_ == 0 && !rest_.empty()) {
     const bool isFromHiddenLink = rest_.size() > restBehindHiddenLink_;
     const std::string name = TakeName();
-    if (name.empty() || name == ".") continue;
     if (++names_ > kMostNames) {
       Stop(name, ELOOP);
       return false;
     }
+    if (name.empty() || name == ".") continue;
     if (name == "..") {
       if (!isFromHiddenLink && !IsShown(folder_)) {
         Stop(name, ENOENT);
@@ -107,8 +108,7 @@ bool PathWalk::FindLink() {
       return true;
     }
     if (mustBeFolder_ && !S_ISDIR(link_.st_mode)) {
-      // The folders on the way to a root are shown, but not what lies beside it.
-      Stop(name, IsShown(folder_ + name) ? ENOTDIR : ENOENT);
+      Stop(name, ENOTDIR);
       return false;
     }
     GoDown(name, std::move(opened));

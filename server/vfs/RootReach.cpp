@@ -1,6 +1,7 @@
 #include "server/vfs/RootReach.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/PathSyntax.h"
@@ -57,7 +58,9 @@ bool RootReach::GetsLink(const VString& from, const VString& to) const {
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
       const auto origin = mounts_->Move(place, to, from);
-      return origin && PathWalk(*origin).FindLink();
+      if (!origin) return false;
+      PathWalk walk(*origin);
+      return walk.FindLink() || walk.GetError() == ELOOP;  // there may be one further on
     });
   });
 }

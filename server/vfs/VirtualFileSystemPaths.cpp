@@ -190,6 +190,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
     status = FindNewName(at, place);
   }
   if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+  if (status.GetId() == ECANCELED) return status;
 
   // Beyond the roots everything looks missing, whatever stops the path there.
   at.target = FromSystemPath(WalkPath(at.path).GetFolder());

@@ -16,7 +16,7 @@ export async function findLogin() {
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
-const isUnreachable = ({ status }) => [Status.none, ...Status.gateway].includes(status);
+export const isUnreachable = ({ status }) => [Status.none, ...Status.gateway].includes(status);
 
 // The same once there is an answer. For want of one, nobody is to log in again, which would end the
 // log-in that he has. `tell` is called each time that the server can't be reached.

@@ -4,7 +4,8 @@
 // "replace" that file, or "number" itself. Its state is "waiting", "running", "done", "failed" or
 // "cancelled".
 
-import { awaitLogin } from "./account.js";
+import { awaitLogin, isUnreachable } from "./account.js";
+import { showProblem } from "./notices.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
@@ -67,7 +68,8 @@ async function sendNumbered(upload, signal) {
     try {
       return await sendChecked(upload, signal);
     } catch (error) {
-      if (error.status !== Status.conditionNotMet) throw error;
+      // By now another user may have logged in, in whose folder it would land.
+      if (error.status !== Status.conditionNotMet || !uploads.has(upload)) throw error;
     }
     Object.assign(upload, { path: addNumber(path, number), sent: 0 });
     tell("change");
@@ -85,9 +87,12 @@ async function send(upload, signal) {
     if (error.status === Status.conditionNotMet) error.message = await describeRival(upload);
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
+    if (!signal.aborted && !uploads.has(upload)) {
+      showProblem("An upload of the user before didn’t reach the server.", error);
+    }
     if (upload.sent && uploads.has(upload)) lookForPart(upload);
     // What waits would fail as well, though the break may be short.
-    if (error.status === Status.none && !signal.aborted) await awaitLogin();
+    if (isUnreachable(error) && !signal.aborted) await awaitLogin();
   }
 }
 

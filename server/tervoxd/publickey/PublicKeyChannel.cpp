@@ -271,5 +271,5 @@ void PublicKeyChannel::LogChange(uint32_t message, const SSH2::PublicKey& key) c
   VLogEvent record = MakeSessionEvent(*session_, topic::kFiles,
                                       MakeSessionMessage(*session_, message, fingerprint));
   record.SetUriStem(GetKeyFolder().c_str());  // or a flood of other records could hide it
-  PostLogEvent(record);
+  RunAsSelf([&record] { PostLogEvent(record); });
 }
