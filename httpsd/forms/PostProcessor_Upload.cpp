@@ -77,12 +77,11 @@ void PostProcessor_Upload::EndPart() {
     sink_.LogSendErrorResponse(MakeMessage(msg::PostUnsupported, text_),
                                "Unsupported POST request");
   } else if (part_ == Part::TargetDirectory || part_ == Part::BaseDirectory) {
-    const bool isTarget = part_ == Part::TargetDirectory;
     if (HasNul(text_)) {
-      return ReportMalformedRequest(
-          MakeMessage(msg::PartMalformed, isTarget ? "targetdirectory" : "basedirectory"));
+      return ReportMalformedRequest(MakeMessage(msg::PartMalformed, parser_.GetPartName()));
     }
-    (isTarget ? targetDirectory_ : baseDirectory_) = file_calls::FromClient(text_);
+    std::string& directory = part_ == Part::TargetDirectory ? targetDirectory_ : baseDirectory_;
+    directory = file_calls::FromClient(text_);
   }
 }
 

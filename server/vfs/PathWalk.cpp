@@ -101,7 +101,8 @@ bool PathWalk::FindLink() {
       return false;
     }
     char target[PATH_MAX];
-    const ssize_t length = readlinkat(file.GetDescriptor(), "", target, sizeof target);
+    const bool isLink = S_ISLNK(link_.st_mode);
+    const ssize_t length = isLink ? readlinkat(file.GetDescriptor(), "", target, sizeof target) : 0;
     if (length > 0) {
       linkTarget_.assign(target, static_cast<size_t>(length));
       PutBack(name);

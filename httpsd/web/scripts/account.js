@@ -16,8 +16,6 @@ export async function findLogin() {
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
-export const isUnreachable = ({ status }) => [Status.none, ...Status.gateway].includes(status);
-
 // The same once there is an answer. For want of one, nobody is to log in again, which would end the
 // log-in that he has. `tell` is called each time that the server can't be reached.
 export async function awaitLogin(tell = () => {}) {
@@ -25,7 +23,7 @@ export async function awaitLogin(tell = () => {}) {
     try {
       return await findLogin();
     } catch (error) {
-      if (!isUnreachable(error)) return null;
+      if (!error.isUnreachable) return null;
     }
     tell();
     await new Promise((resolve) => setTimeout(resolve, 1000));

@@ -5,7 +5,7 @@ import { dataAddress, encodeName } from "./paths.js";
 export const Status = {
   none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
   conflict: 409, conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452,
-  full: 507, gateway: [502, 503, 504],
+  full: 507,
 };
 
 const LOGIN_ENDINGS = {
@@ -32,6 +32,11 @@ export class ServerError extends Error {
 
   get endsLogin() {
     return this.status in LOGIN_ENDINGS;
+  }
+
+  // Perhaps for a moment. A proxy before it tells so by these.
+  get isUnreachable() {
+    return [Status.none, 502, 503, 504].includes(this.status);
   }
 
   // Other requests may still succeed.
@@ -72,7 +77,8 @@ export const readText = (response) => response.text().catch(failAsLost);
 
 export async function request(address, options) {
   // The page's own address may hold a name and password, with which fetch refuses to work.
-  const response = await fetch(location.origin + address, { cache: "no-store", ...options }).catch(failAsLost);
+  const response = await fetch(location.origin + address, { cache: "no-store", ...options })
+    .catch(failAsLost);
   if (response.ok) return response;
   const type = response.headers.get("Content-Type");
   throw readRefusal(response.status, type, await readText(response));

@@ -4,7 +4,7 @@
 // "replace" that file, or "number" itself. Its state is "waiting", "running", "done", "failed" or
 // "cancelled".
 
-import { awaitLogin, isUnreachable } from "./account.js";
+import { awaitLogin } from "./account.js";
 import { showProblem } from "./notices.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
@@ -92,7 +92,7 @@ async function send(upload, signal) {
     }
     if (upload.sent && uploads.has(upload)) lookForPart(upload);
     // What waits would fail as well, though the break may be short.
-    if (isUnreachable(error) && !signal.aborted) await awaitLogin();
+    if (error.isUnreachable && !signal.aborted) await awaitLogin();
   }
 }
 

@@ -10,6 +10,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
+#include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
 #include "server/tervoxd/publickey/PublicKeyMessages.h"
 #include "server/users/KeyFolderPlace.h"
@@ -100,8 +101,7 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   const auto key = ReadKey(request);
   if (!key) return;
   // Of an account whose password everybody knows, nobody is to keep a key of his own.
-  const VStringArray& methods = session_->GetConfig()->AuthenticationsAllowed.GetValue();
-  if (methods.Find(L"publickey") == VStringArray::npos) {
+  if (!IsMethodAllowed("publickey", *session_->GetConfig())) {
     return SendStatus(StatusCode::AccessDenied, VReportMessageParams(EACCES));
   }
   if (clientVersion_ == 1) {
