@@ -455,8 +455,9 @@ class BrowserTest(PagesTest):
         run(f"cd {other.home}; mkdir files; touch files/a files/his")
         self.enter("/files/", text="1 item")
         page.execute_cdp_cmd("Network.enable", {})
-        page.execute_cdp_cmd("Network.emulateNetworkConditions", {
-            "offline": False, "latency": 0, "downloadThroughput": -1, "uploadThroughput": 5 << 20})
+        limit_uploads = lambda rate: page.execute_cdp_cmd("Network.emulateNetworkConditions", {
+            "offline": False, "latency": 0, "downloadThroughput": -1, "uploadThroughput": rate})
+        limit_uploads(1 << 19)  # until the other has logged in
         page.choose(*write(self.local, {"large": bytes(LARGE), "late": b""}))
         page.see("MB of 41.9 MB")
         page.choose(*write(self.local, {"a": b"new", "b": b"new"}))
@@ -472,6 +473,7 @@ class BrowserTest(PagesTest):
         # His are not for her, who would put them into her own folder.
         self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
         page.see("didn’t reach the server")
+        limit_uploads(-1)
         wait_for(lambda: read(self.files) == {"a": b"old", "large": bytes(LARGE)},
                  "the one on its way")
 
