@@ -41,8 +41,11 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
     if (status) status = RealToVirtualPath(directory);
   }
   if (status) status = TryToEnter(at);
-  if (status) defaultDirectory_ = directory;
-  return status;
+  if (!status) return status;
+  // As after a chdir(2): somebody may have the links lead to another folder meanwhile.
+  if (VString entered = directory; isVirtual && FindFolder(at, entered)) directory = entered;
+  defaultDirectory_ = directory;
+  return {};
 }
 
 // `home` is the root that the configuration calls the user's home; empty for none. It counts also

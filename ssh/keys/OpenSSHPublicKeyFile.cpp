@@ -132,6 +132,7 @@ bool OpenSSHPublicKeyFile::Recognises(std::string_view contents) {
 bool OpenSSHPublicKeyFile::Parse(const VString& contents) {
   contents_ = contents;
   lines_.clear();
+  refused_.clear();
   std::string_view rest = contents_, text;
   for (size_t number = 1; NextLine(rest, text); ++number) {
     text = Trim(text);
@@ -157,12 +158,14 @@ std::unique_ptr<PublicKey> OpenSSHPublicKeyFile::ReadKey(size_t index) {
     Fail(KeyError(msg::FileFormatIncorrect));
     return nullptr;
   }
-  std::string_view refused;
-  if (!TakeOptions(line.options, *key, refused)) {
+  std::string_view option;
+  if (!TakeOptions(line.options, *key, option)) refused_.try_emplace(line.blob, index, option);
+  const auto refused = refused_.find(line.blob);
+  if (refused != refused_.end() && refused->second.index <= index) {
     VReportMessageParams warning = KeyError(msg::AuthorizedKeyPassedOver);
     warning.AddInsert(std::to_string(lines_[index].number));
     warning.AddInsert(GetName());
-    warning.AddInsert(DecodeText(refused));
+    warning.AddInsert(DecodeText(refused->second.option));
     ReportMessage(topic::kWarning, warning);
     Fail(warning);
     return nullptr;

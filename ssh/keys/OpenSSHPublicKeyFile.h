@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "ssh/keys/KeyFile.h"
@@ -9,7 +10,8 @@ namespace SSH2 {
 // Public keys as OpenSSH writes them, a line for each: its «.pub» files and authorized_keys.
 //
 // Options become attributes of the key, command="..." the attribute «X-Command». A line whose
-// options restrict the key in a way that nothing enforces gives no key, and is reported.
+// options restrict the key in a way that nothing enforces gives no key, and is reported; nor does a
+// later line with that key, as people limit one by a new line above the old.
 class OpenSSHPublicKeyFile final : public KeyFile {
  public:
   explicit OpenSSHPublicKeyFile(const wchar_t* path) : KeyFile(path) {}
@@ -30,8 +32,14 @@ class OpenSSHPublicKeyFile final : public KeyFile {
     std::string_view text;  // in the contents
   };
 
+  struct Refusal {
+    size_t index;
+    std::string_view option;
+  };
+
   VString contents_;
   std::vector<Line> lines_;
+  std::map<std::string_view, Refusal> refused_;  // by the text of the key
 };
 
 }  // namespace SSH2

@@ -84,12 +84,12 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"
        "1 Error on line 4 in file 'FILE': Parse ACL: Could not resolve user name !bob: User name "
        "not found\n"},
-      {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd}",
+      {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd, {cmd}}",
        [](Config c) {
          return c.FileExtensionsDenied->Contains("exe") && c.FileExtensionsDenied->Contains("bat");
        },
        "1 The option FileExtensionsDenied in file 'FILE' on line 2 has the following invalid "
-       "entries: *, a.b, com cmd\n"},
+       "entries: *, a.b, com cmd, {cmd}\n"},
       {"PortForwardFilterTableV2 {{netmask 0.0.0.0/0, port 443, access allow}\n"
        "{netmask ::/0, access allow}}",
        [](Config) { return true; },

@@ -441,12 +441,22 @@ class BrowserTest(PagesTest):
             self.assertEqual(self.download("a").read_bytes(), b"12")
 
     def test_folder_that_is_renamed_meanwhile(self):
+        line = Line(self.daemon)
         self.provide({"draft/a": b""})
-        self.enter("/docs/draft/", text="1 item")
+        self.enter("/docs/draft/", line, "1 item")
         (self.files / "draft").rename(self.files / "final")
         self.page.choose(*write(self.local, {"b": b"b"}))
         self.page.see("no longer there", "#uploads")
         self.assertEqual(read(self.files), {"final/a": b""})
+
+        self.page.get(line.url)
+        self.page.see("1 item")
+        write(self.local, {"trip/first": bytes(LARGE), "trip/more/second": b""})
+        self.stall(line, lambda: self.page.choose(str(self.local / "trip"), kind="folder"))
+        (self.files / "trip").rename(self.files / "holiday")
+        line.allow()
+        self.page.see("no longer there", "#uploads")
+        self.assertEqual(read(self.files), {"final/a": b"", "holiday/first": bytes(LARGE)})
 
     def test_second_tab(self):
         page, other = self.page, Account()

@@ -67,6 +67,21 @@ class FtpsCommandTest(ftps.FtpsTest):
         status = os.stat(f"{home}/new name")
         self.assertEqual((status.st_mtime, status.st_mode & 0o777), (1709208000, 0o640))
 
+    def test_moved_link_leads_nobody_on(self):
+        """Who entered a folder by a link works in that one, also when the link leads elsewhere."""
+        self.serve()
+        home = self.user.home
+        client = self.log_in()
+        self.check_replies(client, ("MKD old", "257"), ("MKD new", "257"))
+        for folder in "old", "new":
+            client.put(f"STOR {folder}/plan", b"")
+        os.symlink("old", f"{home}/current")
+        self.check_replies(client, ("CWD current", f'250 CWD successful. "{home}/old" is'))
+        os.remove(f"{home}/current")
+        os.symlink("new", f"{home}/current")
+        self.check_replies(client, ("DELE plan", "250"))
+        self.assertEqual((os.listdir(f"{home}/old"), os.listdir(f"{home}/new")), ([], ["plan"]))
+
     def test_names_keep_their_bytes(self):
         self.serve()
         self.write(os.fsdecode(b"caf\xe9"), b"data")

@@ -190,6 +190,7 @@ class ShellTest(tervox.DaemonTest):
         self.check("127.0.0.1", "echo run", status=255, output=b"")
         self.daemon.wait_for_log("Remote execution access has been disabled")
         self.log_in(key_options='command="echo forced; exit 6" ')
+        run(f"echo exec sh > {self.user.home}/.profile")  # as others begin zsh there
         for command in ([], ["echo mine"], ["-tt", "echo mine"]):
             result = self.run_there("127.0.0.1", *command, input=b"")
             self.assertEqual((result.stdout.strip(), result.returncode), (b"forced", 6))

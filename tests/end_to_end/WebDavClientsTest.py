@@ -56,6 +56,8 @@ class ClientsTest(webdav.WebDavTest):
             for _ in range(2):
                 run(command, cwd=copy, timeout=200, env=os.environ | {"LC_ALL": "C.UTF-8"})
                 run(f"diff -r -x dead -x pipe -x index.html {self.home} .", cwd=copy)
+        run(f"wget2 -q -r -np -nH --user {name} --password {password} {self.daemon.url}/tree/3/ &&"
+            f"diff -r -x index.html {self.home}/tree/3 tree/3", cwd=tempfile.mkdtemp(dir=self.here))
 
         run("echo new > new; rm -r tree/50 folder", cwd=copy)
         for _ in range(2):

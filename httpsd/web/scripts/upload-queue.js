@@ -1,8 +1,9 @@
 // Uploads, one after the other. An upload is
-// {user, base, path, file, ifTaken, state, sent, note}: `user` has chosen it, `base` is the folder
-// that it was dropped on, and an empty folder has no `file`. If its name is taken, it shall "fail",
-// "replace" that file, or "number" itself. Its state is "waiting", "running", "done", "failed" or
-// "cancelled".
+// {user, base, path, file, ifTaken, reached, state, sent, note}: `user` has chosen it, `base` is the
+// folder that it was dropped on, and an empty folder has no `file`. If its name is taken, it shall
+// "fail", "replace" that file, or "number" itself. `reached` are the folders below `base` in which
+// something has arrived that was sent along with it. Its state is "waiting", "running", "done",
+// "failed" or "cancelled".
 
 import { awaitLogin } from "./account.js";
 import { showProblem } from "./notices.js";
@@ -79,7 +80,7 @@ async function sendNumbered(upload, signal) {
 async function send(upload, signal) {
   setState(upload, "running");
   try {
-    if (!upload.file) await sendFolder(upload.path, upload.base);
+    if (!upload.file) await sendFolder(upload);
     else await (upload.ifTaken === "number" ? sendNumbered : sendChecked)(upload, signal);
     setState(upload, "done");
   } catch (error) {
@@ -146,9 +147,10 @@ export function fail(list, error) {
 
 export function enqueue(list) {
   if (list.length === 0) return;
+  const reached = new Set();
   for (const upload of list.filter(isOwn)) {
     uploads.add(upload);
-    upload.sent = 0;
+    Object.assign(upload, { reached, sent: 0 });
     setState(upload, "waiting");
   }
   work();

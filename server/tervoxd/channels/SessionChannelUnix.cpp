@@ -299,8 +299,7 @@ void SessionChannelUnix::AnswerShell(SSHPacket&, RequestReply& reply) {
   if (!forced && GetKeyAttribute(L"X-Subsystem")) {
     return DenyByKey("shell", /*tellsUser=*/true, reply);
   }
-  const bool isRunning =
-      RunShell(forced ? &*forced : nullptr, /*isLogin=*/true, access_type::kShell, reply);
+  const bool isRunning = RunShell(forced ? &*forced : nullptr, access_type::kShell, reply);
   if (isRunning && terminal_) GreetUser();
 }
 
@@ -335,7 +334,7 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
   VSplitStringQuoted(command.c_str(), words, ' ');
   const auto* const factory = IsForScpClient(words) ? FindExecCommand(words[0]) : nullptr;
   if (!factory) {
-    RunShell(&command, /*isLogin=*/false, access_type::kRemoteExecution, reply);
+    RunShell(&command, access_type::kRemoteExecution, reply);
     return;
   }
   Log(topic::kConnection, msg::SubsystemRequested, command, L"Built-in Subsystem");
@@ -369,7 +368,7 @@ void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply
 
   if (const auto command = FindSubsystemCommand(name)) {
     Log(topic::kDebug, msg::SubsystemRequested, name, *command);
-    RunShell(&*command, /*isLogin=*/false, access_type::kShell, reply);
+    RunShell(&*command, access_type::kShell, reply);
     return;
   }
   if (const auto* const factory = FindSubsystem(name)) {

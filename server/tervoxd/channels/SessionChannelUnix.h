@@ -76,7 +76,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void DenyByKey(const VString& what, bool tellsUser, RequestReply& reply);
 
   // Starts the user's shell: with the command, or interactive when that is null.
-  bool RunShell(const VString* command, bool isLogin, uint32_t right, RequestReply& reply);
+  bool RunShell(const VString* command, uint32_t right, RequestReply& reply);
   bool StartProgram(const VString& path, const std::vector<VString>& arguments,
                     RequestReply& reply);
   bool LogStartFailure(uint32_t step, int error, const VString& path, VUnicodeString& notice) const;

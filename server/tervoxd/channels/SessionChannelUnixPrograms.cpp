@@ -21,8 +21,7 @@ static SSHPacket::Bytes AsBytes(const VString& text) {
 
 // ---- The start. ----
 
-bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t right,
-                                  RequestReply& reply) {
+bool SessionChannelUnix::RunShell(const VString* command, uint32_t right, RequestReply& reply) {
   IUser& user = *session_->GetUser();
   if (!session_->HasRight(right)) {
     const VReportMessageParams refusal = MakeSessionMessage(
@@ -39,9 +38,10 @@ bool SessionChannelUnix::RunShell(const VString* command, bool isLogin, uint32_t
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
-  std::vector<VString> arguments = {isLogin ? VString("-") + name : name};
-  if (command) arguments.insert(arguments.end(), {"-c", *command});
-  return StartProgram(shell.c_str(), arguments, reply);
+  // A log-in shell runs the user's profile first, which may begin another shell in its place. The
+  // command that a key is limited to would never run.
+  if (!command) return StartProgram(shell.c_str(), {VString("-") + name}, reply);
+  return StartProgram(shell.c_str(), {name, "-c", *command}, reply);
 }
 
 bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VString>& arguments,

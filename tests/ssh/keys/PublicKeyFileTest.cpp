@@ -81,6 +81,7 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
       {"command=x ", nullptr},
       {"command=\"x\"pty ", nullptr},
       {"command=\"x\",Command=\"y\" ", nullptr},
+      {"", nullptr},  // an old line, which those above it limit
   };
   TemporaryFolder folder;
   const auto key = MakePublicKey();
