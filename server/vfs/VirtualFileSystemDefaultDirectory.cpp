@@ -42,9 +42,13 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   }
   if (status) status = TryToEnter(at);
   if (!status) return status;
-  // As after a chdir(2): somebody may have the links lead to another folder meanwhile.
-  if (VString entered = directory; isVirtual && FindFolder(at, entered)) directory = entered;
-  defaultDirectory_ = directory;
+  // As after a chdir(2): somebody may have the links lead to another folder meanwhile. One in
+  // another root may have other rights by its own path.
+  VString entered = directory;
+  RealPath shown;
+  const bool isSameRoot =
+      FindFolder(at, entered) && MapToRoot(entered, shown) && shown.root == at.root;
+  defaultDirectory_ = isSameRoot ? entered : directory;
   return {};
 }
 

@@ -159,11 +159,13 @@ std::unique_ptr<PublicKey> OpenSSHPublicKeyFile::ReadKey(size_t index) {
     return nullptr;
   }
   std::string_view option;
-  if (!TakeOptions(line.options, *key, option)) refused_.try_emplace(line.blob, index, option);
+  if (!TakeOptions(line.options, *key, option)) {
+    refused_.try_emplace(line.blob, Refusal{index, option});
+  }
   const auto refused = refused_.find(line.blob);
   if (refused != refused_.end() && refused->second.index <= index) {
     VReportMessageParams warning = KeyError(msg::AuthorizedKeyPassedOver);
-    warning.AddInsert(std::to_string(lines_[index].number));
+    warning.AddInsert(std::to_string(lines_[refused->second.index].number));
     warning.AddInsert(GetName());
     warning.AddInsert(DecodeText(refused->second.option));
     ReportMessage(topic::kWarning, warning);

@@ -94,8 +94,9 @@ export async function post(action, fields = {}) {
 }
 
 export const createFolder = (path) => post("create_dir", { path }).catch((error) => {
-  // The server's words for this are WebDAV's, and about URLs.
+  // The server's words for these are WebDAV's, and about URLs.
   if (error.status === Status.exists) error.message = "The name is taken.";
+  if (error.status === Status.conflict) error.message = PLAIN_WORDS[Status.notFound];
   throw error;
 });
 

@@ -126,7 +126,7 @@ TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
   EXPECT_TRUE(files->SetDefaultDirectory("/docs/app/current", /*isVirtual=*/true));
   VString path = "../new";
   EXPECT_TRUE(files->MakeAbsoluteClientPath(path));
-  EXPECT_EQ(path, "/docs/app/new");
+  EXPECT_EQ(path, "/docs/releases/new");
 }
 
 TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
