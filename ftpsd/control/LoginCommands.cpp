@@ -29,6 +29,8 @@ void FtpCommandProcessor::ProcessUser() {
 
 void FtpCommandProcessor::ProcessPass() {
   const VString password = encoding_.SecretToLocale(VString(std::move(password_)));
+  // Simple devices send it whatever USER was answered.
+  if (IsLoggedIn() && loginKind_ == LoginKind::Certificate) return Reply(msg::FtpLoggedIn);
   if (password.IsEmpty() || settings_.clientCertificates == ClientCertificateMode::Required) {
     return Reply(msg::FtpLoginFailed);
   }
@@ -105,7 +107,8 @@ void FtpCommandProcessor::ProcessPbsz() {
 }
 
 void FtpCommandProcessor::ProcessProt() {
-  if (!hasBufferSize_) return Reply(msg::FtpBufferSizeFirst);
+  // Simple devices leave PBSZ out, which says nothing over TLS.
+  if (!hasBufferSize_ && !control_->IsProtected()) return Reply(msg::FtpBufferSizeFirst);
   const std::string level = ToUpper(argument_);
   if (level != "C" && level != "P") return Reply(msg::FtpProtectionNotSupported);
   data_.SetProtected(level == "P");

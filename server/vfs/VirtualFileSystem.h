@@ -236,6 +236,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
+  bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
   bool IsCommonRoot(const RealPath& at) const;
   bool MayChangeAttributes(const RealPath& at) const;
   Status ExplainMissing(const VString& path) const;

@@ -42,13 +42,12 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   }
   if (status) status = TryToEnter(at);
   if (!status) return status;
-  // As after a chdir(2): somebody may have the links lead to another folder meanwhile. One in
-  // another root may have other rights by its own path.
+  // As after a chdir(2): somebody may have the links lead to another folder meanwhile.
   VString entered = directory;
   RealPath shown;
-  const bool isSameRoot =
-      FindFolder(at, entered) && MapToRoot(entered, shown) && shown.root == at.root;
-  defaultDirectory_ = isSameRoot ? entered : directory;
+  const bool isEntered =
+      FindFolder(at, entered) && MapToRoot(entered, shown) && HasSameRights(at, shown.root);
+  defaultDirectory_ = isEntered ? entered : directory;
   return {};
 }
 

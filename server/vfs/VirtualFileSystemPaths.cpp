@@ -334,6 +334,16 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   });
 }
 
+// Where `root` shows the same folder by a path without links.
+bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
+  if (!root || at.root == root) return true;
+  const UserPointer user = session_.GetUser();
+  for (uint32_t right = 1; right & root_right::kAll; right <<= 1) {
+    if (HasRights(at, right) && !user->CheckAccess(roots_[*root].accessList, right)) return false;
+  }
+  return true;
+}
+
 // Why a name that was to be created has no place: its folder is missing, or doesn't take it.
 Status VirtualFileSystem::ExplainMissing(const VString& path) const {
   VString folder;

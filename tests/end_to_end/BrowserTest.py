@@ -516,6 +516,17 @@ class BrowserTest(PagesTest):
         page.see("1 done")
         self.assertEqual(read(self.files), {"sub/a": b"new"})
 
+        self.end_login()
+        page.execute_script("dispatchEvent(new PageTransitionEvent('pageshow', {persisted: true}))")
+        page.see("User name")
+        self.assertEqual(page.names(), [])
+
+    def test_browser_without_what_the_scripts_need(self):
+        self.page.execute_cdp_cmd("Network.enable", {})
+        self.page.execute_cdp_cmd("Network.setBlockedURLs", {"urls": ["*main.js*"]})
+        self.page.get(self.daemon.url)
+        self.page.see("recent browser")
+
     def test_expired_login(self):
         self.use_daemon("HTTPSHardExpireTimeout 0")
         self.enter(text="Your log-in has expired")

@@ -18,7 +18,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         self.check_replies(
             client, ("SYST", "530 Please login"), ("WHAT", "530"), ("PASS x", "530 Please send USER"),
             ("LANG fr", "504 Language not available.  Use EN."), ("LANG -US", "501"),
-            ("LANG en-US", "200 Current language is EN."), ("PROT P", "503"), ("PBSZ -0", "504"),
+            ("LANG en-US", "200 Current language is EN."), ("PROT P", "200"), ("PBSZ -0", "504"),
             ("PBSZ 0x", "504"), ("PBSZ +00", "200"), ("PROT S", "536"), ("PROT C", "200"),
             ("PROT P", "200"))
         client.login(self.user.name, self.user.password)

@@ -72,6 +72,14 @@ otherTabs.addEventListener("message", async ({ data }) => {
   if (user) enter(user);
 });
 
-const user = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
-if (user) enter(user);
-else leave();
+// Safari's engine brings a page back as it was, though somebody else has logged in meanwhile.
+addEventListener("pageshow", ({ persisted }) => persisted && location.reload());
+
+async function begin() {
+  const user = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
+  if (user) enter(user);
+  else leave();
+}
+
+byId("requirements").remove();
+begin();

@@ -4,7 +4,7 @@ import { ask } from "./dialog.js";
 import { formatCount } from "./format.js";
 import { announce } from "./notices.js";
 import { compose } from "./paths.js";
-import { loginSignal } from "./server.js";
+import { connectionLost, loginSignal } from "./server.js";
 import { enqueue, fail, findUnfinished, labelOf } from "./upload-queue.js";
 import { findEntry, forgetListings } from "./upload-targets.js";
 
@@ -103,7 +103,7 @@ export async function start(wanted) {
   numberRepeated(uploads);
   try {
     const chosen = await choose(uploads, signal);
-    signal.throwIfAborted();
+    if (signal.aborted) throw signal.reason ?? connectionLost();
     enqueue(chosen);
   } catch (error) {
     fail(uploads, error);

@@ -54,7 +54,7 @@ async function explainBreak(file) {
 function postFile(upload, signal, onProgress) {
   const { file, ifTaken } = upload;
   return new Promise((resolve, reject) => {
-    signal.throwIfAborted();
+    if (signal.aborted) throw connectionLost();
     const request = new XMLHttpRequest();  // fetch tells no progress
     request.upload.onprogress = ({ loaded }) => onProgress(Math.min(loaded, file.size));
     request.onload = () => {

@@ -151,7 +151,12 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
     });
   }
 
-  VString path = "../x/";
+  VString path;
+  EXPECT_TRUE(files->SetDefaultDirectory("/docs/link", /*isVirtual=*/true));
+  EXPECT_TRUE(files->GetDefaultDirectory(path));
+  EXPECT_EQ(path, "/other");
+
+  path = "../x/";
   EXPECT_TRUE(files->ComposeClientPath(path, "/docs/sub"));
   EXPECT_EQ(path, "/docs/x/");
   path = "x";
