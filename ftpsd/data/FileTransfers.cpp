@@ -168,24 +168,8 @@ Status Upload::Move(IBuffer& block) {
     data = MakeObject<VBasicBuffer>(0);
     converter_.Convert(AsText(block), *data);
   }
-  const bool isEnd = block.GetDataLength() == 0;
-  if (request_.kind == TransferKind::Appe) data = TakeLines(*data, isEnd);
   const Status status = Write(*data);
-  return status && isEnd ? Status(msg::EndOfFile) : status;
-}
-
-// Several clients may append to one log at a time. Their lines stay whole, as what follows the last
-// line end waits for more.
-VUnknownPointer<IBuffer> Upload::TakeLines(const IBuffer& data, bool isEnd) {
-  constexpr size_t kLongestLine = 64 * 1024;
-  const auto lines = std::exchange(beginOfLine_, MakeObject<VBasicBuffer>(0));
-  lines->Append(data.GetData(), data.GetDataLength());
-  const std::string_view text = AsText(*lines);
-  if (isEnd || text.size() > kLongestLine) return lines;
-  const size_t end = text.rfind('\n') + 1;
-  beginOfLine_->Append(text.data() + end, text.size() - end);
-  lines->SetDataLength(end);
-  return lines;
+  return status && block.GetDataLength() == 0 ? Status(msg::EndOfFile) : status;
 }
 
 Status Upload::Write(IBuffer& data) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/data/Transfer.h"
 #include "ftpsd/protocol/LineEnds.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -52,10 +51,8 @@ class Upload final : public FileTransferBase {
   Status Move(IBuffer& block) override;
 
  private:
-  VUnknownPointer<IBuffer> TakeLines(const IBuffer& data, bool isEnd);
   Status Write(IBuffer& data);
 
   bool hasBegun_ = false;
-  VUnknownPointer<IBuffer> beginOfLine_ = MakeObject<VBasicBuffer>(0);
   LocalTextConverter converter_;
 };

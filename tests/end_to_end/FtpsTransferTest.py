@@ -157,13 +157,11 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.serve()
         clients = self.log_in(), self.log_in()
         connections = [client.transfercmd("APPE log") for client in clients]
-        connections[0].sendall(b"begun")
-        time.sleep(0.2)  # the other way round, it would pass without a wait as well
-        for client, data, line in zip(clients[::-1], connections[::-1], (b"whole\n", b" and ended")):
+        for client, data, line in zip(clients, connections, (b"one\n", b"two\n")):
             data.sendall(line)
             data.close()
             client.voidresp()
-        self.assertEqual(self.read("log"), b"whole\nbegun and ended")
+        self.assertEqual(self.read("log"), b"one\ntwo\n")
 
     def test_file_in_use(self):
         self.serve()

@@ -558,7 +558,7 @@ class UploadsTest(ftps.FtpsTest):
         reader.send(reader.format("GET", "/long"))
         reader.stream.peek(1)  # waits until it has begun
         log = self.open_ftps().transfercmd("APPE /long")
-        log.sendall(b"a\n")
+        log.sendall(b"a")
         idle = self.begin(SftpByOtherLine, "/idle"), self.ssh_daemon.sessions()
         upload = self.begin(SftpByOtherLine, "/answering")
         (session,) = set(self.ssh_daemon.sessions()) - set(idle[1])
@@ -582,8 +582,8 @@ class UploadsTest(ftps.FtpsTest):
         slow.client.send(b"a" * 50_000)
         wait_for(lambda: os.path.getsize(f"{self.home}/slow") > size + 40_000, "the data")
         self.assertIn(b"/slow<", self.open_https().request("PROPFIND", "/").body)
-        log.sendall(b"a\n")
-        wait_for(lambda: os.path.getsize(f"{self.home}/long") == (24 << 20) + 4, "the lines")
+        log.sendall(b"a")
+        wait_for(lambda: os.path.getsize(f"{self.home}/long") == (24 << 20) + 2, "the line")
         self.assertEqual(len(reader.receive().body), 24 << 20)
 
     def test_session_that_is_stopped(self):

@@ -66,14 +66,18 @@ queueEvents.addEventListener("idle", () => refresh());
 serverEvents.addEventListener("login-ended", ({ detail }) => {
   if (byId("login").hidden) leave(`${detail.message} Log in again to go on.`);
 });
-otherTabs.addEventListener("message", async ({ data }) => {
+async function onOtherLogin({ data }) {
   reportEndedLogin();
   const user = data === "logged-in" && await awaitLogin();
   if (user) enter(user);
-});
+}
 
-// Safari's engine brings a page back as it was, though somebody else has logged in meanwhile.
-addEventListener("pageshow", ({ persisted }) => persisted && location.reload());
+otherTabs.addEventListener("message", onOtherLogin);
+
+// Safari's engine brings a page back as it was, and hasn't told it who has logged in meanwhile.
+addEventListener("pageshow", ({ persisted }) => {
+  if (persisted) onOtherLogin({ data: "logged-in" });
+});
 
 async function begin() {
   const user = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
