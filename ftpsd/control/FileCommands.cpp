@@ -123,7 +123,7 @@ void FtpCommandProcessor::ProcessSize() {
   SftpAttrib attributes(kAttributeVersion);
   Status status =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
-  if (attributes.type == SftpFileType::Directory) status = Status(ENOENT);
+  if (IsDirectory(attributes)) status = Status(ENOENT);
   if (!status) return ReplyFailure(status, msg::FtpSizeFailed);
   // In text mode, too: clients go on there with their own file, whose line ends are as short.
   sizedFile_ = argument_;
@@ -140,6 +140,7 @@ void FtpCommandProcessor::ProcessMdtm() {
   if (argument_.IsEmpty()) return Reply(msg::FtpMdtmInvalid);
   SftpAttrib attributes(kAttributeVersion);
   Status status = file_calls::Stat(GetFiles(), argument_, attributes);
+  if (IsDirectory(attributes)) status = Status(ENOENT);  // programs tell files from folders by this
   if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
   if (!status) return ReplyFailure(status, msg::FtpMdtmFailed);
   const std::string time = FormatFactTime(attributes.modifyTime);

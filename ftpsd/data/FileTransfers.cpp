@@ -21,31 +21,13 @@ static Status OpenFile(VirtualFileSystem& files, const VString& path, OpenReques
 }
 
 // Up to the block's capacity. msg::EndOfFile at the end.
-static Status ReadBlock(IFileHandle& file, uint64_t offset, IFileHandle::Counting counting,
-                        IBuffer& block) {
+static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block) {
   size_t count = 0;
   const Status status =
       file_calls::Read(file, {static_cast<uint8_t*>(block.GetData()), block.GetCapacity()}, block,
-                       offset, counting, count);
+                       offset, IFileHandle::Counting::Transfer, count);
   block.SetDataLength(count);
   return status;
-}
-
-// From the start of the file, as far as `limit` bytes on the network go. msg::EndOfFile when there
-// are fewer. The event loop waits meanwhile, and a file may be endless.
-static Status MeasureFile(const IClientSession& session, IFileHandle& file, uint64_t limit,
-                          TextLength& length) {
-  const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
-  while (length.network < limit) {
-    if (length.local >= kTextBlockSize && session.IsEnding()) return Status(ECANCELED);
-    const Status status = ReadBlock(file, length.local, IFileHandle::Counting::None, *block);
-    if (!status) return status;
-    const TextLength taken = MeasureNetworkText(AsText(*block), limit - length.network);
-    length.local += taken.local;
-    length.network += taken.network;
-    if (taken.local < block->GetDataLength()) break;
-  }
-  return {};
 }
 
 static void CloseUnrecorded(IFileHandle& file) {
@@ -113,19 +95,10 @@ Status FileTransferBase::FindPosition() {
     if (status && !request_.isText) size_ = attributes.size;
     return {};
   }
-  if (request_.isText && !request_.IsUpload()) return FindTextPosition();
+  // The standard counts line ends as the network has them, and clients as their own files do.
+  if (request_.isText && !request_.IsUpload()) return Status(msg::FtpOffsetInvalid);
   position_ = request_.offset;  // of an upload as SIZE has told it, in text mode as well
   return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
-}
-
-Status FileTransferBase::FindTextPosition() {
-  TextLength length;
-  if (!MeasureFile(files_.GetSession(), *file_, request_.offset, length)) {
-    return Status(msg::FtpOffsetInvalid);
-  }
-  position_ = length.local;
-  isCrSent_ = length.network < request_.offset;
-  return {};
 }
 
 Status FileTransferBase::Close(uint32_t reason) {
@@ -138,18 +111,13 @@ Status FileTransferBase::Close(uint32_t reason) {
 Status Download::Move(IBuffer& block) {
   if (request_.isText && !text_) text_ = MakeObject<VBasicBuffer>(kTextBlockSize);
   IBuffer& read = request_.isText ? *text_ : block;
-  const Status status = ReadBlock(*file_, position_, IFileHandle::Counting::Transfer, read);
+  const Status status = ReadBlock(*file_, position_, read);
   position_ += read.GetDataLength();
   if (status.GetId() == msg::EndOfFile && IsCut()) return Status(msg::FileBecameShorter);
   if (!status || !request_.isText) return status;
 
-  std::string_view text = AsText(read);
   block.SetDataLength(0);
-  if (std::exchange(isCrSent_, false) && text.starts_with('\n')) {
-    block.Append("\n", 1);
-    text.remove_prefix(1);
-  }
-  ConvertToNetworkText(text, block);
+  ConvertToNetworkText(AsText(read), block);
   return {};
 }
 

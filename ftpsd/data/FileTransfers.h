@@ -25,13 +25,11 @@ class FileTransferBase : public Transfer {
   FilePointer file_;
   std::optional<uint64_t> size_;
   uint64_t position_ = 0, end_ = 0;  // the latter as it was at the beginning
-  bool isCrSent_ = false;            // the restart falls between a CR and the LF at the position
 
  private:
   Status OpenHandle();
   std::optional<Status> opened_;
   Status FindPosition();
-  Status FindTextPosition();
 };
 
 class Download final : public FileTransferBase {

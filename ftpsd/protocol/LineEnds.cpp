@@ -12,17 +12,6 @@ void ConvertToNetworkText(std::string_view text, IBuffer& out) {
   }
 }
 
-TextLength MeasureNetworkText(std::string_view text, uint64_t limit) {
-  TextLength length;
-  for (const char ch : text) {
-    const uint64_t size = ch == '\n' ? 2 : 1;
-    if (limit - length.network < size) break;
-    length.network += size;
-    ++length.local;
-  }
-  return length;
-}
-
 void LocalTextConverter::Convert(std::string_view text, IBuffer& out) {
   const size_t start = out.GetDataLength();
   auto* const room = static_cast<char*>(out.Append(nullptr, text.size() + 1));

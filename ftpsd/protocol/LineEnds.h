@@ -11,12 +11,6 @@
 // of the download gives the same file.
 void ConvertToNetworkText(std::string_view text, IBuffer& out);
 
-// How much of the text is sent in at most `limit` bytes. An LF isn't, when only its CR would be.
-struct TextLength {
-  uint64_t local = 0, network = 0;
-};
-TextLength MeasureNetworkText(std::string_view text, uint64_t limit);
-
 // CR LF becomes LF, also when a block ends between them; any other CR stays.
 class LocalTextConverter {
  public:

@@ -1,5 +1,6 @@
 #include <cerrno>
 
+#include "CommonCrypto/Hasher.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/RequestProcessor.h"
@@ -17,6 +18,15 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
+// Of a file that a broken upload has left. davfs2 sends the whole at once again, and still wants to
+// replace the version before, which only he can name who had it.
+static std::optional<uint32_t> MakeMarkOfPart(const HttpHeaders& headers) {
+  constexpr uint32_t kNanoseconds = 1'000'000'000;
+  const std::string* const version = headers.Find("If-Match");
+  if (!version) return {};
+  return static_cast<uint32_t>(ComputeShortHash(*version)[0] % kNanoseconds);
+}
+
 // Others write the file meanwhile: only the one that is open shows whether it is as it should be.
 static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, bool keepsContent) {
   OpenRequest request{
@@ -25,8 +35,10 @@ static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, b
     request.flags = open_flag::kCreateNew;
     request.isTry = true;
   } else if (HasConditions(headers)) {
-    request.mayReplace = [&headers](const SSH2::SftpAttrib& found) {
-      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
+    request.markOfPart = MakeMarkOfPart(headers);
+    request.mayReplace = [&headers, mark = request.markOfPart](const SSH2::SftpAttrib& found) {
+      const bool isOwnPart = mark && found.modifyTime.nanoseconds == *mark;
+      return Status(isOwnPart || MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
     };
     const bool mayCreate = MeetsConditions(headers, nullptr);
     if (!mayCreate) {

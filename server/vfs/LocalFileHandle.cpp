@@ -75,6 +75,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
     try_ = {path, links};
     NoteWritten();
   }
+  markOfPart_ = request.markOfPart;
   return status;
 }
 
@@ -373,7 +374,9 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  const Status cut = reason == 0 || HasOwnPart() ? CutOffRest() : Status();
+  const bool isPart = reason != 0 && HasOwnPart();
+  const Status cut = reason == 0 || isPart ? CutOffRest() : Status();
+  if (isPart && cut && markOfPart_) MarkPart();
   struct stat written;
   if (!transfer_.IsUpload() && file_.GetStatus(&written) &&
       transfer_.HasAllOf(static_cast<uint64_t>(written.st_size))) {
@@ -446,6 +449,19 @@ bool LocalFileHandle::IsAsWritten() const {
 void LocalFileHandle::NoteWritten() {
   const bool isKnown = file_.GetStatus(&written_);
   if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
+}
+
+void LocalFileHandle::MarkPart() {
+  struct stat found;
+  if (!file_.GetStatus(&found)) return;
+  const timespec times[] = {{0, UTIME_OMIT}, {found.st_mtim.tv_sec - 1, *markOfPart_}};
+  const auto mark = [&] {
+    Status status;
+    RunAsOpener(
+        [&] { status = Status::FromSystemResult(futimens(file_.GetDescriptor(), times) == 0); });
+    return status;
+  };
+  (void)(turn_ ? turn_->ChangeWhole(mark) : mark());
 }
 
 // A part of a file that was to be new would keep its client from trying again.

@@ -54,6 +54,7 @@ class LocalFileHandle : public IFileHandle {
   bool IsAsWritten() const;
   void CutWhenSilent(uint64_t lastEnd);
   void DeleteTry();
+  void MarkPart();
 
   VFile file_;
   bool appends_ = false;         // wherever the client writes
@@ -67,6 +68,7 @@ class LocalFileHandle : public IFileHandle {
   };
   std::optional<Try> try_;
   bool isCutWhenBroken_ = false;
+  std::optional<uint32_t> markOfPart_;
   Deadline silence_;
   struct stat written_ = {};  // for these two: the file as its last write here has left it
   std::optional<Replacement> replacement_;

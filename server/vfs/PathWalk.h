@@ -29,6 +29,7 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
+  bool HasFollowedOwnLink() const { return hasFollowedOwnLink_; }  // of the identity in force
   bool WasLong() const { return names_ > 128; }  // links have led through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
@@ -55,6 +56,7 @@ class PathWalk {
   std::string linkTarget_;
   struct stat link_ = {};
   std::vector<Held> held_;  // the folder, behind those above it; none where it has to be opened
+  bool hasFollowedOwnLink_ = false;
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

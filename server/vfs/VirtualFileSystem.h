@@ -230,6 +230,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindNewName(RealPath& at, Place place) const;
   Status ResolvePath(const VString& path, VString& out) const;
   PathWalk WalkPath(const VString& path) const;
+  bool IsMisled(const VString& path, const PathWalk& walk) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsLink(const VString& path) const;
   static Status Canonicalize(const VString& path, VString& out);
@@ -237,6 +238,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
   bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
+  bool HasCommonAccount(const RealPath& at) const;
   bool IsCommonRoot(const RealPath& at) const;
   bool MayChangeAttributes(const RealPath& at) const;
   Status ExplainMissing(const VString& path) const;

@@ -160,8 +160,12 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
                            (move.hasOtherNames ? +root_right::kWriteFile : 0) |
                            (move.isDirectory ? +root_right::kListDirectory : 0);
   const bool leavesName = move.hasOtherNames && !move.isDirectory;
-  const bool mayLeave =
-      !leavesName && HasRights(from, leaving) && HasRights(to, root_right::kCreateFile);
+  // Who has it open, or a second name of it, goes on reading what others write into it there. Only
+  // an account of his own keeps them from doing so.
+  const uint32_t reading =
+      root_right::kReadFile | (move.isDirectory ? +root_right::kListDirectory : 0);
+  const uint32_t arriving = root_right::kCreateFile | (HasCommonAccount(from) ? reading : 0);
+  const bool mayLeave = !leavesName && HasRights(from, leaving) && HasRights(to, arriving);
   return (mayLeave || StaysInItsRoots(from, to)) && !LeadsARootAway(to, move.isDirectory) &&
          !MovesLinkToARoot(move);
 }

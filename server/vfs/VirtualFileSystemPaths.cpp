@@ -207,7 +207,7 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
     const PathWalk walk = WalkPath(at.path);
     const bool isFree =
         place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
-    if (!isFree) return Status(ENOENT);
+    if (!isFree || IsMisled(at.path, walk)) return Status(ENOENT);
     at.target = walk.GetPath();
   } else if (!status) {
     return status;
@@ -229,8 +229,21 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
   const PathWalk walk = WalkPath(path);
   hasSlowPaths_ |= walk.WasLong();
-  if (walk.GetError() == 0) out = walk.GetPath();
-  return Status(walk.GetError());
+  if (walk.GetError() != 0) return Status(walk.GetError());
+  out = walk.GetPath();
+  return Status(IsMisled(path, walk) ? ENOENT : 0);
+}
+
+// Internal users have one account in common. By a link in a common folder, one of them could lead
+// what others send there into a folder of theirs, or to where he can read it.
+bool VirtualFileSystem::IsMisled(const VString& path, const PathWalk& walk) const {
+  const UserPointer user = session_.GetUser();
+  if (!walk.HasFollowedOwnLink() || !user || !user->IsInternalUser()) return false;
+  const VString target = walk.GetPath();
+  return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
+    return root.isLocal && IsPathWithin(path, root.directory) &&
+           (IsPersonalPath(root.configuredDirectory) || IsPathWithin(target, root.directory));
+  });
 }
 
 // Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
@@ -293,15 +306,18 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
          !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
 }
 
-// Internal users have one account in common, which owns what they share, and so has everybody on
-// another server: one of them could lock the others out.
-bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+// Internal users have one, which owns what they share, and so has everybody on another server.
+bool VirtualFileSystem::HasCommonAccount(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
-  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
-  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
-           IsPathWithin(root.directory, at.GetTarget());
-  });
+  return user && (!IsLocal(at) || user->IsInternalUser());
+}
+
+// One of them could lock the others out.
+bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+  return HasCommonAccount(at) && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+           return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
+                  IsPathWithin(root.directory, at.GetTarget());
+         });
 }
 
 // Nor may he shut a folder below it, which may be another's root, unless he could delete it. By

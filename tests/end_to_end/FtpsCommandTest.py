@@ -52,7 +52,7 @@ class FtpsCommandTest(ftps.FtpsTest):
             ("PWD", f'257 "{home}/say ""hi""" is'), ("XCUP", f'250 XCUP successful. "{home}" is'),
             ("CWD", "501 CWD failed."), ("CWD file", '550 CWD failed. "file" directory not found.'),
             ("CWD a\n230 b", '550 CWD failed. "a 230 b"'), ('RMD say "hi"', "250"), ("RMD no", "550"),
-            ("SIZE file", "213 4"), ("SIZE .", "550 SIZE failed: No such file"),
+            ("SIZE file", "213 4"), ("SIZE .", "550 SIZE failed: No such file"), ("MDTM .", "550"),
             ("MFMT 20240201030405 file", f"213 modify=20240201030405; {path}"),
             ("MDTM file", "213 20240201030405"), ("MFMT 20230229000000 file", "501"),
             ("MFF modify=20240229120000.5;UNIX.mode=640; file",

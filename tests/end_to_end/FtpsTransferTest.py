@@ -248,37 +248,15 @@ class FtpsTransferTest(ftps.FtpsTest):
         network = local.replace(b"\n", b"\r\n")
         client.put("STOR text", network)
         self.assertTrue(self.read("text") == local)
-        for offset in (None, 2, 3, 90_002, len(network)):
-            self.assertTrue(client.get("RETR text", offset) == network[offset:], offset)
-        self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", len(network) + 1)
+        self.assertTrue(client.get("RETR text") == network)
+        # Few clients count the line ends of the network.
+        self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", 3)
         # Scripts go on with an upload where SIZE has told them to, in the mode that each log-in has.
         for command, uses_rest in ("STOR text", True), ("APPE text", False):
             os.truncate(f"{self.user.home}/text", 70_002)
             size = client.size("text")
             client.put(command, local[size:].replace(b"\n", b"\r\n"), size if uses_rest else None)
             self.assertTrue(self.read("text") == local, command)
-
-    def test_measuring_endless_text_ends_with_the_client(self):
-        self.serve(level=0)
-        client = self.log_in()
-        client.voidcmd("TYPE A")
-        (session,) = self.daemon.sessions()
-        client.makepasv()
-        client.sock.sendall(b"REST 9999999999999\r\nRETR /dev/zero\r\n")
-        wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
-        client.close()
-        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
-
-        # Nor does what waits behind a listing keep it.
-        client = self.log_in(tls=False)
-        client.voidcmd("TYPE A")
-        with socket.create_connection(client.makepasv(), 60) as data:
-            client.sock.sendall(b"NLST\r\nPASV\r\nREST 9999999999999\r\nRETR /dev/zero\r\nNOOP\r\n")
-            data.makefile().readlines()
-        (session,) = self.daemon.sessions()
-        wait_for(lambda: "/dev/zero" in run(f"ls -l /proc/{session}/fd || true"), "the open")
-        client.close()
-        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
 
     def test_listings_for_clients_that_leave(self):
         self.serve(level=0)

@@ -4,6 +4,8 @@ import os
 import time
 from concurrent.futures import ThreadPoolExecutor
 
+import paramiko
+
 import tervox
 from tervox import Account, run
 
@@ -24,6 +26,38 @@ class IdentityTest(tervox.DaemonTest):
             return []
         with open(self.notes) as file:
             return file.read().splitlines()
+
+    def test_common_folder_of_internal_users(self):
+        """All in it belongs to their one account. Nobody reads there what another sends, nor leads it
+        elsewhere."""
+        account = Account()
+        daemon = self.start(f"""
+            EnableUserDatabase yes
+            UserDatabaseFile {tervox.FOLDER}/users
+            UserDatabaseLocalUserName {account.name}
+            SFTPVirtualDirectories {{
+              Alias "drop" {{ Directory "{account.home}/drop" AllowUsers{{*:perm={{write,create}}}} }}
+              Alias "own" {{ Directory "{account.home}/$USER" AllowUsers{{*:home}} }}
+            }}""")
+        run(f"install -d -o {account.name} {account.home}/drop {account.home}/bad {account.home}/ann")
+        files = {}
+        for name in "bad", "ann":
+            run(f"{tervox.program('userloom')} --config {daemon.config} add -u {name} -p word")
+            client = paramiko.Transport(("127.0.0.1", daemon.port))
+            self.addCleanup(client.close)
+            client.connect(username=name, password="word")
+            files[name] = client.open_sftp_client()
+        bad, ann = files["bad"], files["ann"]
+
+        bad.open("file", "w").close()
+        bad.mkdir("folder")
+        bad.symlink("../ann/plan", "folder/link")
+        for path in "file", "folder", "folder/link":
+            self.assertRaises(OSError, bad.rename, path, "/drop/link")
+        run(f"mv {account.home}/bad/folder/link {account.home}/drop/")  # it may be there already
+        ann.open("plan", "w").close()
+        self.assertRaises(OSError, ann.open, "/drop/link", "w")
+        ann.open("/drop/order", "w").close()
 
     def test_verdicts_count_for_whom_they_were_asked(self):
         user = Account()
