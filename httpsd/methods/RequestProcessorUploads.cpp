@@ -21,10 +21,10 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
 // Of a file that a broken upload has left. davfs2 sends the whole at once again, and still wants to
 // replace the version before, which only he can name who had it.
 static std::optional<uint32_t> MakeMarkOfPart(const HttpHeaders& headers) {
-  constexpr uint32_t kNanoseconds = 1'000'000'000;
+  constexpr uint32_t kStep = 100, kSteps = 9'999'999;  // of NTFS
   const std::string* const version = headers.Find("If-Match");
   if (!version) return {};
-  return static_cast<uint32_t>(ComputeShortHash(*version)[0] % kNanoseconds);
+  return static_cast<uint32_t>(ComputeShortHash(*version)[0] % kSteps + 1) * kStep;
 }
 
 // Others write the file meanwhile: only the one that is open shows whether it is as it should be.

@@ -251,9 +251,9 @@ bool LocalFileHandle::MayBeItsOwnSource() const {
 }
 
 void LocalFileHandle::CutWhenBroken() {
+  isCutWhenBroken_ = true;
   if (end_ && NeedsRoomForBoth() && !MayBeItsOwnSource() && CutOffRest()) return;
   if (!end_) end_ = 0;
-  isCutWhenBroken_ = true;
   CutWhenSilent(0);
 }
 
@@ -289,7 +289,7 @@ Status LocalFileHandle::CutOffRest() {
     Status status;
     RunWithOpenersUid(
         [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
-    if (try_) NoteWritten();
+    if (try_ || isCutWhenBroken_) NoteWritten();
     return status;
   };
   const Status status = turn_ ? turn_->ChangeWhole(cut) : cut();
@@ -374,9 +374,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
-  const bool isPart = reason != 0 && HasOwnPart();
-  const Status cut = reason == 0 || isPart ? CutOffRest() : Status();
-  if (isPart && cut && markOfPart_) MarkPart();
+  const Status cut = reason == 0 || HasOwnPart() ? CutOffRest() : Status();
+  if (reason != 0 && markOfPart_ && isCutWhenBroken_ && IsAsWritten()) MarkPart();
   struct stat written;
   if (!transfer_.IsUpload() && file_.GetStatus(&written) &&
       transfer_.HasAllOf(static_cast<uint64_t>(written.st_size))) {
@@ -451,13 +450,12 @@ void LocalFileHandle::NoteWritten() {
   if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }
 
+// As the daemon: a colleague's file gives its time to nobody else.
 void LocalFileHandle::MarkPart() {
-  struct stat found;
-  if (!file_.GetStatus(&found)) return;
-  const timespec times[] = {{0, UTIME_OMIT}, {found.st_mtim.tv_sec - 1, *markOfPart_}};
+  const timespec times[] = {{0, UTIME_OMIT}, {written_.st_mtim.tv_sec - 1, *markOfPart_}};
   const auto mark = [&] {
     Status status;
-    RunAsOpener(
+    RunAsSelf(
         [&] { status = Status::FromSystemResult(futimens(file_.GetDescriptor(), times) == 0); });
     return status;
   };

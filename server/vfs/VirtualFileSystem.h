@@ -319,6 +319,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   struct Move;
   bool MovesLinkToARoot(const Move& move) const;
+  bool KeepsReading(const Move& move) const;
   bool IsAllowed(const Move& move) const;
   bool IsAllowed(Move move, const NamePlaces& found) const;
   bool MayReplace(const Move& move) const;

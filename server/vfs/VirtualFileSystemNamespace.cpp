@@ -160,14 +160,26 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
                            (move.hasOtherNames ? +root_right::kWriteFile : 0) |
                            (move.isDirectory ? +root_right::kListDirectory : 0);
   const bool leavesName = move.hasOtherNames && !move.isDirectory;
-  // Who has it open, or a second name of it, goes on reading what others write into it there. Only
-  // an account of his own keeps them from doing so.
+  const bool mayLeave =
+      !leavesName && HasRights(from, leaving) && HasRights(to, root_right::kCreateFile);
+  return (mayLeave || StaysInItsRoots(from, to)) && !LeadsARootAway(to, move.isDirectory) &&
+         !MovesLinkToARoot(move) && !KeepsReading(move);
+}
+
+// Who has it open, or a second name of it, would go on reading what others write into it there.
+// Only an account of his own keeps him from that.
+bool VirtualFileSystem::KeepsReading(const Move& move) const {
+  if (!HasCommonAccount(move.from)) return false;
+  const UserPointer user = session_.GetUser();
   const uint32_t reading =
       root_right::kReadFile | (move.isDirectory ? +root_right::kListDirectory : 0);
-  const uint32_t arriving = root_right::kCreateFile | (HasCommonAccount(from) ? reading : 0);
-  const bool mayLeave = !leavesName && HasRights(from, leaving) && HasRights(to, arriving);
-  return (mayLeave || StaysInItsRoots(from, to)) && !LeadsARootAway(to, move.isDirectory) &&
-         !MovesLinkToARoot(move);
+  const auto mayRead = [&](const RealPath& at) {
+    return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+      return root.isLocal == IsLocal(at) && IsPathWithin(at.GetTarget(), root.directory) &&
+             user->CheckAccess(root.accessList, reading);
+    });
+  };
+  return mayRead(move.from) && !mayRead(move.to);
 }
 
 // The same for what is there by now. Others may have moved the folders since the checks, or changed

@@ -242,7 +242,9 @@ bool VirtualFileSystem::IsMisled(const VString& path, const PathWalk& walk) cons
   const VString target = walk.GetPath();
   return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
     return root.isLocal && IsPathWithin(path, root.directory) &&
-           (IsPersonalPath(root.configuredDirectory) || IsPathWithin(target, root.directory));
+           (IsPersonalPath(root.configuredDirectory) ||
+            (IsPathWithin(target, root.directory) &&
+             user->CheckAccess(root.accessList, root_right::kReadFile)));
   });
 }
 

@@ -66,7 +66,7 @@ export async function refresh(focusPath, scrolled) {
     showState(STATE_OF_STATUS[error.status] ?? "failed", error.message);
   }
   if (scrolled) scrollTo(0, scrolled);
-  if (focusPath) focusEntry(focusPath);
+  if (focusPath) focusEntry(focusPath, "open", { preventScroll: Boolean(scrolled) });
   if (document.activeElement === document.body) byId("folder-name").focus({ preventScroll: true });
 }
 

@@ -11,12 +11,16 @@ import { announce, showProblem } from "./notices.js";
 import { ROOT, parentOf } from "./paths.js";
 import { isFile, loginSignal, reportEndedLogin, serverEvents } from "./server.js";
 import "./upload-panel.js";
-import { dismiss, inState, keepUploadsOf, queueEvents, uploads } from "./upload-queue.js";
+import {
+  currentUser, dismiss, holdUploads, inState, keepUploadsOf, queueEvents, uploads,
+} from "./upload-queue.js";
 import "./upload-sources.js";
 
 // The tabs of a browser share one log-in. A tab that went on unaware of a change would show one
 // user's files and delete another's.
 const otherTabs = new BroadcastChannel("login");
+
+const tellOfWaiting = () => announce("The server can’t be reached. Trying again…");
 
 async function enter({ name, home, top }) {
   closeLoginForm();
@@ -66,21 +70,28 @@ queueEvents.addEventListener("idle", () => refresh());
 serverEvents.addEventListener("login-ended", ({ detail }) => {
   if (byId("login").hidden) leave(`${detail.message} Log in again to go on.`);
 });
-async function onOtherLogin({ data }) {
+otherTabs.addEventListener("message", async ({ data }) => {
   reportEndedLogin();
   const user = data === "logged-in" && await awaitLogin();
   if (user) enter(user);
+});
+
+// The browser has brought the page back as it was. Safari's hasn't told it who has logged in
+// meanwhile.
+async function onReturn() {
+  const wasLoggedIn = byId("login").hidden;
+  closeFolderView();
+  const user = await awaitLogin(tellOfWaiting);
+  if (wasLoggedIn && user?.name !== currentUser()) reportEndedLogin();
+  if (user) enter(user);
 }
 
-otherTabs.addEventListener("message", onOtherLogin);
-
-// Safari's engine brings a page back as it was, and hasn't told it who has logged in meanwhile.
 addEventListener("pageshow", ({ persisted }) => {
-  if (persisted) onOtherLogin({ data: "logged-in" });
+  if (persisted) holdUploads(onReturn());
 });
 
 async function begin() {
-  const user = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
+  const user = await awaitLogin(tellOfWaiting);
   if (user) enter(user);
   else leave();
 }

@@ -24,6 +24,7 @@ export const uploads = new Set();
 // "progress", with the upload as its detail, "change" and "idle".
 export const queueEvents = new EventTarget();
 let running = null;
+let hold;
 let user;
 
 const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, { detail }));
@@ -78,6 +79,8 @@ async function sendNumbered(upload, signal) {
 }
 
 async function send(upload, signal) {
+  await hold;
+  if (upload.state !== "waiting") return;
   setState(upload, "running");
   try {
     if (!upload.file) await sendFolder(upload);
@@ -118,6 +121,8 @@ async function work() {
 }
 
 export const currentUser = () => user;
+// Until `event` has happened, no further one begins.
+export const holdUploads = (event) => (hold = event);
 
 // They wait for his next log-in. Another user would send them to a folder of his own, but what is
 // on its way still arrives. Answers how many of somebody else's never will.
