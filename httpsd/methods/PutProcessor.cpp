@@ -43,6 +43,7 @@ void PutProcessor::ProcessData(HttpData& data) {
   }
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
+  if (status) GetFile().UnmarkPart();
   if (status) status = GetFile().CutOffRest();
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full

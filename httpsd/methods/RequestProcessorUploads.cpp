@@ -18,8 +18,8 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-// Of a file that a broken upload has left. davfs2 sends the whole at once again, and still wants to
-// replace the version before, which only he can name who had it.
+// Of a file that an upload has begun to write. When its line breaks, davfs2 sends the whole again
+// at once, and still wants to replace the version before, which only he can name who had it.
 static std::optional<uint32_t> MakeMarkOfPart(const HttpHeaders& headers) {
   constexpr uint32_t kStep = 100, kSteps = 9'999'999;  // of NTFS
   const std::string* const version = headers.Find("If-Match");

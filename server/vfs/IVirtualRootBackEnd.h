@@ -18,8 +18,8 @@ struct OpenRequest {
   // Asked about a file that is there already, once it is open and before it changes. If another
   // upload comes between the answer and the change, the opening fails with msg::UploadReplaced.
   std::function<Status(const SSH2::SftpAttrib&)> mayReplace = {};
-  // The client will try again with the same conditions if his line breaks. The part of a local file
-  // that is left then has these nanoseconds in its time.
+  // The client will try again with the same conditions if his line breaks. So what he has written
+  // to a local file has these nanoseconds in its time, until IFileHandle::UnmarkPart.
   std::optional<uint32_t> markOfPart = {};
   // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
   // close cuts off the rest. For clients that may be copying a file onto itself.

@@ -375,7 +375,6 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   const bool isGone = mustKeepName_ && HasLostData();
   const Status cut = reason == 0 || HasOwnPart() ? CutOffRest() : Status();
-  if (reason != 0 && markOfPart_ && isCutWhenBroken_ && IsAsWritten()) MarkPart();
   struct stat written;
   if (!transfer_.IsUpload() && file_.GetStatus(&written) &&
       transfer_.HasAllOf(static_cast<uint64_t>(written.st_size))) {
@@ -446,20 +445,24 @@ bool LocalFileHandle::IsAsWritten() const {
 }
 
 void LocalFileHandle::NoteWritten() {
+  if (markOfPart_) SetTime({time(nullptr) - 1, *markOfPart_});
   const bool isKnown = file_.GetStatus(&written_);
   if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }
 
-// As the daemon: a colleague's file gives its time to nobody else.
-void LocalFileHandle::MarkPart() {
-  const timespec times[] = {{0, UTIME_OMIT}, {written_.st_mtim.tv_sec - 1, *markOfPart_}};
-  const auto mark = [&] {
-    Status status;
-    RunAsSelf(
-        [&] { status = Status::FromSystemResult(futimens(file_.GetDescriptor(), times) == 0); });
-    return status;
+void LocalFileHandle::UnmarkPart() {
+  if (!std::exchange(markOfPart_, {})) return;
+  const auto unmark = [this] {
+    SetTime({0, UTIME_NOW});
+    return Status();
   };
-  (void)(turn_ ? turn_->ChangeWhole(mark) : mark());
+  (void)(turn_ ? turn_->ChangeWhole(unmark) : unmark());
+}
+
+// As the daemon: a colleague's file gives its time to nobody else.
+void LocalFileHandle::SetTime(const timespec& changed) {
+  const timespec times[] = {{0, UTIME_OMIT}, changed};
+  RunAsSelf([&] { (void)futimens(file_.GetDescriptor(), times); });
 }
 
 // A part of a file that was to be new would keep its client from trying again.

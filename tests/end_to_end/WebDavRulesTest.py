@@ -223,18 +223,16 @@ class RulesTest(webdav.WebDavTest):
         """davfs2 sends the whole again at once, and still wants to replace the version before."""
         self.serve()
         self.shell("echo old > f; touch -d 2001-02-03 f")
-        tag = self.expect(200, "HEAD", "/f").headers["ETag"]
         others = self.daemon.sessions()
-        for size in 300_000, 200_000:
-            with self.connect_user() as client:
-                upload = client.format("PUT", "/f", bytes(400_000), {"If-Match": tag})
-                client.send(upload[:size - 400_000])
-                wait_for(lambda: len(self.read("f")) > 100_000, "the part")
-            wait_for(lambda: self.daemon.sessions() == others, "the end of the upload")
-            self.assertLess(len(self.read("f")), 400_000)
-        self.expect(204, "PUT", "/f", b"new", If_Match=tag)
-        self.assertEqual(self.read("f"), b"new")
-        self.expect(412, "PUT", "/f", b"newer", If_Match=tag)
+        for content, is_noticed in (b"new", False), (b"newer", True):
+            known = {"If-Match": self.expect(200, "HEAD", "/f").headers["ETag"]}
+            with self.begin_upload("/f", **known) as early:
+                if is_noticed:
+                    early.close()
+                    wait_for(lambda: self.daemon.sessions() == others, "the end of the upload")
+                self.assertEqual(self.client.request("PUT", "/f", content, known).status, 204)
+            self.assertEqual(self.read("f"), content)
+            self.assertEqual(self.client.request("PUT", "/f", b"again", known).status, 412)
 
     def test_uploads_to_one_name_where_little_tells_so(self):
         """The file has lost its name, or a mount shows it in another place."""

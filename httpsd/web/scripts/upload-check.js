@@ -1,7 +1,7 @@
 // Asking before an upload replaces a file.
 
 import { ask } from "./dialog.js";
-import { formatCount } from "./format.js";
+import { formatCount, formatSize } from "./format.js";
 import { announce } from "./notices.js";
 import { compose } from "./paths.js";
 import { connectionLost, loginSignal } from "./server.js";
@@ -27,8 +27,8 @@ function numberRepeated(uploads) {
 // would find his file.
 async function findRival(upload, promised) {
   if (promised.has(upload.path)) return "file";
-  const { path, kind } = await findEntry(upload);
-  upload.path = path;
+  const { path, kind, size } = await findEntry(upload);
+  Object.assign(upload, { path, sizeThere: size });
   return kind;
 }
 
@@ -40,6 +40,14 @@ async function findReplacing(uploads, promised) {
     .finally(() => clearTimeout(hint));
   return uploads.filter(({ file, ifTaken }, index) =>
     file && ifTaken === "fail" && kinds[index] && kinds[index] !== "folder");
+}
+
+// Of another size it may be a part, which "Skip" would leave as it is.
+function describe(upload) {
+  const { file, sizeThere } = upload;
+  const isAlike = Number.isNaN(sizeThere ?? NaN) || sizeThere === file.size;
+  return labelOf(upload) +
+    (isAlike ? "" : ` (${formatSize(sizeThere)} there, ${formatSize(file.size)} here)`);
 }
 
 const OTHERS = { number: "Keep both" };
@@ -73,7 +81,7 @@ async function choose(uploads, signal) {
   }
   if (replacing.length === 0) return uploads;
 
-  const names = replacing.slice(0, MOST_NAMES).map(labelOf);
+  const names = replacing.slice(0, MOST_NAMES).map(describe);
   if (replacing.length > MOST_NAMES) names.push(`and ${replacing.length - MOST_NAMES} more`);
   const hint = replacing.some(({ sent }) => sent) ? ", perhaps as a part from the last try" : "";
   const way = replacing.some(({ path }) => promised.has(path)) ? " or on the way there" : "";

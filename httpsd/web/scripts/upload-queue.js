@@ -1,9 +1,9 @@
 // Uploads, one after the other. An upload is
-// {user, base, path, file, ifTaken, reached, state, sent, note}: `user` has chosen it, `base` is the
-// folder that it was dropped on, and an empty folder has no `file`. If its name is taken, it shall
-// "fail", "replace" that file, or "number" itself. `reached` are the folders below `base` in which
-// something has arrived that was sent along with it. Its state is "waiting", "running", "done",
-// "failed" or "cancelled".
+// {user, base, path, file, ifTaken, sizeThere, reached, state, sent, note}: `user` has chosen it,
+// `base` is the folder that it was dropped on, and an empty folder has no `file`. If its name is
+// taken, it shall "fail", "replace" that file, or "number" itself. `reached` are the folders below
+// `base` in which something has arrived that was sent along with it. Its state is "waiting",
+// "running", "done", "failed" or "cancelled".
 
 import { awaitLogin } from "./account.js";
 import { showProblem } from "./notices.js";
