@@ -450,13 +450,15 @@ void LocalFileHandle::NoteWritten() {
   if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }
 
-void LocalFileHandle::UnmarkPart() {
-  if (!std::exchange(markOfPart_, {})) return;
+Status LocalFileHandle::UnmarkPart() {
+  if (!std::exchange(markOfPart_, {})) return {};
   const auto unmark = [this] {
     SetTime({0, UTIME_NOW});
     return Status();
   };
-  (void)(turn_ ? turn_->ChangeWhole(unmark) : unmark());
+  if (!turn_) return unmark();
+  const Status status = turn_->ChangeWhole(unmark);
+  return status ? turn_->Take(0) : status;  // from who has seen the mark, and hasn't begun yet
 }
 
 // As the daemon: a colleague's file gives its time to nobody else.

@@ -23,7 +23,7 @@ class LocalFileHandle : public IFileHandle {
   bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
   void CutWhenBroken() override;
   Status CutOffRest() override;
-  void UnmarkPart() override;
+  Status UnmarkPart() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;

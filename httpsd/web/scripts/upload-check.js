@@ -1,7 +1,7 @@
 // Asking before an upload replaces a file.
 
 import { ask } from "./dialog.js";
-import { formatCount, formatSize } from "./format.js";
+import { formatCount, formatNumber, formatSize } from "./format.js";
 import { announce } from "./notices.js";
 import { compose } from "./paths.js";
 import { connectionLost, loginSignal } from "./server.js";
@@ -45,9 +45,10 @@ async function findReplacing(uploads, promised) {
 // Of another size it may be a part, which "Skip" would leave as it is.
 function describe(upload) {
   const { file, sizeThere } = upload;
-  const isAlike = Number.isNaN(sizeThere ?? NaN) || sizeThere === file.size;
-  return labelOf(upload) +
-    (isAlike ? "" : ` (${formatSize(sizeThere)} there, ${formatSize(file.size)} here)`);
+  if (Number.isNaN(sizeThere ?? NaN) || sizeThere === file.size) return labelOf(upload);
+  const sizes = [sizeThere, file.size], texts = sizes.map(formatSize);
+  const [there, here] = texts[0] === texts[1] ? sizes.map((n) => `${formatNumber(n)} B`) : texts;
+  return `${labelOf(upload)} (${there} there, ${here} here)`;
 }
 
 const OTHERS = { number: "Keep both" };
