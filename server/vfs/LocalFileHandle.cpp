@@ -461,10 +461,12 @@ Status LocalFileHandle::UnmarkPart() {
   return status ? turn_->Take(0) : status;  // from who has seen the mark, and hasn't begun yet
 }
 
-// As the daemon: a colleague's file gives its time to nobody else.
 void LocalFileHandle::SetTime(const timespec& changed) {
   const timespec times[] = {{0, UTIME_OMIT}, changed};
-  RunAsSelf([&] { (void)futimens(file_.GetDescriptor(), times); });
+  bool isSet = false;
+  const auto set = [&] { isSet = futimens(file_.GetDescriptor(), times) == 0; };
+  RunWithOpenersUid(std::ref(set));
+  if (!isSet) RunAsSelf(std::ref(set));  // a colleague's file lets only its owner do so
 }
 
 // A part of a file that was to be new would keep its client from trying again.

@@ -238,7 +238,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsShown(std::string_view directory) const;
   bool HasRights(const RealPath& at, uint32_t rights) const;
   bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
-  bool HasCommonAccount(const RealPath& at) const;
   bool IsCommonRoot(const RealPath& at) const;
   bool MayChangeAttributes(const RealPath& at) const;
   Status ExplainMissing(const VString& path) const;

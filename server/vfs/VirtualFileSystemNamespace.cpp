@@ -169,13 +169,13 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
 // Who has it open, or a second name of it, would go on reading what others write into it there.
 // Only an account of his own keeps him from that.
 bool VirtualFileSystem::KeepsReading(const Move& move) const {
-  if (!HasCommonAccount(move.from)) return false;
   const UserPointer user = session_.GetUser();
+  if (!IsLocal(move.from) || !user || !user->IsInternalUser()) return false;
   const uint32_t reading =
       root_right::kReadFile | (move.isDirectory ? +root_right::kListDirectory : 0);
   const auto mayRead = [&](const RealPath& at) {
     return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-      return root.isLocal == IsLocal(at) && IsPathWithin(at.GetTarget(), root.directory) &&
+      return root.isLocal && IsPathWithin(at.GetTarget(), root.directory) &&
              user->CheckAccess(root.accessList, reading);
     });
   };

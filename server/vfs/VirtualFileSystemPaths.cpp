@@ -308,18 +308,15 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
          !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
 }
 
-// Internal users have one, which owns what they share, and so has everybody on another server.
-bool VirtualFileSystem::HasCommonAccount(const RealPath& at) const {
-  const UserPointer user = session_.GetUser();
-  return user && (!IsLocal(at) || user->IsInternalUser());
-}
-
-// One of them could lock the others out.
+// Internal users have one account in common, which owns what they share, and so has everybody on
+// another server: one of them could lock the others out.
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
-  return HasCommonAccount(at) && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-           return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
-                  IsPathWithin(root.directory, at.GetTarget());
-         });
+  const UserPointer user = session_.GetUser();
+  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
+           IsPathWithin(root.directory, at.GetTarget());
+  });
 }
 
 // Nor may he shut a folder below it, which may be another's root, unless he could delete it. By
