@@ -11,8 +11,8 @@ ExtensionList::ExtensionList(VStringArray entries) : entries_(std::move(entries)
   for (VUnicodeString entry : entries_) {
     const bool isValid = ValidateExtension(entry, nullptr);
     if (isValid) extensions_.Add(VUnicodeToUTF8(entry[0] == L'.' ? entry.Mid(1) : entry));
-    if (!isValid || entry.find_first_of(L" \t,;|:/\"'{}") != VUnicodeString::npos)
-      invalid.Add(entry);
+    const bool isOdd = entry.find_first_of(L" \t,;|:/\"'{}") != VUnicodeString::npos;
+    if (!isValid || isOdd) invalid.Add(entry);
   }
   invalid_ = VJoinStrings(invalid, L", ", nullptr, nullptr, JoinEmpty::Keep);
 }

@@ -11,6 +11,7 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/system/VTime.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -445,7 +446,8 @@ bool LocalFileHandle::IsAsWritten() const {
 }
 
 void LocalFileHandle::NoteWritten() {
-  if (markOfPart_) SetTime({time(nullptr) - 1, *markOfPart_});
+  // Never ahead of the clock, whatever the mark.
+  if (markOfPart_) SetTime({VTime::Now().GetTime() - 1, *markOfPart_});
   const bool isKnown = file_.GetStatus(&written_);
   if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }

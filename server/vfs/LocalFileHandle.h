@@ -69,8 +69,8 @@ class LocalFileHandle : public IFileHandle {
   };
   std::optional<Try> try_;
   bool isCutWhenBroken_ = false;
-  std::optional<uint32_t> markOfPart_;
-  Deadline silence_;
   struct stat written_ = {};  // for these two: the file as its last write here has left it
+  Deadline silence_;
+  std::optional<uint32_t> markOfPart_;
   std::optional<Replacement> replacement_;
 };

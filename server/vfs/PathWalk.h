@@ -29,7 +29,8 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
-  bool HasFollowedOwnLink() const { return hasFollowedOwnLink_; }  // of the identity in force
+  // Of the account in force. Root's links are the administrator's.
+  bool HasFollowedOwnLink() const { return hasFollowedOwnLink_; }
   bool WasLong() const { return names_ > 128; }  // links have led through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
