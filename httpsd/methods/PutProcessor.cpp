@@ -44,7 +44,6 @@ void PutProcessor::ProcessData(HttpData& data) {
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
   if (status) status = GetFile().CutOffRest();
-  if (status) status = GetFile().UnmarkPart();
   const std::string tag = status ? FindEntityTag() : "";
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);

@@ -1,6 +1,5 @@
 #include <cerrno>
 
-#include "CommonCrypto/Hasher.h"
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/RequestProcessor.h"
@@ -18,15 +17,6 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-// Of a file that an upload has begun to write. When its line breaks, davfs2 sends the whole again
-// at once, and still wants to replace the version before, which only he can name who had it.
-static std::optional<uint32_t> MakeMarkOfPart(const HttpHeaders& headers) {
-  constexpr uint32_t kStep = 100, kSteps = 9'999'999;  // of NTFS
-  const std::string* const version = headers.Find("If-Match");
-  if (!version) return {};
-  return static_cast<uint32_t>(ComputeShortHash(*version)[0] % kSteps + 1) * kStep;
-}
-
 // Others write the file meanwhile: only the one that is open shows whether it is as it should be.
 static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, bool keepsContent) {
   OpenRequest request{
@@ -35,10 +25,10 @@ static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, b
     request.flags = open_flag::kCreateNew;
     request.isTry = true;
   } else if (HasConditions(headers)) {
-    request.markOfPart = MakeMarkOfPart(headers);
-    request.mayReplace = [&headers, mark = request.markOfPart](const SSH2::SftpAttrib& found) {
-      const bool isOwnPart = mark && found.modifyTime.nanoseconds == *mark;
-      return Status(isOwnPart || MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
+    // When its line breaks, davfs2 sends the whole again at once.
+    if (const std::string* const version = headers.Find("If-Match")) request.version = *version;
+    request.mayReplace = [&headers](const SSH2::SftpAttrib& found) {
+      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
     };
     const bool mayCreate = MeetsConditions(headers, nullptr);
     if (!mayCreate) {

@@ -84,9 +84,6 @@ class IFileHandle : public FileSystemHandle {
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  // All has come: the file loses OpenRequest::markOfPart. To be called behind CutOffRest. Fails
-  // when another upload has the file.
-  virtual Status UnmarkPart() { return {}; }
   // Of a file that somebody uploads: when it was changed before. 0 for a new one, and kUnknownTime
   // where nobody has looked, or the upload is over.
   static constexpr int64_t kUnknownTime = INT64_MAX;

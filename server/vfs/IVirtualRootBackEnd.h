@@ -18,9 +18,9 @@ struct OpenRequest {
   // Asked about a file that is there already, once it is open and before it changes. If another
   // upload comes between the answer and the change, the opening fails with msg::UploadReplaced.
   std::function<Status(const SSH2::SftpAttrib&)> mayReplace = {};
-  // The client will try again with the same conditions if his line breaks. So what he has written
-  // to a local file has these nanoseconds in its time, until IFileHandle::UnmarkPart.
-  std::optional<uint32_t> markOfPart = {};
+  // What the client calls the version that he replaces. He still does so when his line breaks and
+  // he tries again: what he has written of a local file then counts as that version.
+  std::string version = {};
   // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;

@@ -11,7 +11,6 @@
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/net/InternetAddress.h"
-#include "Library/VUtils/system/VTime.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
@@ -76,7 +75,6 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
     try_ = {path, links};
     NoteWritten();
   }
-  markOfPart_ = request.markOfPart;
   return status;
 }
 
@@ -147,7 +145,8 @@ Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool ma
 Status LocalFileHandle::TakeWantedFile(const OpenRequest& request) {
   SSH2::SftpAttrib found(owner_->GetAttributeVersion());
   if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
-  const Status wanted = request.mayReplace(found);
+  Status wanted = request.mayReplace(found);
+  if (!wanted && turn_->HasPartOfSave(file_)) wanted = {};
   // With its first byte, another has the file.
   const bool beginsLater = request.keepsContent || !IsEmptying(request.flags);
   return !wanted || beginsLater ? wanted : turn_->Empty(file_);
@@ -446,29 +445,7 @@ bool LocalFileHandle::IsAsWritten() const {
 }
 
 void LocalFileHandle::NoteWritten() {
-  // Never ahead of the clock, whatever the mark.
-  if (markOfPart_) SetTime({VTime::Now().GetTime() - 1, *markOfPart_});
-  const bool isKnown = file_.GetStatus(&written_);
-  if (isKnown && try_ && turn_) turn_->SetWritten(UploadTurn::Look(written_));
-}
-
-Status LocalFileHandle::UnmarkPart() {
-  if (!std::exchange(markOfPart_, {})) return {};
-  const auto unmark = [this] {
-    SetTime({0, UTIME_NOW});
-    return Status();
-  };
-  if (!turn_) return unmark();
-  const Status status = turn_->ChangeWhole(unmark);
-  return status ? turn_->Take(0) : status;  // from who has seen the mark, and hasn't begun yet
-}
-
-void LocalFileHandle::SetTime(const timespec& changed) {
-  const timespec times[] = {{0, UTIME_OMIT}, changed};
-  bool isSet = false;
-  const auto set = [&] { isSet = futimens(file_.GetDescriptor(), times) == 0; };
-  RunWithOpenersUid(std::ref(set));
-  if (!isSet) RunAsSelf(std::ref(set));  // a colleague's file lets only its owner do so
+  if (file_.GetStatus(&written_) && turn_) turn_->SetWritten(UploadTurn::Look(written_));
 }
 
 // A part of a file that was to be new would keep its client from trying again.

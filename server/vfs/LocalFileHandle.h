@@ -23,7 +23,6 @@ class LocalFileHandle : public IFileHandle {
   bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
   void CutWhenBroken() override;
   Status CutOffRest() override;
-  Status UnmarkPart() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
@@ -55,7 +54,6 @@ class LocalFileHandle : public IFileHandle {
   bool IsAsWritten() const;
   void CutWhenSilent(uint64_t lastEnd);
   void DeleteTry();
-  void SetTime(const timespec& changed);
 
   VFile file_;
   bool appends_ = false;         // wherever the client writes
@@ -71,6 +69,5 @@ class LocalFileHandle : public IFileHandle {
   bool isCutWhenBroken_ = false;
   struct stat written_ = {};  // for these two: the file as its last write here has left it
   Deadline silence_;
-  std::optional<uint32_t> markOfPart_;
   std::optional<Replacement> replacement_;
 };

@@ -90,3 +90,12 @@ bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
   }
   return true;
 }
+
+void UploadMemory::NotePart(const Key& mark) {
+  FindOldest(GetRow(parts_, mark)) = {{mark, {}, {}}, Moment::clock::now()};
+}
+
+bool UploadMemory::HasPart(const Key& mark) {
+  return std::ranges::any_of(GetRow(parts_, mark),
+                             [&](const Record& record) { return record.upload.file == mark; });
+}

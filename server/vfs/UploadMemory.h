@@ -32,6 +32,10 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
+  // What an upload has left that broke off, by a mark of its own.
+  void NotePart(const Key& mark);
+  bool HasPart(const Key& mark);
+
  private:
   struct Record {
     Upload upload;
@@ -42,6 +46,6 @@ class UploadMemory {
 
   Row& GetRow(Rows& rows, const Key& file) const;
 
-  Rows ended_, lost_;
+  Rows ended_, lost_, parts_;
   uint64_t secret_;
 };

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <span>
 
+#include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/system/SharedMutex.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 
@@ -41,8 +42,20 @@ bool UploadTurn::Entry::IsAlive() {
   if (result == EOWNERDEAD) pthread_mutex_consistent(&life);
   pthread_mutex_unlock(&life);
   if (kind != Kind::Download && changed.load() != kUnchanged) LoseDownloads(file);
+  table_->NotePart(*this);
   table_->Free(*this);
   return false;
+}
+
+UploadMemory::Key UploadTurn::Entry::MakeMarkOfPart(const Written& content) const {
+  const uint64_t text[] = {file[0],
+                           file[1],
+                           save[0],
+                           save[1],
+                           content.size,
+                           static_cast<uint64_t>(content.seconds),
+                           content.nanoseconds};
+  return ComputeShortHash({reinterpret_cast<const char*>(text), sizeof text});
 }
 
 // ---- The table. ----
@@ -111,6 +124,11 @@ void UploadTurn::Table::Free(Entry& entry) {
   files_[GetNumber(entry)] = users_[GetNumber(entry)] = 0;
   // Or many uploads at once would slow down all later ones.
   while (used_ > 0 && users_[used_ - 1] == 0) --used_;
+}
+
+void UploadTurn::Table::NotePart(const Entry& entry) {
+  const bool hasFile = entry.HasWhole() && entry.limit == kEnd;
+  if (hasFile && entry.save != Save()) memory.NotePart(entry.MakeMarkOfPart(entry.written));
 }
 
 // ---- Access. ----

@@ -22,6 +22,7 @@ struct UploadTurn::Entry {
   pid_t process;
   const VirtualFileSystem* channel;
   File file, user;
+  Save save;
   Place place;  // all 0 on this machine
   uint64_t begin;
   int64_t timeBefore;
@@ -40,6 +41,9 @@ struct UploadTurn::Entry {
   uint64_t size;
   std::atomic<bool> isGone;
 
+  bool IsOfSave(const Save& other) const { return save == other && save != Save(); }
+  // Tells a part of that save from all else that the file may hold.
+  UploadMemory::Key MakeMarkOfPart(const Written& content) const;
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
   // Will have it with its first byte.
   bool IsAboutToTake() const {
@@ -64,6 +68,7 @@ class UploadTurn::Table {
   Entry* FindRoom(const File& user);
   void Use(Entry& entry);  // also when its file has changed
   void Free(Entry& entry);
+  void NotePart(const Entry& entry);  // of one that breaks off
 
   UploadMemory memory;
 

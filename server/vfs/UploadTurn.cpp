@@ -18,6 +18,11 @@
 
 using namespace std::chrono_literals;
 
+static UploadTurn::Save MakeSave(std::string_view user, const std::string& version) {
+  if (version.empty()) return {};
+  return ComputeShortHash(std::string(user) + '/' + version);
+}
+
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
                                                        const OpenRequest& request) {
   const VString user(files.GetSession().GetUser()->GetUserName());
@@ -37,6 +42,7 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .isShared = isShared,
                .kind = kind,
                .isWhole = empties,
+               .save = MakeSave(user, request.version),
                .keepsContent = request.keepsContent,
                .isTry = request.isTry,
                .asked = files.GetSession().GetLastSign(),
@@ -60,6 +66,10 @@ bool UploadTurn::IsRival(const Entry& other) const {
   const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
                        (other.kind == Kind::Reading) == (entry_->kind == Kind::Reading);
   return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
+}
+
+bool UploadTurn::IsEarlierTryOf(const Entry& other) const {
+  return other.IsOfSave(entry_->save) && other.asked >= entry_->asked;
 }
 
 UploadTurn::Entries UploadTurn::FindRivals() const {
@@ -88,6 +98,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->file = file;
     entry->place = place;
     entry->user = user;
+    entry->save = claim.save;
     entry->begin = Entry::kNotBegun;
     entry->timeBefore = claim.timeBefore;
     entry->asked = claim.asked;
@@ -288,11 +299,12 @@ void UploadTurn::Leave(bool isStored) {
   if (hasFile) table_->memory.ForgetEarlierLosses(entry_->GetUpload());
   if (entry_->begin != Entry::kNotBegun) {
     for (Entry& other : FindRivals()) {
-      if (other.isLooking) other.limit = 0;
+      if (other.isLooking && (isStored || !IsEarlierTryOf(other))) other.limit = 0;
       if (other.isTaking && entry_->written != Written()) other.written = entry_->written;
     }
   }
   if (told_ != kEnd) LoseDownloads(entry_->file);
+  if (!isStored) table_->NotePart(*entry_);
   entry_->isLooking = false;
   table_->Free(*entry_);
   entry_->LetGo();
@@ -341,6 +353,7 @@ void UploadTurn::Replace(uint64_t from) {
     if (other.kind == Kind::Logging) continue;
     if (!isWhole && other.begin > from && !other.isLooking) continue;
     if (other.IsAboutToTake() && other.asked > entry_->asked) continue;
+    if (other.isLooking && IsEarlierTryOf(other)) continue;
     const bool hadAll = other.limit == kEnd;
     // What that one has begun is a part until this one has written all.
     const bool leavesPart = other.isWhole && KeepsDownloadsWaiting(other);
@@ -400,6 +413,23 @@ Status UploadTurn::WaitForRivals() const {
   return Status(msg::FileInUse);
 }
 
+bool UploadTurn::HasPartOfSave(VFile& file) const {
+  const Access table;
+  if (!entry_ || !table || entry_->save == Save()) return false;
+  struct stat found;
+  const auto isWriting = [&](Entry& other) {
+    return other.IsOfSave(entry_->save) && other.HasWhole() && other.limit == kEnd &&
+           other.IsAlive() && (other.underWay > 0 || other.written == Look(found));
+  };
+  // It may write at this moment.
+  for (int tries = 3; tries > 0 && file.GetStatus(&found); --tries) {
+    const bool isPart = std::ranges::count_if(FindRivals(), isWriting) > 0 ||
+                        table->memory.HasPart(entry_->MakeMarkOfPart(Look(found)));
+    if (isPart) return true;
+  }
+  return false;
+}
+
 void UploadTurn::SetCreated() {
   if (entry_) entry_->isCreated = true;
 }
@@ -410,7 +440,7 @@ UploadTurn::Written UploadTurn::Look(const struct stat& status) {
 }
 
 void UploadTurn::SetWritten(const Written& written) {
-  if (entry_) entry_->written = written;
+  if (entry_ && (entry_->isCreated || entry_->save != Save())) entry_->written = written;
 }
 
 std::optional<UploadTurn::Written> UploadTurn::TakeOwnTry() {
@@ -513,8 +543,10 @@ bool UploadTurn::IsReplaced() const {
 bool UploadTurn::IsReplacedAtEnd() {
   if (!entry_) return false;
   const Access table;
-  // Of a try that had nothing to write yet, the next one has the file all the same.
-  if (isRefused_ || (entry_->isCreated && entry_->limit == 0)) return true;
+  // Of a try that had nothing to write yet, the next one has the file all the same. And of two who
+  // save one version, only one has replaced it.
+  const bool isOneOfTwo = entry_->isCreated || entry_->save != Save();
+  if (isRefused_ || (isOneOfTwo && entry_->limit == 0)) return true;
   if (table) Leave(/*isStored=*/true);
   return false;
 }

@@ -35,7 +35,7 @@ class UploadTurn {
   // For the master, before its first fork. The table lies in a file that the daemons have in
   // common; where there can be none, each daemon has its own. False with an errno: then there are
   // no turns.
-  static constexpr char kTablePath[] = "/run/tervox-uploads.10";
+  static constexpr char kTablePath[] = "/run/tervox-uploads.11";
   static bool OpenTable(int* error, const char* path = kTablePath);
 
   // What a file is known by, whatever its names.
@@ -56,6 +56,8 @@ class UploadTurn {
   static void AwaitOpens(const Place& from, const Place& to);
   static void OnRenamed(const Place& from, const Place& to, Moment sent);
   static void OnDeleted(const Place& place, Moment sent);
+  // See OpenRequest::version. None for an empty one.
+  using Save = std::array<uint64_t, 2>;
   // Whether writes of his have no answer yet.
   static bool IsBeingSent(const IUser& user, const Place& place);
   // On another server: it was deleted, or another one has its name.
@@ -70,8 +72,10 @@ class UploadTurn {
     bool isWhole = false;  // has its turn at once
     bool empties = false;  // has it later, as it isn't sure yet that the user may write the file
     bool isNew = false;    // has just made the file, which may look like one that is gone
-    // Looks at the file before it takes its turn, and has none once another has written meanwhile.
+    // Looks at the file before it takes its turn, and has none once another has written meanwhile,
+    // except for an earlier try of the same save that breaks off.
     bool isLooking = false;
+    Save save = {};
     bool keepsContent = false;
     bool isTry = false;              // for a new file: who hears that there is one won't delete it
     bool isOpen = true;              // else SetOpen follows, and it refuses nobody before
@@ -120,6 +124,8 @@ class UploadTurn {
   // Ends what others write from that byte on, and waits until nothing of it is under way. Fails
   // when a still later upload has come, and when another process is stuck.
   Status Take(uint64_t from);
+  // Whether the file is what an earlier try of the same save has written of it.
+  bool HasPartOfSave(VFile& file) const;
   // For a client who would not replace a file. What he has created he may replace with his next
   // try, while the earlier one is still under way. That ends it, and answers what it has written:
   // who finds another file there leaves it alone.
@@ -200,7 +206,8 @@ class UploadTurn {
 
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;  // of the same file
-  Entries FindRivals() const;              // those who may get in its way
+  bool IsEarlierTryOf(const Entry& other) const;
+  Entries FindRivals() const;  // those who may get in its way
   bool IsRefusedFor(Entry& other) const;
   bool MustNotAppend() const;
   bool IsLate(const Claim& claim) const;

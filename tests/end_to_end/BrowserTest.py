@@ -428,6 +428,18 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files),
                          {"large": bytes(LARGE), "gone": b"old", "late": b"another's"})
 
+    def test_leaving_while_files_wait(self):
+        line = Line(self.daemon)
+        self.enter(server=line)
+        files = write(self.local, {"first": bytes(LARGE), "second": b"2"})
+        self.stall(line, lambda: self.page.choose(*files))
+        self.page.execute_script(
+            "dispatchEvent(new PageTransitionEvent('pagehide', {persisted: true}))")
+        line.allow()
+        self.page.see("You had left", "#uploads")
+        self.page.see("1 done")
+        self.assertEqual(read(self.files), {"first": bytes(LARGE)})
+
     def test_file_that_somebody_is_uploading(self):
         self.use_daemon(webdav.WRITING + "RestrictSFTPToHome yes")
         with https.Client(self.daemon, https.basic(self.user)) as sender:

@@ -588,7 +588,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_session_that_is_stopped(self):
         """It may hold the lock of what all uploads share. The others go on."""
-        with open("/run/tervox-uploads.10", "r+b") as file:
+        with open("/run/tervox-uploads.11", "r+b") as file:
             lock = ctypes.c_char.from_buffer(mmap.mmap(file.fileno(), 0))
         self.assertEqual(ctypes.CDLL(None).pthread_mutex_lock(ctypes.byref(lock)), 0)
         for kind in (Sftp, Scp, Ftps, Put):

@@ -234,6 +234,19 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(self.read("f"), content)
             self.assertEqual(self.client.request("PUT", "/f", b"again", known).status, 412)
 
+        # The second try has begun before the end of the first one comes through.
+        known = {"If-Match": self.expect(200, "HEAD", "/f").headers["ETag"]}
+        early, late = self.begin_upload("/f", **known), self.connect_user()
+        late.send(late.format("PUT", "/f", None,
+                              known | {"Content-Length": 4, "Expect": "100-continue"}))
+        while late.stream.readline().strip():
+            pass
+        early.close()
+        wait_for(lambda: len(self.daemon.sessions()) == len(others) + 1, "the end of the upload")
+        late.send(b"last")
+        self.assertEqual(late.receive().status, 204)
+        self.assertEqual(self.read("f"), b"last")
+
     def test_uploads_to_one_name_where_little_tells_so(self):
         """The file has lost its name, or a mount shows it in another place."""
         self.serve()

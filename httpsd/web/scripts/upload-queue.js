@@ -174,3 +174,5 @@ export function dismiss(upload) {
 
 // They must not go on by themselves for whoever logs in next.
 serverEvents.addEventListener("login-ended", ({ detail }) => fail(inState("waiting"), detail));
+// The browser may bring the page back as it was, when other pages have sent newer versions.
+addEventListener("pagehide", () => fail(inState("waiting"), new Error("You had left this page.")));
