@@ -90,6 +90,7 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
   }
   OpenRequest whole = request;
   whole.keepsContent = true;
+  whole.version.clear();  // which the file keeps until then
   file_.AttachDescriptor(fcntl(replacement.GetReplaced().GetDescriptor(), F_DUPFD_CLOEXEC, 0));
   Status status = TakeTurn(whole, /*isNew=*/false, /*mayBeGone=*/false);
   if (status && turn_) status = turn_->Take(0);

@@ -414,18 +414,19 @@ Status UploadTurn::WaitForRivals() const {
 }
 
 bool UploadTurn::HasPartOfSave(VFile& file) const {
-  const Access table;
-  if (!entry_ || !table || entry_->save == Save()) return false;
+  if (!entry_ || entry_->save == Save()) return false;
   struct stat found;
   const auto isWriting = [&](Entry& other) {
     return other.IsOfSave(entry_->save) && other.HasWhole() && other.limit == kEnd &&
            other.IsAlive() && (other.underWay > 0 || other.written == Look(found));
   };
-  // It may write at this moment.
+  // It may write between the two looks.
   for (int tries = 3; tries > 0 && file.GetStatus(&found); --tries) {
-    const bool isPart = std::ranges::count_if(FindRivals(), isWriting) > 0 ||
-                        table->memory.HasPart(entry_->MakeMarkOfPart(Look(found)));
-    if (isPart) return true;
+    const Access table;
+    if (table && (std::ranges::count_if(FindRivals(), isWriting) > 0 ||
+                  table->memory.HasPart(entry_->MakeMarkOfPart(Look(found))))) {
+      return true;
+    }
   }
   return false;
 }
@@ -547,6 +548,7 @@ bool UploadTurn::IsReplacedAtEnd() {
   // save one version, only one has replaced it.
   const bool isOneOfTwo = entry_->isCreated || entry_->save != Save();
   if (isRefused_ || (isOneOfTwo && entry_->limit == 0)) return true;
+  entry_->save = {};  // it is no part, even if the table can't be had now
   if (table) Leave(/*isStored=*/true);
   return false;
 }
