@@ -26,8 +26,8 @@ bool CopyMoveProcessor::ReadHeaders() {
   }
 
   const std::string* const overwrite = headers.Find("Overwrite");
-  overwrite_ = !overwrite || *overwrite == "T";
-  if (overwrite_ || *overwrite == "F") return true;
+  overwrite_ = !overwrite || Str::EqualsNoCase(*overwrite, "T");
+  if (overwrite_ || Str::EqualsNoCase(*overwrite, "F")) return true;
   Fail(MakeMessage(msg::OverwriteHeaderInvalid), "Bad Overwrite Header");
   return false;
 }

@@ -38,19 +38,26 @@ std::string FormatHttpDate(int64_t time) {
 }
 
 std::optional<int64_t> ParseHttpDate(std::string_view text) {
-  const std::string date(Str::Cut(text, ',').after.value_or(text));
+  std::string date(Str::Cut(text, ',').after.value_or(text));
+  std::ranges::replace(date, '-', ' ');
   tm at = {};
   char month[16], zone[4];
-  if (sscanf(date.c_str(), "%4d %15s %5d %4d:%4d:%4d %3s", &at.tm_mday, month, &at.tm_year,
-             &at.tm_hour, &at.tm_min, &at.tm_sec, zone) != 7 ||
-      !Str::EqualsNoCase(zone, "GMT")) {
+  const bool isUsual = sscanf(date.c_str(), "%4d %15s %5d %4d:%4d:%4d %3s", &at.tm_mday, month,
+                              &at.tm_year, &at.tm_hour, &at.tm_min, &at.tm_sec, zone) == 7 &&
+                       Str::EqualsNoCase(zone, "GMT");
+  if (!isUsual && sscanf(date.c_str(), "%*3s %3s %4d %4d:%4d:%4d %5d", month, &at.tm_mday,
+                         &at.tm_hour, &at.tm_min, &at.tm_sec, &at.tm_year) != 6) {
     return std::nullopt;
   }
   const auto named = std::ranges::find_if(
       kMonths, [&](const char* name) { return Str::StartsWithNoCase(month, name); });
   if (named == std::end(kMonths)) return std::nullopt;
   at.tm_mon = named - kMonths;
-  at.tm_year -= kFirstYear;
+  if (at.tm_year > 99) {
+    at.tm_year -= kFirstYear;
+  } else if (at.tm_year < 70) {
+    at.tm_year += 100;
+  }
   return timegm(&at);
 }
 

@@ -329,7 +329,7 @@ class TreesTest(webdav.WebDavTest):
                     (403, "COPY", "/g", "/to-g", "T"),
                     (412, "COPY", "/g", "/a/b/f", "F"), (404, "MOVE", "/missing", "/g", "F"),
                     (404, "MOVE", "/missing", "/g", "T"), (409, "COPY", "/g", "/missing/g", "T"),
-                    (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "t"),
+                    (409, "MOVE", "/g", "/missing/g", "T"), (400, "COPY", "/g", "/h", "x"),
                     (400, "COPY", "/g", "/a/b/f%00x", "T"), (400, "COPY", "/g", "/a/b/f#2", "T"),
                     (400, "MOVE", "/g", "/100%", "T"), (404, "MOVE", "/g/", "/h", "T")]:
                 self.expect(status, method, top + source, Destination=top + destination,

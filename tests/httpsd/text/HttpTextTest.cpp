@@ -30,16 +30,17 @@ TEST(UrlText, TargetsAreSplitBeforeTheyAreDecoded) {
   EXPECT_EQ(PercentEncode("/a b*'~%\xC3\xA9"), "/a%20b%2A'~%25%C3%A9");
 }
 
-TEST(HttpDate, OnlyTheUsualFormIsRead) {
+TEST(HttpDate, OldFormsAreReadAsWell) {
   constexpr int64_t kTime = 784111777;
   EXPECT_EQ(FormatHttpDate(kTime), "Sun, 06 Nov 1994 08:49:37 GMT");
   EXPECT_EQ(FormatHttpDate(INT64_MAX), "Fri, 31 Dec 9999 23:59:59 GMT");
-  for (const char* date : {"Sun, 06 Nov 1994 08:49:37 GMT", "6 november 1994 8:49:37 gmt",
-                           "37 Oct 1994 08:49:37 GMT"}) {
+  for (const char* date :
+       {"Sun, 06 Nov 1994 08:49:37 GMT", "6 november 1994 8:49:37 gmt", "37 Oct 1994 08:49:37 GMT",
+        "Sunday, 06-Nov-94 08:49:37 GMT", "Sun Nov  6 08:49:37 1994"}) {
     EXPECT_EQ(ParseHttpDate(date), kTime) << date;
   }
   for (const std::string& date :
-       std::vector<std::string>{"", "Sunday, 06-Nov-94 08:49:37 GMT", "06 Nov 1994 08:49:37 UTC",
+       std::vector<std::string>{"", "Sun 6 Nov 08:49:37 1994", "06 Nov 1994 08:49:37 UTC",
                                 "06 " + std::string(1000, 'x') + " 1994 08:49:37 GMT"}) {
     EXPECT_FALSE(ParseHttpDate(date)) << date;
   }
