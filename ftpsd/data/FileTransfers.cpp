@@ -62,7 +62,10 @@ Status FileTransferBase::OpenHandle() {
   // The system finds the end anew for each write: several clients may append to one log.
   if (request_.kind != TransferKind::Appe) return open(kCreateTruncate, file_access::kWriteData);
   if (request_.toldSize > 0) {
-    const Status status = open(kOpenExisting | kAppend, file_access::kWriteData);
+    const Status status = OpenFile(
+        files_, request_.path,
+        {.flags = kOpenExisting | kAppend, .access = file_access::kWriteData, .isResumed = true},
+        file_);
     if (status.GetId() != ENOENT) return status;
     request_.toldSize = 0;  // a job has taken away what had come, and this begins anew
   }
@@ -129,6 +132,9 @@ bool Download::IsCut() {
 
 Status Upload::Move(IBuffer& block) {
   if (!std::exchange(hasBegun_, true)) {
+    if (request_.wasGrowing) {
+      if (Status found = FindPosition(); !found) return found;
+    }
     if (const Status emptied = file_->CutOffRest(); !emptied) return emptied;
   }
   auto data = VUnknownPointer<IBuffer>::Retain(&block);

@@ -20,6 +20,8 @@ class FileTransferBase : public Transfer {
   Status Close(uint32_t reason) final;
 
  protected:
+  Status FindPosition();
+
   VirtualFileSystem& files_;
   TransferRequest request_;
   FilePointer file_;
@@ -29,7 +31,6 @@ class FileTransferBase : public Transfer {
  private:
   Status OpenHandle();
   std::optional<Status> opened_;
-  Status FindPosition();
 };
 
 class Download final : public FileTransferBase {

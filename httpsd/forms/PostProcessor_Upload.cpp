@@ -102,6 +102,11 @@ void PostProcessor_Upload::BeginFile() {
 // False: not yet, or it has failed.
 bool PostProcessor_Upload::HasBegun(HttpData& data) {
   if (!mayBeStale_) {
+    if (sink_.IsBrowser() &&
+        UploadTurn::HasBeenReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest())) {
+      FailToOpen(Status(msg::UploadReplaced));
+      return false;
+    }
     const bool isPiece = sink_.GetRequestHeaders().Find("Content-Range");
     mayBeStale_ =
         !isPiece && (earlier_.MayEndBeHeldBack() ||
@@ -120,6 +125,12 @@ bool PostProcessor_Upload::HasBegun(HttpData& data) {
   const Status status = session.IsEnding() ? Status(ECANCELED) : OpenFile();
   if (!status) FailToOpen(status);
   return bool(status);
+}
+
+// Browsers choose a boundary for each.
+std::string PostProcessor_Upload::DescribeRequest() const {
+  const std::string* const type = sink_.GetRequestHeaders().Find("Content-Type");
+  return filePath_ + (type ? *type : "");
 }
 
 void PostProcessor_Upload::FailToOpen(const Status& status) {
@@ -186,6 +197,9 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
 
 void PostProcessor_Upload::WriteToFile(HttpData& data, size_t length) {
   const Status status = WriteDataToFile(data, length, offset_);
+  if (status.GetId() == msg::UploadReplaced) {
+    UploadTurn::NoteReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest());
+  }
   if (!status) Fail(msg::UploadWriteFailed, status.GetReport(), kNotCreatedTitle);
 }
 

@@ -23,6 +23,7 @@ class PostProcessor_Upload final : public PostProcessor_Action {
 
   void BeginFile();
   bool HasBegun(HttpData& data);
+  std::string DescribeRequest() const;
   void FailToOpen(const Status& status);
   std::optional<std::string> GetFileName();
   Status OpenFile();

@@ -5,6 +5,7 @@
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/VfsMessages.h"
 
 static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
   Deletion deletion;
@@ -18,6 +19,7 @@ static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path,
 
 static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
   if (depth > kDeepestTree) return {Status(ELOOP), path};
+  if (files.HasUnseenFiles(VString(path))) return {Status(msg::FileInUse), path};
   VUnknownPointer<IDirectoryHandle> directory;
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};

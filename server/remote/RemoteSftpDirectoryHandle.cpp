@@ -89,6 +89,12 @@ static bool HasRealLength(const SftpName& found) {
   return found.name.length() + attributes.owner.length() + attributes.group.length() <= kLongest;
 }
 
+void RemoteSftpDirectoryHandle::NoteListing(bool isWhole) const {
+  if (hiddenNewFiles_ != NewFiles::All) return;
+  const auto folder = UploadTurn::IdentifyOnServer(GetRealPath());
+  UploadTurn::NoteListing(*owner_->GetSession().GetUser(), folder, isWhole);
+}
+
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
   // Some callers keep all names, or don't return before the end: a listing must have one.
   constexpr size_t kLongestListing = 256 << 20, kSizeOfBarrenBatch = 1 << 20;
@@ -101,11 +107,15 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
     const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
     return std::ranges::find(hidden, file) != hidden.end();
   };
+  if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
   for (SftpName& found : names) {
     if (!IsName(found.name) || !HasRealLength(found)) continue;
     const VString name = FromServerPath(*channel_, found.name);
     const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || found.attributes.size == 0;
-    if (mayBeHidden && !hidden.empty() && isHidden(name)) continue;
+    if (mayBeHidden && !hidden.empty() && isHidden(name)) {
+      NoteListing(/*isWhole=*/false);
+      continue;
+    }
     entries_.push_back(
         {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
     const size_t size = GetSize(entries_.back());

@@ -29,6 +29,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   };
 
   void OnNames(const SSH2::SftpReport& report, std::vector<SSH2::SftpName> names);
+  void NoteListing(bool isWhole) const;  // so far
   void Proceed();
 
   const VUnknownPointer<IVirtualRootBackEnd> backEnd_;
@@ -37,6 +38,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
   std::optional<NewFiles> hiddenNewFiles_;
+  bool hasBegun_ = false;
   size_t listed_ = 0;  // about the bytes so far
   size_t kept_ = 0;    // those of `entries_`
   Status end_;         // why there are no further entries

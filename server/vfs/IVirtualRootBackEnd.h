@@ -24,6 +24,8 @@ struct OpenRequest {
   // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;
+  // With kAppend: the client goes on behind his own part. Of several tries, the latest one does.
+  bool isResumed = false;
   // To be read as a whole file. Fails with msg::FileBeingUploaded while an upload writes it, and so
   // does a read when one has begun to.
   bool isDownload = false;

@@ -20,6 +20,7 @@ LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
 
 void LocalDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
+  hasBegun_ = false;
   std::string native;
   const auto open = [&] {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
@@ -43,11 +44,13 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
+    if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
     const bool leadsOut = name == ".." && IsAtTop();
     const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
     const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || status.st_size == 0;
     if (mayBeHidden && std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) {
+      NoteListing(/*isWhole=*/false);
       continue;
     }
     // Who may list a directory but not enter it learns the names alone.
@@ -56,6 +59,12 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
     entries.push_back({FromSystemPath(name), std::move(attributes)});
   }
   return {};
+}
+
+void LocalDirectoryHandle::NoteListing(bool isWhole) const {
+  if (hiddenNewFiles_ != NewFiles::All) return;
+  const struct stat folder = iterator_.GetOwnStat();
+  UploadTurn::NoteListing(*owner_->GetSession().GetUser(), UploadTurn::Identify(folder), isWhole);
 }
 
 // What holds a root is no business of its users: the number of customers, say, or the time when the

@@ -19,9 +19,11 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
  private:
   Status ReadEntries(size_t count, std::vector<DirectoryEntry>& entries);
+  void NoteListing(bool isWhole) const;  // so far
   bool IsAtTop() const;
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
   std::optional<NewFiles> hiddenNewFiles_;
+  bool hasBegun_ = false;
 };

@@ -91,11 +91,19 @@ bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
   return true;
 }
 
-void UploadMemory::NotePart(const Key& mark) {
-  FindOldest(GetRow(parts_, mark)) = {{mark, {}, {}}, Moment::clock::now()};
+void UploadMemory::SetMark(const Key& mark) {
+  ClearMark(mark);
+  FindOldest(GetRow(marks_, mark)) = {{mark, {}, {}}, Moment::clock::now()};
 }
 
-bool UploadMemory::HasPart(const Key& mark) {
-  return std::ranges::any_of(GetRow(parts_, mark),
-                             [&](const Record& record) { return record.upload.file == mark; });
+void UploadMemory::ClearMark(const Key& mark) {
+  for (Record& record : GetRow(marks_, mark)) {
+    if (record.upload.file == mark) record = {};
+  }
+}
+
+bool UploadMemory::HasMark(const Key& mark, Moment since) {
+  return std::ranges::any_of(GetRow(marks_, mark), [&](const Record& record) {
+    return record.upload.file == mark && record.at >= since;
+  });
 }

@@ -32,9 +32,10 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
-  // What an upload has left that broke off, by a mark of its own.
-  void NotePart(const Key& mark);
-  bool HasPart(const Key& mark);
+  // Any other fact, hashed to a mark of its own.
+  void SetMark(const Key& mark);
+  void ClearMark(const Key& mark);
+  bool HasMark(const Key& mark, Moment since = {});
 
  private:
   struct Record {
@@ -46,6 +47,6 @@ class UploadMemory {
 
   Row& GetRow(Rows& rows, const Key& file) const;
 
-  Rows ended_, lost_, parts_;
+  Rows ended_, lost_, marks_;
   uint64_t secret_;
 };

@@ -128,7 +128,7 @@ void UploadTurn::Table::Free(Entry& entry) {
 
 void UploadTurn::Table::NotePart(const Entry& entry) {
   const bool hasFile = entry.HasWhole() && entry.limit == kEnd;
-  if (hasFile && entry.save != Save()) memory.NotePart(entry.MakeMarkOfPart(entry.written));
+  if (hasFile && entry.save != Save()) memory.SetMark(entry.MakeMarkOfPart(entry.written));
 }
 
 // ---- Access. ----

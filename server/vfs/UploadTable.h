@@ -17,7 +17,8 @@ struct UploadTurn::Entry {
 
   // Held by the process that has the entry. The system passes it on when that process is killed.
   pthread_mutex_t life;
-  bool refusesOthers, isShared, isTry, isSpared, isCreated, isDeleting, isLooking, isTaking;
+  bool refusesOthers, isShared, isTry, isSpared, isCreated, isDeleting, isLooking, isTaking,
+      isResumed;
   Kind kind;
   pid_t process;
   const VirtualFileSystem* channel;

@@ -44,6 +44,7 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
                .isWhole = empties,
                .save = MakeSave(user, request.version),
                .keepsContent = request.keepsContent,
+               .isResumed = request.isResumed,
                .isTry = request.isTry,
                .asked = files.GetSession().GetLastSign(),
                .hasHungUp = files.GetSession().HasClientHungUp()};
@@ -65,7 +66,8 @@ bool UploadTurn::IsRival(const Entry& other) const {
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
   const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
                        (other.kind == Kind::Reading) == (entry_->kind == Kind::Reading);
-  return !isSameChannel && !isAlike && !(other.isShared && entry_->isShared);
+  const bool isSameTry = other.isResumed && entry_->isResumed && other.user == entry_->user;
+  return !isSameChannel && (!isAlike || isSameTry) && !(other.isShared && entry_->isShared);
 }
 
 bool UploadTurn::IsEarlierTryOf(const Entry& other) const {
@@ -93,6 +95,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
     entry->isSpared = entry->isCreated = entry->isDeleting = false;
     entry->isLooking = claim.isLooking;
     entry->isTaking = false;
+    entry->isResumed = claim.isResumed;
     entry->process = getpid();
     entry->channel = claim.channel;
     entry->file = file;
@@ -241,6 +244,14 @@ bool UploadTurn::IsLate(const Claim& claim) const {
          });
 }
 
+bool UploadTurn::IsBeingResumed(const IUser& user, const File& file) {
+  const File name = ComputeShortHash(VString(user.GetUserName()));
+  const Access table;
+  return table && std::ranges::any_of(table->GetEntriesOf(file), [&name](Entry& entry) {
+           return entry.isResumed && entry.user == name && entry.IsAlive();
+         });
+}
+
 bool UploadTurn::HasBeenStoredSince(const File& file, Moment moment) {
   const Access table;
   return table && (table_->memory.HasEnded(file, moment) ||
@@ -282,6 +293,21 @@ bool UploadTurn::HasJustLost(const IUser& user, const File& file) {
 void UploadTurn::ForgetLosses(const IUser& user, const File& file) {
   const Access table;
   if (table) table->memory.ForgetLosses(file, ComputeShortHash(VString(user.GetUserName())));
+}
+
+static UploadMemory::Key MakeMarkOfRequest(const IUser& user, std::string_view request) {
+  return ComputeShortHash(std::string(VString(user.GetUserName())) + '/' + std::string(request));
+}
+
+void UploadTurn::NoteReplaced(const IUser& user, std::string_view request) {
+  const Access table;
+  if (table) table->memory.SetMark(MakeMarkOfRequest(user, request));
+}
+
+bool UploadTurn::HasBeenReplaced(const IUser& user, std::string_view request) {
+  const Access table;
+  return table &&
+         table->memory.HasMark(MakeMarkOfRequest(user, request), Moment::clock::now() - 10min);
 }
 
 void UploadTurn::NoteSuccessor(const struct stat& file) const {
@@ -424,7 +450,7 @@ bool UploadTurn::HasPartOfSave(VFile& file) const {
   for (int tries = 3; tries > 0 && file.GetStatus(&found); --tries) {
     const Access table;
     if (table && (std::ranges::count_if(FindRivals(), isWriting) > 0 ||
-                  table->memory.HasPart(entry_->MakeMarkOfPart(Look(found))))) {
+                  table->memory.HasMark(entry_->MakeMarkOfPart(Look(found))))) {
       return true;
     }
   }

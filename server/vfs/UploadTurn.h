@@ -60,6 +60,8 @@ class UploadTurn {
   using Save = std::array<uint64_t, 2>;
   // Whether writes of his have no answer yet.
   static bool IsBeingSent(const IUser& user, const Place& place);
+  // The same for a local file, behind whose part he goes on.
+  static bool IsBeingResumed(const IUser& user, const File& file);
   // On another server: it was deleted, or another one has its name.
   bool HasLostFile() const;
 
@@ -77,6 +79,7 @@ class UploadTurn {
     bool isLooking = false;
     Save save = {};
     bool keepsContent = false;
+    bool isResumed = false;
     bool isTry = false;              // for a new file: who hears that there is one won't delete it
     bool isOpen = true;              // else SetOpen follows, and it refuses nobody before
     uint64_t size = UINT64_MAX;      // of what is downloaded, where that is known
@@ -181,6 +184,16 @@ class UploadTurn {
   static bool HasJustLost(const IUser& user, const Place& place) {
     return HasJustLost(user, Identify(place));
   }
+
+  // Chromium by itself sends a request again whose refusal it hasn't read, and would replace what
+  // the earlier one has lost to.
+  static void NoteReplaced(const IUser& user, std::string_view request);
+  static bool HasBeenReplaced(const IUser& user, std::string_view request);
+
+  // Lists for some clients leave new files out. Who takes the folder for empty and was refused its
+  // deletion would get it once they are whole: he must look again first.
+  static void NoteListing(const IUser& user, const File& folder, bool isWhole);
+  static bool HasUnseenFiles(const IUser& user, const File& folder);
 
   // For a download, behind each read: fails with msg::FileBeingUploaded when an upload may have
   // written any of it since the file was opened. What was only appended since isn't counted in.

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <ctime>
 
+#include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/FileSystemHandle.h"
 #include "server/vfs/UploadTable.h"
@@ -61,6 +62,24 @@ std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
     if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
   }
   return files;
+}
+
+static UploadMemory::Key MakeMarkOfListing(const IUser& user, const UploadTurn::File& folder) {
+  const auto name = ComputeShortHash(VString(user.GetUserName()));
+  const uint64_t text[] = {name[0], name[1], folder[0], folder[1]};
+  return ComputeShortHash({reinterpret_cast<const char*>(text), sizeof text});
+}
+
+void UploadTurn::NoteListing(const IUser& user, const File& folder, bool isWhole) {
+  const UploadMemory::Key mark = MakeMarkOfListing(user, folder);
+  const Access table;
+  if (table) isWhole ? table->memory.ClearMark(mark) : table->memory.SetMark(mark);
+}
+
+bool UploadTurn::HasUnseenFiles(const IUser& user, const File& folder) {
+  const UploadMemory::Key mark = MakeMarkOfListing(user, folder);
+  const Access table;
+  return table && table->memory.HasMark(mark, Moment::clock::now() - 10min);
 }
 
 // Those that an upload has overtaken hear of it, though that is over.

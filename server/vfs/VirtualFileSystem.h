@@ -59,7 +59,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // As IFileHandle::HasBeenStoredSince, before it is opened.
   bool HasBeenStoredSince(const VString& path, IClientSession::Moment moment) const;
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
-  bool IsBeingUploaded(const VString& path) const;  // as a whole file
+  bool IsBeingUploaded(const VString& path) const;   // as a whole file
+  bool HasUnseenFiles(const VString& folder) const;  // see UploadTurn
   // Whether what this user has written there may still be on its way to the other server.
   bool IsBeingSent(const VString& path) const;
 

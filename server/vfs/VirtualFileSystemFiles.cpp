@@ -155,6 +155,11 @@ bool VirtualFileSystem::IsBeingUploaded(const VString& path) const {
   return file && UploadTurn::IsBeingUploaded(*file);
 }
 
+bool VirtualFileSystem::HasUnseenFiles(const VString& folder) const {
+  const auto file = IdentifyFile(folder);
+  return file && UploadTurn::HasUnseenFiles(*session_.GetUser(), *file);
+}
+
 bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
                                                    IClientSession::Moment moment) const {
   const auto place = FindOnServer(path);
@@ -162,8 +167,10 @@ bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
 }
 
 bool VirtualFileSystem::IsBeingSent(const VString& path) const {
-  const auto place = FindOnServer(path);
-  return place && UploadTurn::IsBeingSent(*session_.GetUser(), *place);
+  const UserPointer user = session_.GetUser();
+  if (const auto place = FindOnServer(path)) return UploadTurn::IsBeingSent(*user, *place);
+  const auto file = IdentifyFile(path);
+  return file && UploadTurn::IsBeingResumed(*user, *file);
 }
 
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the

@@ -190,6 +190,23 @@ class HttpsFormsTest(https.HttpsTest):
             time.sleep(0.5)
             self.assertEqual(self.read("a"), b"stored")
 
+    def test_browser_that_sends_again_what_was_replaced(self):
+        """Chromium does so by itself when the server closes before it has sent all."""
+        body = form(part("targetdirectory", b"/docs"), part("upload", bytes(400_000), "a"))
+        headers = MULTIPART | {"User-Agent": "Mozilla/5.0"}
+        with Client(self.daemon, basic(self.user)) as early:
+            message = early.format("POST", "/", body, headers)
+            early.send(message[:-200_000])
+            wait_for(lambda: os.path.exists(f"{self.files}/a") and self.read("a"), "the first part")
+            self.upload(b"newer")
+            early.send(message[-200_000:])
+            self.assertEqual(early.receive().status, 409)
+        self.assertEqual(self.client.request("POST", "/", body, headers).status, 409)
+        self.assertEqual(self.read("a"), b"newer")
+        headers["Content-Type"] = headers["Content-Type"].replace("edge", "next")
+        body = body.replace(b"--edge", b"--next")  # the user has asked for it
+        self.assertEqual(self.client.request("POST", "/", body, headers).status, 200)
+
     def test_failed_uploads_are_not_taken_for_complete(self):
         run(f"cd {self.files}; mkdir small; mount -t tmpfs -o size=64k,mode=777 none small")
         docs = part("targetdirectory", b"/docs")

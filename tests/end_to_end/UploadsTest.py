@@ -264,10 +264,13 @@ class UploadsTest(ftps.FtpsTest):
         self.assertTrue(upload.finish())
         # Lists over HTTPS don't show it, so some clients take its folder for an empty one.
         run(f"install -d -o {self.user.name} {self.home}/folder")
-        upload = self.begin(Sftp, "/folder/new")
-        self.assertEqual(self.open_https().request("DELETE", "/folder").status, 423)
+        upload, client = self.begin(Sftp, "/folder/new"), self.open_https()
+        client.request("PROPFIND", "/folder")
+        self.assertEqual(client.request("DELETE", "/folder").status, 423)
         self.assertTrue(upload.finish())
-        self.assertEqual(self.open_https().request("DELETE", "/folder").status, 204)
+        self.assertEqual(client.request("DELETE", "/folder").status, 423)
+        client.request("PROPFIND", "/folder")
+        self.assertEqual(client.request("DELETE", "/folder").status, 204)
 
     def test_script_finds_a_file_that_was_renamed_meanwhile(self):
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
@@ -360,13 +363,26 @@ class UploadsTest(ftps.FtpsTest):
             client.put("APPE /ftps", b"a" * (whole - client.size("/ftps")))
         self.assertEqual(len(self.read("/ftps")), whole)
 
+        # The line was dead when he went on, and delivers the rest when he has done so again.
+        early, client = self.log_in(), self.log_in()
+        self.assertEqual(early.size("/ftps"), whole)
+        data = early.transfercmd("APPE /ftps")
+        data.sendall(b"b" * 10)
+        wait_for(lambda: len(self.read("/ftps")) == whole + 10, "the first piece")
+        self.assertEqual(client.size("/ftps"), whole + 10)
+        client.put("APPE /ftps", b"b" * 10)
+        data.sendall(b"b" * 10)
+        data.close()
+        self.assertRaises(ftplib.Error, early.voidresp)
+        self.assertEqual(len(self.read("/ftps")), whole + 20)
+
         # What somebody else has cut off since is missing in between.
         client = self.log_in()
         size = client.size("/ftps")
         os.truncate(f"{self.home}/ftps", size - 1)
         self.assertRaisesRegex(ftplib.error_temp, "450", client.put, "APPE /ftps", b"a")
         client.put("APPE /ftps", b"a" * (size - client.size("/ftps")))
-        self.assertEqual(len(self.read("/ftps")), whole)
+        self.assertEqual(len(self.read("/ftps")), size)
 
     def open_ftps(self):
         self.daemon = self.ftp_daemon
