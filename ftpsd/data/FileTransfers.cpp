@@ -67,7 +67,9 @@ Status FileTransferBase::OpenHandle() {
         {.flags = kOpenExisting | kAppend, .access = file_access::kWriteData, .isResumed = true},
         file_);
     if (status.GetId() != ENOENT) return status;
-    request_.toldSize = 0;  // a job has taken away what had come, and this begins anew
+    // A job has taken away what had come, and this begins anew.
+    request_.toldSize = 0;
+    request_.wasGrowing = false;
   }
   return open(kOpenOrCreate | kAppend, file_access::kWriteData);
 }

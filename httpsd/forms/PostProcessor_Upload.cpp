@@ -197,9 +197,6 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
 
 void PostProcessor_Upload::WriteToFile(HttpData& data, size_t length) {
   const Status status = WriteDataToFile(data, length, offset_);
-  if (status.GetId() == msg::UploadReplaced) {
-    UploadTurn::NoteReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest());
-  }
   if (!status) Fail(msg::UploadWriteFailed, status.GetReport(), kNotCreatedTitle);
 }
 
@@ -215,6 +212,9 @@ void PostProcessor_Upload::Complete() {
 
 void PostProcessor_Upload::Fail(uint32_t logMessage, const IReportMessageParams& cause,
                                 std::string_view title) {
+  if (cause.GetMessageId() == msg::UploadReplaced) {
+    UploadTurn::NoteReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest());
+  }
   sink_.Log(topic::kHttps, logMessage, filePath_, cause);
   sink_.SendError(cause, title);
 }

@@ -90,7 +90,6 @@ static bool HasRealLength(const SftpName& found) {
 }
 
 void RemoteSftpDirectoryHandle::NoteListing(bool isWhole) const {
-  if (hiddenNewFiles_ != NewFiles::All) return;
   const auto folder = UploadTurn::IdentifyOnServer(GetRealPath());
   UploadTurn::NoteListing(*owner_->GetSession().GetUser(), folder, isWhole);
 }

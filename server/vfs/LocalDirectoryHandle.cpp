@@ -62,7 +62,6 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
 }
 
 void LocalDirectoryHandle::NoteListing(bool isWhole) const {
-  if (hiddenNewFiles_ != NewFiles::All) return;
   const struct stat folder = iterator_.GetOwnStat();
   UploadTurn::NoteListing(*owner_->GetSession().GetUser(), UploadTurn::Identify(folder), isWhole);
 }

@@ -74,14 +74,19 @@ Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   const auto hidden = UploadTurn::FindNewFiles();
+  const UserPointer user = files_.session_.GetUser();
   struct stat found;
-  const bool isUnseen =
-      fstat(folder, &found) == 0 &&
-      UploadTurn::HasUnseenFiles(*files_.session_.GetUser(), UploadTurn::Identify(found));
+  const UploadTurn::File own =
+      fstat(folder, &found) == 0 ? UploadTurn::Identify(found) : UploadTurn::File();
+  const bool isUnseen = UploadTurn::HasUnseenFiles(*user, own);
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
-      if (isUnseen || IsAmong(hidden, folder, name)) return Status(msg::FileInUse);
+      if (isUnseen) return Status(msg::FileInUse);
+      if (IsAmong(hidden, folder, name)) {
+        UploadTurn::NoteListing(*user, own, /*isWhole=*/false);
+        return Status(msg::FileInUse);
+      }
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;
     }

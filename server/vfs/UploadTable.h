@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <sys/types.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -45,6 +46,12 @@ struct UploadTurn::Entry {
   bool IsOfSave(const Save& other) const { return save == other && save != Save(); }
   // Tells a part of that save from all else that the file may hold.
   UploadMemory::Key MakeMarkOfPart(const Written& content) const;
+  // Devices may append to one log in the same second. Whoever goes on behind a break has been
+  // silent for longer.
+  bool IsSilent() const {
+    constexpr std::chrono::seconds kShortestBreak{2};
+    return Moment::clock::now() - std::max(opened, changed.load()) > kShortestBreak;
+  }
   bool HasWhole() const { return begin == 0 && kind == Kind::Upload; }
   // Will have it with its first byte.
   bool IsAboutToTake() const {

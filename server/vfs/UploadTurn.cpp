@@ -66,12 +66,15 @@ bool UploadTurn::IsRival(const Entry& other) const {
       other.process == entry_->process && other.channel && other.channel == entry_->channel;
   const bool isAlike = other.kind != Kind::Upload && entry_->kind != Kind::Upload &&
                        (other.kind == Kind::Reading) == (entry_->kind == Kind::Reading);
-  const bool isSameTry = other.isResumed && entry_->isResumed && other.user == entry_->user;
-  return !isSameChannel && (!isAlike || isSameTry) && !(other.isShared && entry_->isShared);
+  return !isSameChannel && (!isAlike || ResumesTry(other)) && !(other.isShared && entry_->isShared);
 }
 
 bool UploadTurn::IsEarlierTryOf(const Entry& other) const {
   return other.IsOfSave(entry_->save) && other.asked >= entry_->asked;
+}
+
+bool UploadTurn::ResumesTry(const Entry& other) const {
+  return other.isResumed && entry_->isResumed && other.user == entry_->user && other.IsSilent();
 }
 
 UploadTurn::Entries UploadTurn::FindRivals() const {
@@ -244,11 +247,12 @@ bool UploadTurn::IsLate(const Claim& claim) const {
          });
 }
 
-bool UploadTurn::IsBeingResumed(const IUser& user, const File& file) {
+bool UploadTurn::HasSilentTry(const IUser& user, const File& file) {
   const File name = ComputeShortHash(VString(user.GetUserName()));
   const Access table;
   return table && std::ranges::any_of(table->GetEntriesOf(file), [&name](Entry& entry) {
-           return entry.isResumed && entry.user == name && entry.IsAlive();
+           return (entry.isResumed || entry.HasWhole()) && entry.user == name && entry.IsSilent() &&
+                  entry.IsAlive();
          });
 }
 
@@ -377,7 +381,7 @@ void UploadTurn::Replace(uint64_t from) {
   entry_->isLooking = false;
   for (Entry& other : FindRivals()) {
     if (other.kind == Kind::Logging) continue;
-    if (!isWhole && other.begin > from && !other.isLooking) continue;
+    if (!isWhole && other.begin > from && !other.isLooking && !ResumesTry(other)) continue;
     if (other.IsAboutToTake() && other.asked > entry_->asked) continue;
     if (other.isLooking && IsEarlierTryOf(other)) continue;
     const bool hadAll = other.limit == kEnd;

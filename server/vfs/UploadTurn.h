@@ -60,8 +60,8 @@ class UploadTurn {
   using Save = std::array<uint64_t, 2>;
   // Whether writes of his have no answer yet.
   static bool IsBeingSent(const IUser& user, const Place& place);
-  // The same for a local file, behind whose part he goes on.
-  static bool IsBeingResumed(const IUser& user, const File& file);
+  // Whether an upload of his has the file that has fallen silent.
+  static bool HasSilentTry(const IUser& user, const File& file);
   // On another server: it was deleted, or another one has its name.
   bool HasLostFile() const;
 
@@ -190,8 +190,8 @@ class UploadTurn {
   static void NoteReplaced(const IUser& user, std::string_view request);
   static bool HasBeenReplaced(const IUser& user, std::string_view request);
 
-  // Lists for some clients leave new files out. Who takes the folder for empty and was refused its
-  // deletion would get it once they are whole: he must look again first.
+  // Lists for some clients leave new files out. Who takes the folder for empty and is refused its
+  // deletion may ask again until they are whole: for a minute he must look again first.
   static void NoteListing(const IUser& user, const File& folder, bool isWhole);
   static bool HasUnseenFiles(const IUser& user, const File& folder);
 
@@ -220,6 +220,7 @@ class UploadTurn {
   // These are called while the lock is held.
   bool IsRival(const Entry& other) const;  // of the same file
   bool IsEarlierTryOf(const Entry& other) const;
+  bool ResumesTry(const Entry& other) const;
   Entries FindRivals() const;  // those who may get in its way
   bool IsRefusedFor(Entry& other) const;
   bool MustNotAppend() const;

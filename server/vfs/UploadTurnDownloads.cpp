@@ -79,7 +79,7 @@ void UploadTurn::NoteListing(const IUser& user, const File& folder, bool isWhole
 bool UploadTurn::HasUnseenFiles(const IUser& user, const File& folder) {
   const UploadMemory::Key mark = MakeMarkOfListing(user, folder);
   const Access table;
-  return table && table->memory.HasMark(mark, Moment::clock::now() - 10min);
+  return table && table->memory.HasMark(mark, Moment::clock::now() - 1min);
 }
 
 // Those that an upload has overtaken hear of it, though that is over.

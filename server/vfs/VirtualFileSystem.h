@@ -61,7 +61,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
   bool IsBeingUploaded(const VString& path) const;   // as a whole file
   bool HasUnseenFiles(const VString& folder) const;  // see UploadTurn
-  // Whether what this user has written there may still be on its way to the other server.
+  // Whether more of what this user has sent there may come by itself: behind a break, or on its way
+  // to another server.
   bool IsBeingSent(const VString& path) const;
 
   // A snapshot of the set-up, which another file system of the same user can start from. No program

@@ -168,9 +168,10 @@ bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
 
 bool VirtualFileSystem::IsBeingSent(const VString& path) const {
   const UserPointer user = session_.GetUser();
-  if (const auto place = FindOnServer(path)) return UploadTurn::IsBeingSent(*user, *place);
+  const auto place = FindOnServer(path);
+  if (place && UploadTurn::IsBeingSent(*user, *place)) return true;
   const auto file = IdentifyFile(path);
-  return file && UploadTurn::IsBeingResumed(*user, *file);
+  return file && UploadTurn::HasSilentTry(*user, *file);
 }
 
 // Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the

@@ -8,6 +8,7 @@ import os
 import select
 import signal
 import socket
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import paramiko
@@ -367,11 +368,10 @@ class UploadsTest(ftps.FtpsTest):
         early, client = self.log_in(), self.log_in()
         self.assertEqual(early.size("/ftps"), whole)
         data = early.transfercmd("APPE /ftps")
-        data.sendall(b"b" * 10)
-        wait_for(lambda: len(self.read("/ftps")) == whole + 10, "the first piece")
-        self.assertEqual(client.size("/ftps"), whole + 10)
-        client.put("APPE /ftps", b"b" * 10)
-        data.sendall(b"b" * 10)
+        time.sleep(2.1)
+        self.assertEqual(client.size("/ftps"), whole)
+        client.put("APPE /ftps", b"b" * 20)
+        data.sendall(b"b" * 20)
         data.close()
         self.assertRaises(ftplib.Error, early.voidresp)
         self.assertEqual(len(self.read("/ftps")), whole + 20)
