@@ -74,6 +74,7 @@ static constexpr struct {
     {msg::UploadedFileGone, kConflict},
     {msg::MovedWhileCopied, kConflict},
     {EISDIR, kConflict},
+    {ENOTEMPTY, kConflict},
     {msg::ConditionNotMet, kPreconditionFailed},
     {msg::RequestBodyTooLarge, {413, "Request Entity Too Large"}},
     {msg::MkcolHasBody, kUnsupportedMedia},

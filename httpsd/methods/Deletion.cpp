@@ -5,7 +5,6 @@
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/VfsMessages.h"
 
 static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
   Deletion deletion;
@@ -19,7 +18,7 @@ static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path,
 
 static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
   if (depth > kDeepestTree) return {Status(ELOOP), path};
-  if (files.HasUnseenFiles(VString(path))) return {Status(msg::FileInUse), path};
+  if (files.HasUnseenFiles(VString(path))) return {Status(ENOTEMPTY), path};
   VUnknownPointer<IDirectoryHandle> directory;
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -29,8 +30,9 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
-  // Of the account in force. Root's links are the administrator's.
-  bool HasFollowedOwnLink() const { return hasFollowedOwnLink_; }
+  bool HasFollowedLinkOf(uid_t owner) const {
+    return std::ranges::find(linkOwners_, owner) != linkOwners_.end();
+  }
   bool WasLong() const { return names_ > 128; }  // links have led through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
@@ -57,7 +59,7 @@ class PathWalk {
   std::string linkTarget_;
   struct stat link_ = {};
   std::vector<Held> held_;  // the folder, behind those above it; none where it has to be opened
-  bool hasFollowedOwnLink_ = false;
+  std::vector<uid_t> linkOwners_;  // of those that were followed
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

@@ -82,10 +82,11 @@ Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
-      if (isUnseen) return Status(msg::FileInUse);
+      // Not as one that is in use: some would ask again until it isn't, without another look.
+      if (isUnseen) return Status(ENOTEMPTY);
       if (IsAmong(hidden, folder, name)) {
         UploadTurn::NoteListing(*user, own, /*isWhole=*/false);
-        return Status(msg::FileInUse);
+        return Status(ENOTEMPTY);
       }
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;

@@ -251,8 +251,8 @@ bool UploadTurn::HasSilentTry(const IUser& user, const File& file) {
   const File name = ComputeShortHash(VString(user.GetUserName()));
   const Access table;
   return table && std::ranges::any_of(table->GetEntriesOf(file), [&name](Entry& entry) {
-           return (entry.isResumed || entry.HasWhole()) && entry.user == name && entry.IsSilent() &&
-                  entry.IsAlive();
+           return (entry.isResumed || entry.HasWhole()) && entry.user == name &&
+                  entry.limit == kEnd && entry.IsSilent() && entry.IsAlive();
          });
 }
 
@@ -304,14 +304,17 @@ static UploadMemory::Key MakeMarkOfRequest(const IUser& user, std::string_view r
 }
 
 void UploadTurn::NoteReplaced(const IUser& user, std::string_view request) {
+  const UploadMemory::Key mark = MakeMarkOfRequest(user, request);
   const Access table;
-  if (table) table->memory.SetMark(MakeMarkOfRequest(user, request));
+  if (table && !table->memory.HasMark(mark, Moment::clock::now() - 1min)) {
+    table->memory.SetMark(mark);
+  }
 }
 
 bool UploadTurn::HasBeenReplaced(const IUser& user, std::string_view request) {
   const Access table;
   return table &&
-         table->memory.HasMark(MakeMarkOfRequest(user, request), Moment::clock::now() - 10min);
+         table->memory.HasMark(MakeMarkOfRequest(user, request), Moment::clock::now() - 1min);
 }
 
 void UploadTurn::NoteSuccessor(const struct stat& file) const {

@@ -233,6 +233,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ResolvePath(const VString& path, VString& out) const;
   PathWalk WalkPath(const VString& path) const;
   bool IsMisled(const VString& path, const PathWalk& walk) const;
+  uid_t FindCommonAccount() const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsLink(const VString& path) const;
   static Status Canonicalize(const VString& path, VString& out);
@@ -353,6 +354,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ClientSyntax syntax_;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
+  mutable std::optional<uid_t> commonAccount_;
   mutable int walks_ = 0;              // along paths that hold links
   mutable bool hasSlowPaths_ = false;  // then their number mustn't keep a session from ending
   std::vector<VirtualDirectory> roots_;

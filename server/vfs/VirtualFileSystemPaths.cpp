@@ -1,3 +1,5 @@
+#include <pwd.h>
+
 #include <algorithm>
 #include <cassert>
 #include <cerrno>
@@ -235,17 +237,34 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
 }
 
 // Internal users have one account in common. By a link in a common folder, one of them could lead
-// what others send there into a folder of theirs, or to where he can read it.
+// what others send there into a folder of theirs, or to where he can read it; and by one in his own
+// folder, what the staff put there into theirs. Root's links are the administrator's.
 bool VirtualFileSystem::IsMisled(const VString& path, const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
-  if (!walk.HasFollowedOwnLink() || !user || !user->IsInternalUser()) return false;
+  const uid_t account = !user ? 0 : user->IsInternalUser() ? geteuid() : FindCommonAccount();
+  if (account == 0 || !walk.HasFollowedLinkOf(account)) return false;
   const VString target = walk.GetPath();
   return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal && IsPathWithin(path, root.directory) &&
-           (IsPersonalPath(root.configuredDirectory) ||
-            (IsPathWithin(target, root.directory) &&
-             user->CheckAccess(root.accessList, root_right::kReadFile)));
+    if (!root.isLocal || !IsPathWithin(path, root.directory)) return false;
+    const bool isInside = IsPathWithin(target, root.directory);
+    return !user->IsInternalUser()
+               ? isInside
+               : IsPersonalPath(root.configuredDirectory) ||
+                     (isInside && user->CheckAccess(root.accessList, root_right::kReadFile));
   });
+}
+
+// 0 where there are no internal users.
+uid_t VirtualFileSystem::FindCommonAccount() const {
+  if (!commonAccount_) {
+    const auto config = session_.GetConfig();
+    const passwd* const account =
+        config->EnableUserDatabase
+            ? getpwnam(VString(config->UserDatabaseLocalUserName.GetValue()).c_str())
+            : nullptr;
+    commonAccount_ = account ? account->pw_uid : 0;
+  }
+  return *commonAccount_;
 }
 
 // Whoever makes a link that leads out and back in, or moves one until it does, could learn from it

@@ -59,6 +59,18 @@ class IdentityTest(tervox.DaemonTest):
         self.assertRaises(OSError, ann.open, "/drop/link", "w")
         ann.open("/drop/order", "w").close()
 
+        # Nor does anybody's link lead the staff into their own folders.
+        staff = Account("word")
+        run(f"""cd {account.home}; install -d -o {staff.name} {staff.name}; chmod 755 . drop
+            ln -s ../{staff.name}/book drop/trap; ln -s ../{staff.name}/book drop/way
+            chown -h {account.name} drop/trap; install -o {staff.name} /dev/null {staff.name}/book""")
+        client = paramiko.Transport(("127.0.0.1", daemon.port))
+        self.addCleanup(client.close)
+        client.connect(username=staff.name, password="word")
+        client = client.open_sftp_client()
+        self.assertRaises(OSError, client.open, "/drop/trap", "w")
+        client.open("/drop/way", "w").close()  # the administrator's
+
     def test_verdicts_count_for_whom_they_were_asked(self):
         user = Account()
         daemon = self.start("AuthenticationsAllowed { password, keyboard-interactive }")

@@ -267,9 +267,9 @@ class UploadsTest(ftps.FtpsTest):
         run(f"install -d -o {self.user.name} {self.home}/folder")
         upload, client = self.begin(Sftp, "/folder/new"), self.open_https()
         client.request("PROPFIND", "/folder")
-        self.assertEqual(client.request("DELETE", "/folder").status, 423)
+        self.assertEqual(client.request("DELETE", "/folder").status, 409)
         self.assertTrue(upload.finish())
-        self.assertEqual(client.request("DELETE", "/folder").status, 423)
+        self.assertEqual(client.request("DELETE", "/folder").status, 409)
         client.request("PROPFIND", "/folder")
         self.assertEqual(client.request("DELETE", "/folder").status, 204)
 
