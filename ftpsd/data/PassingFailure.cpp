@@ -5,6 +5,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/VfsMessages.h"
+#include "ssh/packet/SshMessages.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
 bool IsPassing(const Status& failure) {
@@ -17,6 +18,7 @@ bool IsPassing(const Status& failure) {
                                    ETXTBSY,
                                    ENOSPC,
                                    msg::SftpChannelClosed,
+                                   msg::ConnectionClosed,  // as the server has too many log-ins
                                    ECONNREFUSED,
                                    ECONNRESET,
                                    ETIMEDOUT,

@@ -120,7 +120,7 @@ bool PathWalk::FindLink() {
 void PathWalk::FollowLink() {
   const std::string name = TakeName();
   if (++links_ > kMostLinks) return Stop(name, ELOOP);
-  linkOwners_.push_back(GetLinkOwner());
+  followed_.push_back({GetLinkOwner(), FromSystemPath(folder_)});
   restBehindHiddenLink_ =
       IsShown(folder_) ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   PutBack(linkTarget_);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -30,9 +29,11 @@ class PathWalk {
 
   // Why the path ends early: ENOENT for a missing name.
   int GetError() const { return error_; }
-  bool HasFollowedLinkOf(uid_t owner) const {
-    return std::ranges::find(linkOwners_, owner) != linkOwners_.end();
-  }
+  struct FollowedLink {
+    uid_t owner;
+    VString folder;  // that holds it, without links
+  };
+  const std::vector<FollowedLink>& GetFollowedLinks() const { return followed_; }
   bool WasLong() const { return names_ > 128; }  // links have led through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
@@ -59,7 +60,7 @@ class PathWalk {
   std::string linkTarget_;
   struct stat link_ = {};
   std::vector<Held> held_;  // the folder, behind those above it; none where it has to be opened
-  std::vector<uid_t> linkOwners_;  // of those that were followed
+  std::vector<FollowedLink> followed_;
   int names_ = 0, links_ = 0, error_ = 0;
   size_t restBehindHiddenLink_ = std::string::npos;  // the size of rest_ after such a text
 };

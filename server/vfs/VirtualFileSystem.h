@@ -232,7 +232,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindNewName(RealPath& at, Place place) const;
   Status ResolvePath(const VString& path, VString& out) const;
   PathWalk WalkPath(const VString& path) const;
-  bool IsMisled(const VString& path, const PathWalk& walk) const;
+  bool IsMisled(const PathWalk& walk) const;
   uid_t FindCommonAccount() const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsLink(const VString& path) const;
@@ -354,7 +354,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ClientSyntax syntax_;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
-  mutable std::optional<uid_t> commonAccount_;
+  mutable uid_t commonAccount_ = 0;
   mutable int walks_ = 0;              // along paths that hold links
   mutable bool hasSlowPaths_ = false;  // then their number mustn't keep a session from ending
   std::vector<VirtualDirectory> roots_;

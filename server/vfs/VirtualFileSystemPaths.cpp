@@ -8,6 +8,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/users/UserPaths.h"
@@ -209,7 +210,7 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
     const PathWalk walk = WalkPath(at.path);
     const bool isFree =
         place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
-    if (!isFree || IsMisled(at.path, walk)) return Status(ENOENT);
+    if (!isFree || IsMisled(walk)) return Status(ENOENT);
     at.target = walk.GetPath();
   } else if (!status) {
     return status;
@@ -233,38 +234,41 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   hasSlowPaths_ |= walk.WasLong();
   if (walk.GetError() != 0) return Status(walk.GetError());
   out = walk.GetPath();
-  return Status(IsMisled(path, walk) ? ENOENT : 0);
+  return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
 // Internal users have one account in common. By a link in a common folder, one of them could lead
 // what others send there into a folder of theirs, or to where he can read it; and by one in his own
 // folder, what the staff put there into theirs. Root's links are the administrator's.
-bool VirtualFileSystem::IsMisled(const VString& path, const PathWalk& walk) const {
+bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
-  const uid_t account = !user ? 0 : user->IsInternalUser() ? geteuid() : FindCommonAccount();
-  if (account == 0 || !walk.HasFollowedLinkOf(account)) return false;
+  if (walk.GetFollowedLinks().empty() || !user) return false;
+  const bool isInternal = user->IsInternalUser();
+  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
-  return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-    if (!root.isLocal || !IsPathWithin(path, root.directory)) return false;
-    const bool isInside = IsPathWithin(target, root.directory);
-    return !user->IsInternalUser()
-               ? isInside
-               : IsPersonalPath(root.configuredDirectory) ||
-                     (isInside && user->CheckAccess(root.accessList, root_right::kReadFile));
+  const auto mayLeadOn = [&](const VirtualDirectory& root) {
+    const bool isInside = root.isLocal && IsPathWithin(target, root.directory);
+    if (!isInternal) return isInside;
+    return IsPersonalPath(root.configuredDirectory) ||
+           (isInside && user->CheckAccess(root.accessList, root_right::kReadFile));
+  };
+  return std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
+    return account != 0 && link.owner == account &&
+           std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
+             return root.isLocal && IsPathWithin(link.folder, root.directory) && mayLeadOn(root);
+           });
   });
 }
 
 // 0 where there are no internal users.
 uid_t VirtualFileSystem::FindCommonAccount() const {
-  if (!commonAccount_) {
-    const auto config = session_.GetConfig();
-    const passwd* const account =
-        config->EnableUserDatabase
-            ? getpwnam(VString(config->UserDatabaseLocalUserName.GetValue()).c_str())
-            : nullptr;
-    commonAccount_ = account ? account->pw_uid : 0;
+  const auto config = session_.GetConfig();
+  if (commonAccount_ == 0 && config->EnableUserDatabase) {
+    const VString name(config->UserDatabaseLocalUserName.GetValue());
+    const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
+    if (account) commonAccount_ = account->pw_uid;
   }
-  return *commonAccount_;
+  return commonAccount_;
 }
 
 // Whoever makes a link that leads out and back in, or moves one until it does, could learn from it

@@ -69,6 +69,8 @@ class IdentityTest(tervox.DaemonTest):
         client.connect(username=staff.name, password="word")
         client = client.open_sftp_client()
         self.assertRaises(OSError, client.open, "/drop/trap", "w")
+        run(f"cd {account.home}; ln -s {account.home}/drop {staff.name}/short")
+        self.assertRaises(OSError, client.open, "/own/short/trap", "w")
         client.open("/drop/way", "w").close()  # the administrator's
 
     def test_verdicts_count_for_whom_they_were_asked(self):
