@@ -75,7 +75,9 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   void OnRootKnown() {
     if (IsPathWithin(root, path)) return done({}, path);
-    if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
+    if (!IsPathWithin(realFolder, realRoot) || LeavesBorder(realFolder)) {
+      return done(Status(ENOENT), {});
+    }
     // Another root may show that folder, too, with other rights.
     const bool isElsewhere = lastName == LastName::Placed &&
                              !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
@@ -93,9 +95,16 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void OnTargetKnown() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
-    if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
+    if (!IsPathWithin(realTarget, realRoot) || LeavesBorder(realTarget)) {
+      return done(Status(ENOENT), {});
+    }
     if (lastName != LastName::Followed) return done({}, path);
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
+  }
+
+  bool LeavesBorder(const VString& real) const {
+    return !border.IsEmpty() && IsPathWithin(VGetDirectoryPart(path), border) &&
+           !IsPathWithin(real, border);
   }
 
   // Some servers follow links in each request, LSTAT and REMOVE too, and only REALPATH shows it.
@@ -113,7 +122,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   SftpChannelPointer channel;
-  VString root, path;
+  VString root, border, path;
   std::shared_ptr<VString> knownRoot;
   LastName lastName;
   PathCompletion done;
@@ -126,12 +135,13 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
 }  // namespace
 
-void CheckLinks(const SftpChannelPointer& channel, const VString& root,
+void CheckLinks(const SftpChannelPointer& channel, const VString& root, const VString& border,
                 const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
                 PathCompletion done) {
   const auto check = std::make_shared<LinkCheck>();
   check->channel = channel;
   check->root = root;
+  check->border = border;
   check->knownRoot = knownRoot;
   check->path = path;
   check->lastName = lastName;

@@ -54,7 +54,11 @@ bool Jail::Open(const std::string& home) {
     rest = std::string(target, static_cast<size_t>(length)) + "/" + rest;
     if (rest[0] == '/' && !Hold(open("/", kFolder))) return false;
   }
-  return true;
+  struct stat top, found;
+  if (stat("/", &top) != 0 || !folder_.GetStatus(&found)) return Hold(-1);
+  if (top.st_dev != found.st_dev || top.st_ino != found.st_ino) return true;
+  errno = EPERM;  // it would confine nobody
+  return Hold(-1);
 }
 
 // Leaves nothing of the machine's files but the present folder, as «/home». A mere chroot leads out

@@ -246,8 +246,10 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const bool isInternal = user->IsInternalUser();
   const uid_t account = isInternal ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
-  const auto mayLeadOn = [&](const VirtualDirectory& root) {
-    const bool isInside = root.isLocal && IsPathWithin(target, root.directory);
+  const auto mayLeadOn = [&](const VirtualDirectory& root, const VString& folder) {
+    const VString own = FindPersonalFolder(folder);
+    const bool isInside =
+        IsPathWithin(target, root.directory) && (own.IsEmpty() || IsPathWithin(target, own));
     if (!isInternal) return isInside;
     return IsPersonalPath(root.configuredDirectory) ||
            (isInside && user->CheckAccess(root.accessList, root_right::kReadFile));
@@ -255,9 +257,25 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   return std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
     return account != 0 && link.owner == account &&
            std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-             return root.isLocal && IsPathWithin(link.folder, root.directory) && mayLeadOn(root);
+             return root.isLocal && IsPathWithin(link.folder, root.directory) &&
+                    mayLeadOn(root, link.folder);
            });
   });
+}
+
+VString VirtualFileSystem::FindPersonalFolder(std::string_view path,
+                                              const VirtualRoot::Remote* server) const {
+  for (const VirtualRoot& root : session_.GetConfig()->SFTPVirtualDirectories.GetValue()) {
+    const bool isLocal = root.protocol == VirtualRoot::Protocol::Local;
+    if (isLocal != !server) continue;
+    if (server && (root.remote.host != server->host || root.remote.port != server->port)) continue;
+    VString all = VUnicodeToUTF8(FindFolderOfAll(isLocal ? root.directory : root.remote.directory));
+    if (all.IsEmpty() || (isLocal && !Canonicalize(all, all))) continue;
+    if (!IsPathWithin(path, all)) continue;
+    const size_t name = path.find_first_not_of('/', all.length());
+    if (name != path.npos) return VString(path.substr(0, path.find('/', name)));
+  }
+  return "";
 }
 
 // 0 where there are no internal users.

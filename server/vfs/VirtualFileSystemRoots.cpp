@@ -181,6 +181,10 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
+  // In a chroot of sshd's, "/" may have been his home.
+  if (status && at.path == "/" && root.directory == L"$HOME") {
+    status = Status(msg::HomeIsWholeMachine);
+  }
   if (status) CreatePersonalDirectory(root, at);
   if (status) status = TryToEnter(at);
   if (status) roots_.back().directory = directory.directory = at.path;

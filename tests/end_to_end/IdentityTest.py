@@ -30,12 +30,13 @@ class IdentityTest(tervox.DaemonTest):
     def test_common_folder_of_internal_users(self):
         """All in it belongs to their one account. Nobody reads there what another sends, nor leads it
         elsewhere."""
-        account = Account()
+        account, staff = Account(), Account("word")
         daemon = self.start(f"""
             EnableUserDatabase yes
             UserDatabaseFile {tervox.FOLDER}/users
             UserDatabaseLocalUserName {account.name}
             SFTPVirtualDirectories {{
+              Alias "all" {{ Directory "{account.home}" AllowUsers{{{staff.name}}} }}
               Alias "drop" {{ Directory "{account.home}/drop" AllowUsers{{*:perm={{write,create}}}} }}
               Alias "own" {{ Directory "{account.home}/$USER" AllowUsers{{*:home}} }}
             }}""")
@@ -60,10 +61,10 @@ class IdentityTest(tervox.DaemonTest):
         ann.open("/drop/order", "w").close()
 
         # Nor does anybody's link lead the staff into their own folders.
-        staff = Account("word")
         run(f"""cd {account.home}; install -d -o {staff.name} {staff.name}; chmod 755 . drop
             ln -s ../{staff.name}/book drop/trap; ln -s ../{staff.name}/book drop/way
-            chown -h {account.name} drop/trap; install -o {staff.name} /dev/null {staff.name}/book""")
+            ln -s ../ann bad/photos; ln -s . bad/current; chmod 777 ann bad
+            chown -h {account.name} drop/trap bad/*; install -o {staff.name} /dev/null {staff.name}/book""")
         client = paramiko.Transport(("127.0.0.1", daemon.port))
         self.addCleanup(client.close)
         client.connect(username=staff.name, password="word")
@@ -71,6 +72,8 @@ class IdentityTest(tervox.DaemonTest):
         self.assertRaises(OSError, client.open, "/drop/trap", "w")
         run(f"cd {account.home}; ln -s {account.home}/drop {staff.name}/short")
         self.assertRaises(OSError, client.open, "/own/short/trap", "w")
+        self.assertRaises(OSError, client.open, "/all/bad/photos/plan", "w")
+        client.open("/all/bad/current/plan", "w").close()
         client.open("/drop/way", "w").close()  # the administrator's
 
     def test_verdicts_count_for_whom_they_were_asked(self):

@@ -244,6 +244,16 @@ class UserRulesTest(tervox.DaemonTest):
             client.open_sftp_client().listdir("/")
         self.assertFalse(os.path.exists(started))
 
+    def test_nobody_is_confined_to_the_whole_machine(self):
+        """As in a chroot of sshd's, where that was his home."""
+        user = Account()
+        run(f"usermod -d / {user.name}")
+        for option in f"ChrootUsers {{ {user.name} }}", "RestrictSFTPToHome yes":
+            with self.subTest(option), self.connect(self.start(option), user) as client:
+                self.assertRaises(Exception, lambda: client.open_sftp_client().stat("/etc/passwd"))
+                if "Chroot" in option:
+                    self.assertEqual(self.execute(client, "cat /etc/hostname"), "")
+
     def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
         user = Account()
         write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard fsize 8\n")
