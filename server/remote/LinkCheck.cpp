@@ -39,6 +39,8 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
+    // The administrator may have put a link in the place of the border itself.
+    if (!border.IsEmpty() && IsPathWithin(directory, border)) Resolve(border, realBorder);
     // Failures are left to the request: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
     channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
@@ -103,8 +105,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   bool LeavesBorder(const VString& real) const {
-    return !border.IsEmpty() && IsPathWithin(VGetDirectoryPart(path), border) &&
-           !IsPathWithin(real, border);
+    return !realBorder.IsEmpty() && !IsPathWithin(real, realBorder);
   }
 
   // Some servers follow links in each request, LSTAT and REMOVE too, and only REALPATH shows it.
@@ -126,7 +127,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   std::shared_ptr<VString> knownRoot;
   LastName lastName;
   PathCompletion done;
-  VString realRoot, realFolder, realName, realTarget;
+  VString realRoot, realFolder, realBorder, realName, realTarget;
   int unanswered = 0;
   void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
   Status outcome;  // the first failure, if any

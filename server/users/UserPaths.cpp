@@ -38,6 +38,7 @@ VUnicodeString FindFolderOfAll(const VUnicodeString& path) {
   const size_t name = expanded.find(kAnybody);
   if (name == VUnicodeString::npos) return L"";
   const size_t end = std::wstring_view(expanded).rfind(L'/', name);
+  if (end == 0) return L"/";
   return end == VUnicodeString::npos ? VUnicodeString() : expanded.Left(end);
 }
 

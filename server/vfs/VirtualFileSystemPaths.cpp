@@ -265,17 +265,20 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
 
 VString VirtualFileSystem::FindPersonalFolder(std::string_view path,
                                               const VirtualRoot::Remote* server) const {
+  std::string_view own;
   for (const VirtualRoot& root : session_.GetConfig()->SFTPVirtualDirectories.GetValue()) {
     const bool isLocal = root.protocol == VirtualRoot::Protocol::Local;
-    if (isLocal != !server) continue;
-    if (server && (root.remote.host != server->host || root.remote.port != server->port)) continue;
+    if (isLocal != !server || (server && !root.remote.IsOnServerOf(*server))) continue;
     VString all = VUnicodeToUTF8(FindFolderOfAll(isLocal ? root.directory : root.remote.directory));
     if (all.IsEmpty() || (isLocal && !Canonicalize(all, all))) continue;
+    all = NormalizePath(all);
     if (!IsPathWithin(path, all)) continue;
+    // Where folders of users lie within each other, the innermost one is his.
     const size_t name = path.find_first_not_of('/', all.length());
-    if (name != path.npos) return VString(path.substr(0, path.find('/', name)));
+    const std::string_view found = path.substr(0, name == path.npos ? 0 : path.find('/', name));
+    if (found.size() > own.size()) own = found;
   }
-  return "";
+  return VString(own);
 }
 
 // 0 where there are no internal users.

@@ -182,7 +182,10 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   // In a chroot of sshd's, "/" may have been his home.
-  if (status && at.path == "/" && root.directory == L"$HOME") {
+  VUnicodeString configured = root.directory;
+  const bool isHome =
+      ReplaceToken(configured, L"$HOME", L"", /*caseSensitive=*/false) != VUnicodeString::npos;
+  if (status && isHome && at.path == "/") {
     status = Status(msg::HomeIsWholeMachine);
   }
   if (status) CreatePersonalDirectory(root, at);
