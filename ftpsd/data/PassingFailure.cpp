@@ -19,6 +19,8 @@ bool IsPassing(const Status& failure) {
                                    ENOSPC,
                                    msg::SftpChannelClosed,
                                    msg::ConnectionClosed,  // as the server has too many log-ins
+                                   msg::ChannelsLeftOpen,
+                                   msg::ChannelsLost,
                                    ECONNREFUSED,
                                    ECONNRESET,
                                    ETIMEDOUT,

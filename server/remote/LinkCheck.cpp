@@ -39,8 +39,6 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
-    // The administrator may have put a link in the place of the border itself.
-    if (!border.IsEmpty() && IsPathWithin(directory, border)) Resolve(border, realBorder);
     // Failures are left to the request: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
     channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
@@ -77,9 +75,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
   void OnRootKnown() {
     if (IsPathWithin(root, path)) return done({}, path);
-    if (!IsPathWithin(realFolder, realRoot) || LeavesBorder(realFolder)) {
-      return done(Status(ENOENT), {});
-    }
+    if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // Another root may show that folder, too, with other rights.
     const bool isElsewhere = lastName == LastName::Placed &&
                              !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
@@ -97,15 +93,9 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void OnTargetKnown() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
-    if (!IsPathWithin(realTarget, realRoot) || LeavesBorder(realTarget)) {
-      return done(Status(ENOENT), {});
-    }
+    if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
     if (lastName != LastName::Followed) return done({}, path);
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
-  }
-
-  bool LeavesBorder(const VString& real) const {
-    return !realBorder.IsEmpty() && !IsPathWithin(real, realBorder);
   }
 
   // Some servers follow links in each request, LSTAT and REMOVE too, and only REALPATH shows it.
@@ -123,11 +113,11 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   SftpChannelPointer channel;
-  VString root, border, path;
+  VString root, path;
   std::shared_ptr<VString> knownRoot;
   LastName lastName;
   PathCompletion done;
-  VString realRoot, realFolder, realBorder, realName, realTarget;
+  VString realRoot, realFolder, realName, realTarget;
   int unanswered = 0;
   void (LinkCheck::*whenAnswered)() = &LinkCheck::OnAnswered;
   Status outcome;  // the first failure, if any
@@ -136,13 +126,12 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
 }  // namespace
 
-void CheckLinks(const SftpChannelPointer& channel, const VString& root, const VString& border,
+void CheckLinks(const SftpChannelPointer& channel, const VString& root,
                 const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
                 PathCompletion done) {
   const auto check = std::make_shared<LinkCheck>();
   check->channel = channel;
   check->root = root;
-  check->border = border;
   check->knownRoot = knownRoot;
   check->path = path;
   check->lastName = lastName;

@@ -16,10 +16,8 @@ enum class LastName { Followed, Itself, Placed };
 // No link may lead to the root itself: msg::RootBehindUsersLink. `knownRoot` is where the
 // connection has found it.
 //
-// Nor does one lead out of `border`, where the path lies in that folder.
-//
 // It costs a round trip, and SFTP has no way to keep a name from changing afterwards. Paths are as
 // the server has them. Success comes only while the channel is open.
-void CheckLinks(const SSH2::SftpChannelPointer& channel, const VString& root, const VString& border,
+void CheckLinks(const SSH2::SftpChannelPointer& channel, const VString& root,
                 const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
                 PathCompletion done);

@@ -37,12 +37,11 @@ template <class... Values, class Send>
 void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
-  VString root = directory_, border = files_ ? files_->FindPersonalFolder(path, &settings_) : "";
-  if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, border) ||
-      !ToServerPath(*channel_, path)) {
+  VString root = directory_;
+  if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
     return done(Status::FromSystemResult(false), Values()...);
   }
-  CheckLinks(channel_, root, border, knownRoot_, path, lastName,
+  CheckLinks(channel_, root, knownRoot_, path, lastName,
              [=, this, self = Self::Retain(this)](const Status& status, const auto& there) {
                if (status) return send(*there, done);
                if (status.GetId() != msg::RootBehindUsersLink) return done(status, Values()...);

@@ -22,24 +22,13 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& 
   return expanded;
 }
 
-static VUnicodeString ExpandFor(const wchar_t* name, const VUnicodeString& path) {
-  VUnicodeString home = GetServerConfig()->UserDatabaseHomeDirectory;
-  ReplaceToken(home, L"$USER", name, /*caseSensitive=*/false);
-  return ExpandUserPath(path, name, home);
-}
-
 bool IsPersonalPath(const VUnicodeString& path) {
-  return ExpandFor(L"one", path) != ExpandFor(L"another", path);
-}
-
-VUnicodeString FindFolderOfAll(const VUnicodeString& path) {
-  constexpr wchar_t kAnybody[] = L"\1";  // which no path holds
-  const VUnicodeString expanded = ExpandFor(kAnybody, path);
-  const size_t name = expanded.find(kAnybody);
-  if (name == VUnicodeString::npos) return L"";
-  const size_t end = std::wstring_view(expanded).rfind(L'/', name);
-  if (end == 0) return L"/";
-  return end == VUnicodeString::npos ? VUnicodeString() : expanded.Left(end);
+  const auto expand = [&](const wchar_t* name) {
+    VUnicodeString home = GetServerConfig()->UserDatabaseHomeDirectory;
+    ReplaceToken(home, L"$USER", name, /*caseSensitive=*/false);
+    return ExpandUserPath(path, name, home);
+  };
+  return expand(L"one") != expand(L"another");
 }
 
 bool SharesKeyFolder(const IUser& user) {

@@ -9,9 +9,6 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& 
                               const VUnicodeString& home);
 // Whether it leads each internal user elsewhere.
 bool IsPersonalPath(const VUnicodeString& path);
-// What holds the folders of all: of «/srv/$USER/files», «/srv». Empty for a path that isn't
-// personal.
-VUnicodeString FindFolderOfAll(const VUnicodeString& path);
 // True for an internal user whose "Public Key Folder" doesn't depend on his name: a key there logs
 // in as every internal user, and perhaps as their Unix account.
 bool SharesKeyFolder(const IUser& user);

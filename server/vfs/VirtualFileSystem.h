@@ -59,10 +59,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // As IFileHandle::HasBeenStoredSince, before it is opened.
   bool HasBeenStoredSince(const VString& path, IClientSession::Moment moment) const;
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
-  // That of one internal user, which holds the real path, or "". By his links nobody leaves it.
-  // With `server` it lies there.
-  VString FindPersonalFolder(std::string_view path,
-                             const VirtualRoot::Remote* server = nullptr) const;
   bool IsBeingUploaded(const VString& path) const;   // as a whole file
   bool HasUnseenFiles(const VString& folder) const;  // see UploadTurn
   // Whether more of what this user has sent there may come by itself: behind a break, or on its way

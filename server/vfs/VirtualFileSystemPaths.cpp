@@ -4,6 +4,7 @@
 #include <cassert>
 #include <cerrno>
 #include <climits>
+#include <functional>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
@@ -237,48 +238,34 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
-// Internal users have one account in common. By a link in a common folder, one of them could lead
-// what others send there into a folder of theirs, or to where he can read it; and by one in his own
-// folder, what the staff put there into theirs. Root's links are the administrator's.
+// Of what would be created, the folder's.
+static uid_t FindOwnerOf(const VString& path) {
+  struct stat found;
+  const bool isThere = stat(path.c_str(), &found) == 0 ||
+                       (errno == ENOENT && stat(VGetDirectoryPart(path).c_str(), &found) == 0);
+  return isThere ? FindOwner(found) : 0;
+}
+
+// Internal users have one account in common. By his links, one of them could lead what others send
+// to a common folder into his own, or what the staff do in his folder, or have taken from there, to
+// theirs or to somebody else's. So for others they lead only to what lies beside them or below, and
+// belongs to the same account. Root's links are the administrator's.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
-  const bool isInternal = user->IsInternalUser();
-  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
+  const uid_t account = user->IsInternalUser() ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
-  const auto mayLeadOn = [&](const VirtualDirectory& root, const VString& folder) {
-    const VString own = FindPersonalFolder(folder);
-    const bool isInside =
-        IsPathWithin(target, root.directory) && (own.IsEmpty() || IsPathWithin(target, own));
-    if (!isInternal) return isInside;
-    return IsPersonalPath(root.configuredDirectory) ||
-           (isInside && user->CheckAccess(root.accessList, root_right::kReadFile));
+  const auto mayFollow = [&](const PathWalk::FollowedLink& link, const VirtualDirectory& root) {
+    if (!root.isLocal || !IsPathWithin(link.folder, root.directory)) return false;
+    if (user->IsInternalUser() && IsPersonalPath(root.configuredDirectory)) return true;
+    return IsPathWithin(target, link.folder) && FindOwnerOf(target) == account &&
+           user->CheckAccess(root.accessList, root_right::kReadFile);
   };
-  return std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
-    return account != 0 && link.owner == account &&
-           std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-             return root.isLocal && IsPathWithin(link.folder, root.directory) &&
-                    mayLeadOn(root, link.folder);
-           });
-  });
-}
-
-VString VirtualFileSystem::FindPersonalFolder(std::string_view path,
-                                              const VirtualRoot::Remote* server) const {
-  std::string_view own;
-  for (const VirtualRoot& root : session_.GetConfig()->SFTPVirtualDirectories.GetValue()) {
-    const bool isLocal = root.protocol == VirtualRoot::Protocol::Local;
-    if (isLocal != !server || (server && !root.remote.IsOnServerOf(*server))) continue;
-    VString all = VUnicodeToUTF8(FindFolderOfAll(isLocal ? root.directory : root.remote.directory));
-    if (all.IsEmpty() || (isLocal && !Canonicalize(all, all))) continue;
-    all = NormalizePath(all);
-    if (!IsPathWithin(path, all)) continue;
-    // Where folders of users lie within each other, the innermost one is his.
-    const size_t name = path.find_first_not_of('/', all.length());
-    const std::string_view found = path.substr(0, name == path.npos ? 0 : path.find('/', name));
-    if (found.size() > own.size()) own = found;
-  }
-  return VString(own);
+  return account != 0 &&
+         std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
+           return link.owner == account &&
+                  std::ranges::none_of(roots_, std::bind_front(mayFollow, link));
+         });
 }
 
 // 0 where there are no internal users.

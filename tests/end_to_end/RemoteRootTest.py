@@ -545,16 +545,6 @@ class BehindSshdTest(remote.RemoteTest):
         for path in "/far/app/missing/../conf", "/far/app/conf/../conf":
             self.assertRaises(OSError, client.stat, path)
 
-    def test_no_link_leads_to_another_user(self):
-        """All work as one account there, and the staff see all their folders."""
-        run(f"""su {self.owner.name} -c 'mkdir one two; echo text | tee one/a > two/a
-            ln -s ../two one/other; ln -s . one/here; ln -s one moved'""", cwd=self.far)
-        self.front(roots=remote.alias("own", self.server.port, self.owner, "pub/$USER", "nobody"))
-        client = self.open_sftp()
-        for folder in "one", "one/here", "moved":
-            self.assertEqual(client.open(f"/far/{folder}/a").read(), b"text\n")
-        self.assertRaises(OSError, client.open, "/far/one/other/a")
-
     def test_no_link_leads_out(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file
             echo text > file; echo old > old.exe; ln -s old.exe old
