@@ -1,6 +1,9 @@
 #include "config/profile/ReadConfigFile.h"
 
+#include <algorithm>
 #include <set>
+#include <string>
+#include <string_view>
 
 #include "Library/VUtils/log/Report.h"
 #include "config/profile/ConfigFileParser.h"
@@ -13,6 +16,14 @@ bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
     report.Reset(msg::ConfigFileNotOpened);
     report.AddInsert(file.path.c_str());
     report.AddMessageInsert(file.error);
+    return false;
+  }
+  // Nothing behind it would be read, as after a power cut that has left zeros.
+  const std::string_view text = file.text;
+  if (const size_t zero = text.find('\0'); zero != text.npos) {
+    report.Reset(msg::MalformedStatement);
+    report.AddInsert(std::to_string(std::ranges::count(text.substr(0, zero), '\n') + 1).c_str());
+    report.AddInsert(file.path.c_str());
     return false;
   }
   ConfigFileParser parser(file);

@@ -86,10 +86,11 @@ TEST_F(ReadConfigFileTest, FailuresNameTheirPlace) {
   const std::string separators =
       "Configuration options may be separated by spaces or tabs (option_name option_value)\n";
   const struct {
-    const char* text;
+    std::string text;
     std::string message;  // FILE stands for the path
   } cases[] = {
       {"Port 23\n\nPort", "Malformed statement on line 3 in file 'FILE'\n" + separators},
+      {{"Port 23\n\0\nPort 24", 17}, "Malformed statement on line 2 in file 'FILE'\n" + separators},
       {"Port \t\n",
        "Value not specified for config option Port: line 1 : 'FILE'\nTo specify an empty string, "
        "use \"\" (i.e. option_name \"\")\n"},
