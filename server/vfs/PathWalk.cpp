@@ -118,9 +118,9 @@ bool PathWalk::FindLink() {
 }
 
 void PathWalk::FollowLink() {
+  followed_.push_back({GetLinkOwner(), GetLink()});
   const std::string name = TakeName();
   if (++links_ > kMostLinks) return Stop(name, ELOOP);
-  followed_.push_back({GetLinkOwner(), FromSystemPath(folder_)});
   restBehindHiddenLink_ =
       IsShown(folder_) ? std::string::npos : std::min(restBehindHiddenLink_, rest_.size());
   PutBack(linkTarget_);

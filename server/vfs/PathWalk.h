@@ -31,7 +31,7 @@ class PathWalk {
   int GetError() const { return error_; }
   struct FollowedLink {
     uid_t owner;
-    VString folder;  // that holds it, without links
+    VString path;  // its own, without links on the way
   };
   const std::vector<FollowedLink>& GetFollowedLinks() const { return followed_; }
   bool WasLong() const { return names_ > 128; }  // links have led through so many names

@@ -4,7 +4,6 @@
 #include <cassert>
 #include <cerrno>
 #include <climits>
-#include <functional>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
@@ -12,6 +11,7 @@
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
+#include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
@@ -238,39 +238,48 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
-// Of what would be created, the folder's.
-static uid_t FindOwnerOf(const VString& path) {
+// Whose file or folder the link leads to. Where there is none yet, that of the folder counts which
+// the path has reached.
+static uid_t FindOwnerBehind(const PathWalk::FollowedLink& link, const PathWalk& walk) {
   struct stat found;
-  const bool isThere = stat(path.c_str(), &found) == 0 ||
-                       (errno == ENOENT && stat(VGetDirectoryPart(path).c_str(), &found) == 0);
+  std::string name;
+  const bool isThere = (ToSystemPath(link.path, name) && stat(name.c_str(), &found) == 0) ||
+                       stat(walk.GetFolder().c_str(), &found) == 0;
   return isThere ? FindOwner(found) : 0;
 }
 
-// Internal users have one account in common. By his links, one of them could lead what others send
-// to a common folder into his own, or what the staff do in his folder, or have taken from there, to
-// theirs or to somebody else's. So for others they lead only to what lies beside them or below, and
-// belongs to the same account. Root's links are the administrator's.
+// Internal users have one account in common. By a link in a common folder, one of them could lead
+// what others send there into a folder of theirs, or to where he can read it; and by those in his
+// own folder, what the staff do there, or with what they take from there, to their files or
+// somebody else's. So the staff follow them only to what lies beside them or below, and belongs to
+// that account. Root's links are the administrator's.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
-  const uid_t account = user->IsInternalUser() ? geteuid() : FindCommonAccount();
+  const bool isInternal = user->IsInternalUser();
+  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
-  const auto mayFollow = [&](const PathWalk::FollowedLink& link, const VirtualDirectory& root) {
-    if (!root.isLocal || !IsPathWithin(link.folder, root.directory)) return false;
-    if (user->IsInternalUser() && IsPersonalPath(root.configuredDirectory)) return true;
-    return IsPathWithin(target, link.folder) && FindOwnerOf(target) == account &&
-           user->CheckAccess(root.accessList, root_right::kReadFile);
+  const auto mayFollow = [&](const PathWalk::FollowedLink& link) {
+    const VString folder = VGetDirectoryPart(link.path);
+    if (!isInternal) {
+      return IsPathWithin(target, folder) && FindOwnerBehind(link, walk) == account;
+    }
+    return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+      return root.isLocal && IsPathWithin(folder, root.directory) &&
+             (IsPersonalPath(root.configuredDirectory) ||
+              (IsPathWithin(target, root.directory) &&
+               user->CheckAccess(root.accessList, root_right::kReadFile)));
+    });
   };
   return account != 0 &&
          std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
-           return link.owner == account &&
-                  std::ranges::none_of(roots_, std::bind_front(mayFollow, link));
+           return link.owner == account && !mayFollow(link);
          });
 }
 
 // 0 where there are no internal users.
 uid_t VirtualFileSystem::FindCommonAccount() const {
-  const auto config = session_.GetConfig();
+  const auto config = GetServerConfig();
   if (commonAccount_ == 0 && config->EnableUserDatabase) {
     const VString name(config->UserDatabaseLocalUserName.GetValue());
     const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);

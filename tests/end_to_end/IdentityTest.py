@@ -75,6 +75,7 @@ class IdentityTest(tervox.DaemonTest):
         for path in "/all/bad/photos/plan", "/own/gift":  # which he has taken from there
             self.assertRaises(OSError, client.open, path, "w")
         client.open("/all/bad/current/plan", "w").close()
+        client.stat("/all/bad/current/plan")
         client.open("/drop/way", "w").close()  # the administrator's
 
     def test_verdicts_count_for_whom_they_were_asked(self):

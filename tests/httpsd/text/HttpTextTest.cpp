@@ -39,9 +39,9 @@ TEST(HttpDate, OldFormsAreReadAsWell) {
         "Sunday, 06-Nov-94 08:49:37 GMT", "Sun Nov  6 08:49:37 1994"}) {
     EXPECT_EQ(ParseHttpDate(date), kTime) << date;
   }
-  for (const std::string& date :
-       std::vector<std::string>{"", "Sun 6 Nov 08:49:37 1994", "06 Nov 1994 08:49:37 UTC",
-                                "06 " + std::string(1000, 'x') + " 1994 08:49:37 GMT"}) {
+  for (const std::string& date : std::vector<std::string>{
+           "", "Sun 6 Nov 08:49:37 1994", "Sun, 06 Nov 1994 08:49:37 -0000",
+           "06 Nov 1994 08:49:37 UTC", "06 " + std::string(1000, 'x') + " 1994 08:49:37 GMT"}) {
     EXPECT_FALSE(ParseHttpDate(date)) << date;
   }
 }
