@@ -11,7 +11,6 @@
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
@@ -238,31 +237,30 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
-// Whose file or folder the link leads to. Where there is none yet, that of the folder counts which
-// the path has reached.
-static uid_t FindOwnerBehind(const PathWalk::FollowedLink& link, const PathWalk& walk) {
-  struct stat found;
-  std::string name;
-  const bool isThere = (ToSystemPath(link.path, name) && stat(name.c_str(), &found) == 0) ||
-                       stat(walk.GetFolder().c_str(), &found) == 0;
-  return isThere ? FindOwner(found) : 0;
-}
-
 // Internal users have one account in common. By a link in a common folder, one of them could lead
 // what others send there into a folder of theirs, or to where he can read it; and by those in his
 // own folder, what the staff do there, or with what they take from there, to their files or
 // somebody else's. So the staff follow them only to what lies beside them or below, and belongs to
-// that account. Root's links are the administrator's.
+// that account or lies in its folder. Root's links are the administrator's.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
   const bool isInternal = user->IsInternalUser();
   const uid_t account = isInternal ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
+  const auto isOfAccount = [account](const VString& path) {
+    struct stat found;
+    std::string name;
+    return ToSystemPath(path, name) && stat(name.c_str(), &found) == 0 &&
+           FindOwner(found) == account;
+  };
   const auto mayFollow = [&](const PathWalk::FollowedLink& link) {
     const VString folder = VGetDirectoryPart(link.path);
     if (!isInternal) {
-      return IsPathWithin(target, folder) && FindOwnerBehind(link, walk) == account;
+      VString end;  // of this link alone; where there is nothing yet, of the path
+      if (!Canonicalize(link.path, end)) end = target;
+      return IsPathWithin(target, folder) &&
+             (isOfAccount(end) || isOfAccount(VGetDirectoryPart(end)));
     }
     return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
       return root.isLocal && IsPathWithin(folder, root.directory) &&
@@ -279,7 +277,7 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
 
 // 0 where there are no internal users.
 uid_t VirtualFileSystem::FindCommonAccount() const {
-  const auto config = GetServerConfig();
+  const auto config = session_.GetConfig();
   if (commonAccount_ == 0 && config->EnableUserDatabase) {
     const VString name(config->UserDatabaseLocalUserName.GetValue());
     const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
