@@ -49,8 +49,9 @@ Status FileTransferBase::Open() {
 Status FileTransferBase::OpenHandle() {
   using namespace open_flag;
   if (request_.path.IsEmpty()) return Status(ENOENT);
-  const auto open = [this](uint32_t disposition, uint32_t access) {
-    return OpenFile(files_, request_.path, {disposition, access}, file_);
+  const auto open = [this](uint32_t disposition, uint32_t access, bool isResumed = false) {
+    return OpenFile(files_, request_.path,
+                    {.flags = disposition, .access = access, .isResumed = isResumed}, file_);
   };
   if (!request_.IsUpload()) {
     return OpenFile(files_, request_.path, {.isDownload = true}, file_);
@@ -62,10 +63,8 @@ Status FileTransferBase::OpenHandle() {
   // The system finds the end anew for each write: several clients may append to one log.
   if (request_.kind != TransferKind::Appe) return open(kCreateTruncate, file_access::kWriteData);
   if (request_.toldSize > 0) {
-    const Status status = OpenFile(
-        files_, request_.path,
-        {.flags = kOpenExisting | kAppend, .access = file_access::kWriteData, .isResumed = true},
-        file_);
+    const Status status =
+        open(kOpenExisting | kAppend, file_access::kWriteData, /*isResumed=*/true);
     if (status.GetId() != ENOENT) return status;
     // A job has taken away what had come, and this begins anew.
     request_.toldSize = 0;

@@ -70,14 +70,12 @@ static bool IsAmong(const std::vector<UploadTurn::File>& hidden, int folder, con
          std::ranges::find(hidden, UploadTurn::Identify(found)) != hidden.end();
 }
 
-Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
+Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory,
+                                                      const UploadTurn::File& own) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   const auto hidden = UploadTurn::FindNewFiles();
   const UserPointer user = files_.session_.GetUser();
-  struct stat found;
-  const UploadTurn::File own =
-      fstat(folder, &found) == 0 ? UploadTurn::Identify(found) : UploadTurn::File();
   const bool isUnseen = UploadTurn::HasUnseenFiles(*user, own);
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
@@ -110,7 +108,9 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   struct stat opened;
   OpenFolder directory = Open(folder, name, opened);
   if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
-  if (Status emptied = DeleteMembers(directory); !emptied) return emptied;
+  if (Status emptied = DeleteMembers(directory, UploadTurn::Identify(opened)); !emptied) {
+    return emptied;
+  }
   if (!IsInTree()) return {};
 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);

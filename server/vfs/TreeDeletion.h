@@ -26,7 +26,7 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
  private:
   Status DeleteDirectory(int folder, const char* name);
   Status DeleteSuccessor(int folder, const char* name, const Status& failure);
-  Status DeleteMembers(OpenFolder& directory);
+  Status DeleteMembers(OpenFolder& directory, const UploadTurn::File& own);
   Status DeleteFile(int folder, const char* name, bool isAllowed);
   void Report(TriggerEvent event, const Status& status);
   void LogDeleted();

@@ -3,6 +3,7 @@
 #include <sys/random.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "CommonCrypto/Hasher.h"
@@ -89,6 +90,10 @@ bool UploadMemory::TakeLoss(const Key& file, const Key& user) {
     if (isHis(record)) record = {};
   }
   return true;
+}
+
+UploadMemory::Key UploadMemory::MakeMark(std::string_view user, std::string_view fact) {
+  return ComputeShortHash(std::string(user).append("/").append(fact));
 }
 
 void UploadMemory::SetMark(const Key& mark) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <chrono>
 #include <cstdint>
+#include <string_view>
 
 // What the daemons remember of uploads that have ended. It lies in memory that they share, begins
 // as zeros, and is used under its lock. Nobody can tell which files share a row, and so push out
@@ -32,7 +33,8 @@ class UploadMemory {
   // Whether the user knows of one. It is told once.
   bool TakeLoss(const Key& file, const Key& user);
 
-  // Any other fact, hashed to a mark of its own.
+  // Any other fact about a user, hashed to a mark of its own.
+  static Key MakeMark(std::string_view user, std::string_view fact);
   void SetMark(const Key& mark);
   void ClearMark(const Key& mark);
   bool HasMark(const Key& mark, Moment since = {});

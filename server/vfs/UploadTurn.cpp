@@ -18,11 +18,6 @@
 
 using namespace std::chrono_literals;
 
-static UploadTurn::Save MakeSave(std::string_view user, const std::string& version) {
-  if (version.empty()) return {};
-  return ComputeShortHash(std::string(user) + '/' + version);
-}
-
 std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& files,
                                                        const OpenRequest& request) {
   const VString user(files.GetSession().GetUser()->GetUserName());
@@ -36,18 +31,19 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
   if (kind == Kind::Reading && !refusesOthers) return {};
   // Only SFTP's clients can share a file.
   const bool isShared = !refusesOthers && isSftp;
-  return Claim{.user = user,
-               .channel = &files,
-               .refusesOthers = refusesOthers,
-               .isShared = isShared,
-               .kind = kind,
-               .isWhole = empties,
-               .save = MakeSave(user, request.version),
-               .keepsContent = request.keepsContent,
-               .isResumed = request.isResumed,
-               .isTry = request.isTry,
-               .asked = files.GetSession().GetLastSign(),
-               .hasHungUp = files.GetSession().HasClientHungUp()};
+  return Claim{
+      .user = user,
+      .channel = &files,
+      .refusesOthers = refusesOthers,
+      .isShared = isShared,
+      .kind = kind,
+      .isWhole = empties,
+      .save = request.version.empty() ? Save() : UploadMemory::MakeMark(user, request.version),
+      .keepsContent = request.keepsContent,
+      .isResumed = request.isResumed,
+      .isTry = request.isTry,
+      .asked = files.GetSession().GetLastSign(),
+      .hasHungUp = files.GetSession().HasClientHungUp()};
 }
 
 UploadTurn::~UploadTurn() {
@@ -299,12 +295,8 @@ void UploadTurn::ForgetLosses(const IUser& user, const File& file) {
   if (table) table->memory.ForgetLosses(file, ComputeShortHash(VString(user.GetUserName())));
 }
 
-static UploadMemory::Key MakeMarkOfRequest(const IUser& user, std::string_view request) {
-  return ComputeShortHash(std::string(VString(user.GetUserName())) + '/' + std::string(request));
-}
-
 void UploadTurn::NoteReplaced(const IUser& user, std::string_view request) {
-  const UploadMemory::Key mark = MakeMarkOfRequest(user, request);
+  const UploadMemory::Key mark = UploadMemory::MakeMark(VString(user.GetUserName()), request);
   const Access table;
   if (table && !table->memory.HasMark(mark, Moment::clock::now() - 1min)) {
     table->memory.SetMark(mark);
@@ -314,7 +306,8 @@ void UploadTurn::NoteReplaced(const IUser& user, std::string_view request) {
 bool UploadTurn::HasBeenReplaced(const IUser& user, std::string_view request) {
   const Access table;
   return table &&
-         table->memory.HasMark(MakeMarkOfRequest(user, request), Moment::clock::now() - 1min);
+         table->memory.HasMark(UploadMemory::MakeMark(VString(user.GetUserName()), request),
+                               Moment::clock::now() - 1min);
 }
 
 void UploadTurn::NoteSuccessor(const struct stat& file) const {

@@ -2,7 +2,6 @@
 #include <chrono>
 #include <ctime>
 
-#include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/FileSystemHandle.h"
 #include "server/vfs/UploadTable.h"
@@ -65,9 +64,8 @@ std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
 }
 
 static UploadMemory::Key MakeMarkOfListing(const IUser& user, const UploadTurn::File& folder) {
-  const auto name = ComputeShortHash(VString(user.GetUserName()));
-  const uint64_t text[] = {name[0], name[1], folder[0], folder[1]};
-  return ComputeShortHash({reinterpret_cast<const char*>(text), sizeof text});
+  return UploadMemory::MakeMark(VString(user.GetUserName()),
+                                {reinterpret_cast<const char*>(folder.data()), sizeof folder});
 }
 
 void UploadTurn::NoteListing(const IUser& user, const File& folder, bool isWhole) {

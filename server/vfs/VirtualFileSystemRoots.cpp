@@ -174,6 +174,11 @@ uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
   return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
 }
 
+static bool HasVariable(const VirtualRoot& root, const wchar_t* variable) {
+  VUnicodeString directory = root.directory;
+  return ReplaceToken(directory, variable, L"", /*caseSensitive=*/false) != VUnicodeString::npos;
+}
+
 // A local root is open once its user has been able to enter it.
 Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
@@ -182,10 +187,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
   Status status(EACCES);
   (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   // In a chroot of sshd's, "/" may have been his home.
-  VUnicodeString configured = root.directory;
-  const bool isHome =
-      ReplaceToken(configured, L"$HOME", L"", /*caseSensitive=*/false) != VUnicodeString::npos;
-  if (status && isHome && at.path == "/") {
+  if (status && at.path == "/" && HasVariable(root, L"$HOME")) {
     status = Status(msg::HomeIsWholeMachine);
   }
   if (status) CreatePersonalDirectory(root, at);
@@ -197,10 +199,7 @@ Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& di
 
 // A directory with the user's name in its path may be made when he first comes.
 void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const {
-  VUnicodeString configured = root.directory;
-  const bool isPersonal =
-      ReplaceToken(configured, L"$USER", L"", /*caseSensitive=*/false) != VUnicodeString::npos;
-  if (!isPersonal || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;
+  if (!HasVariable(root, L"$USER") || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;
 
   const VUnicodeString path = PathToText(at.path);
   bool isMissing = false;
