@@ -70,6 +70,7 @@ void RemoteSftpDirectoryHandle::Proceed() {
     request.done(entries_.empty() ? end_ : Status(), std::move(batch));
   }
   if (!end_ || kept_ >= kMostKept || std::exchange(isReading_, true)) return;
+  if (hiddenNewFiles_) newFiles_ = UploadTurn::FindNewFiles();
   channel_->ReadDir(*directory_, [self = Self::Retain(this)](const SftpReport& report, auto names) {
     self->OnNames(report, std::move(names));
   });
@@ -100,8 +101,12 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
-  const auto hidden =
-      hiddenNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  std::vector<UploadTurn::File> hidden = std::exchange(newFiles_, {});
+  if (hiddenNewFiles_) {
+    // The server may have looked before an upload ended, or behind the beginning of another.
+    const auto later = UploadTurn::FindNewFiles();
+    hidden.insert(hidden.end(), later.begin(), later.end());
+  }
   const auto isHidden = [&](const VString& name) {
     const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
     return std::ranges::find(hidden, file) != hidden.end();

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/UploadTurn.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
 // A directory of a remote root. Once its listing is begun, it is read ahead of the caller.
@@ -38,6 +39,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
   std::optional<NewFiles> hiddenNewFiles_;
+  std::vector<UploadTurn::File> newFiles_;  // when the server was asked
   bool hasBegun_ = false;
   size_t listed_ = 0;  // about the bytes so far
   size_t kept_ = 0;    // those of `entries_`

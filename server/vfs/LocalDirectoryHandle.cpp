@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
@@ -10,6 +12,8 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
+
+using namespace std::chrono_literals;
 
 LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
                                            IVirtualRootBackEnd& localFiles, const VString& path)
@@ -21,6 +25,7 @@ LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
 void LocalDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
   hasBegun_ = false;
+  patience_ = 100ms;
   std::string native;
   const auto open = [&] {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
@@ -38,18 +43,37 @@ void LocalDirectoryHandle::GetNextEntries(
   RunAsSelf([&] { done(status, std::move(entries)); });
 }
 
+void LocalDirectoryHandle::LookForNewFiles() {
+  looked_ = UploadTurn::Moment::clock::now();
+  newFiles_ = UploadTurn::FindNewFiles();
+}
+
+// `entry` is looked at again where an upload may have made it just now: that may be over as well.
+bool LocalDirectoryHandle::IsHidden(struct stat& entry) {
+  const auto isNew = [&] {
+    return std::ranges::find(newFiles_, UploadTurn::Identify(entry)) != newFiles_.end();
+  };
+  for (auto pause = 0ms; !isNew() && UploadTurn::MayBeAboutToEnter(entry, looked_); pause = 1ms) {
+    if (patience_ < pause) break;
+    patience_ -= pause;
+    std::this_thread::sleep_for(pause);
+    LookForNewFiles();
+    entry = iterator_.GetLinkStat();
+  }
+  return isNew() && (hiddenNewFiles_ == NewFiles::All || entry.st_size == 0);
+}
+
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
-  const auto hidden =
-      hiddenNewFiles_ ? UploadTurn::FindNewFiles() : std::vector<UploadTurn::File>();
+  if (hiddenNewFiles_) LookForNewFiles();
   VString name;
   while (entries.size() < count) {
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
     const bool leadsOut = name == ".." && IsAtTop();
-    const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
+    struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
+    const bool isHidden = hiddenNewFiles_ && IsHidden(status);
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
-    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || status.st_size == 0;
-    if (mayBeHidden && std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) {
+    if (isHidden) {
       NoteListing(/*isWhole=*/false);
       continue;
     }

@@ -154,13 +154,13 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
   return WaitForRivals();
 }
 
-// Whoever has made it may not have entered yet.
-static bool IsJustMade(const struct stat& file) {
+bool UploadTurn::MayBeAboutToEnter(const struct stat& file, Moment looked) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
   const auto age = std::chrono::seconds(now.tv_sec - file.st_ctim.tv_sec) +
                    std::chrono::nanoseconds(now.tv_nsec - file.st_ctim.tv_nsec);
-  return file.st_size == 0 && age > -100ms && age < 100ms;
+  return S_ISREG(file.st_mode) && file.st_size == 0 && age > -100ms &&
+         age < 100ms + (Moment::clock::now() - looked);
 }
 
 Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone) {
@@ -183,7 +183,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
     for (int tries = 20; status && tries > 0; --tries) {
       if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
       const bool isSame = found.st_size == static_cast<off_t>(whole.size);
-      if (isSame && !IsJustMade(found)) break;
+      if (isSame && !MayBeAboutToEnter(found)) break;
       if (isSame) std::this_thread::sleep_for(5ms);
       status = enter();
     }

@@ -73,6 +73,7 @@ bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
   daily_ = daily;
   path_ = path;
   failing_ = false;
+  opener_ = geteuid();
   return Open() || IsOfTheDisk(VGetLastError());
 }
 
@@ -93,10 +94,14 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
       line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
-  if (isNewDay || !file_.IsOpen() || reopenCount_ != GetReopenCount() || HasLostItsName()) {
+  const auto isOver = [&] {
+    return isNewDay || reopenCount_ != GetReopenCount() || HasLostItsName();
+  };
+  // A user, in whose identity a line may be logged, can open no file of the daemon's.
+  if (!file_.IsOpen() || (geteuid() == opener_ && isOver())) {
     Open();
+    if (isNewDay) DeleteOldFiles();
   }
-  if (isNewDay) DeleteOldFiles();
   if (file_.IsOpen() && Append(line)) {
     failing_ = false;
   } else {
@@ -108,7 +113,6 @@ VUnicodeString LogFileDestination::GetFilePath() const {
   return daily_ ? VCombinePath(path_, prefix_ + date_ + L".log") : path_;
 }
 
-// A user, in whose identity a line may be logged, sees no name in a folder that is the daemon's.
 bool LogFileDestination::HasLostItsName() const {
   std::string path;
   struct stat named, opened;

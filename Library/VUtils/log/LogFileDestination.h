@@ -66,6 +66,7 @@ class LogFileDestination : public VReportMessageDestination {
   LineTime<VUnicodeString> lineDates_{FormatDate};
   VFile file_;
   uint32_t reopenCount_ = 0;  // when the file was opened
+  uid_t opener_ = 0;
   int daysToKeep_ = 0;
   VCircularStringCache unwritten_{100};
   bool failing_ = false;
