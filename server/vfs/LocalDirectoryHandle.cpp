@@ -48,17 +48,23 @@ void LocalDirectoryHandle::LookForNewFiles() {
   newFiles_ = UploadTurn::FindNewFiles();
 }
 
-// `entry` is looked at again where an upload may have made it just now: that may be over as well.
+// `entry` is looked at again where an upload may have changed it since: that may be over as well.
 bool LocalDirectoryHandle::IsHidden(struct stat& entry) {
   const auto isNew = [&] {
     return std::ranges::find(newFiles_, UploadTurn::Identify(entry)) != newFiles_.end();
   };
-  for (auto pause = 0ms; !isNew() && UploadTurn::MayBeAboutToEnter(entry, looked_); pause = 1ms) {
-    if (patience_ < pause) break;
-    patience_ -= pause;
-    std::this_thread::sleep_for(pause);
+  const auto lookAgain = [&] {
     LookForNewFiles();
     entry = iterator_.GetLinkStat();
+  };
+  if (!isNew() && UploadTurn::HasChangedSince(entry, looked_)) lookAgain();
+  for (bool hasEntered = false;
+       !isNew() && !hasEntered && patience_ > 0ms && UploadTurn::MayBeAboutToEnter(entry);
+       patience_ -= 1ms) {
+    const UploadTurn::File file = UploadTurn::Identify(entry);
+    hasEntered = UploadTurn::HasBeenStoredSince(file, UploadTurn::Moment::clock::now() - 1s);
+    if (!hasEntered) std::this_thread::sleep_for(1ms);
+    lookAgain();
   }
   return isNew() && (hiddenNewFiles_ == NewFiles::All || entry.st_size == 0);
 }

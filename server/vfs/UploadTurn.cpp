@@ -154,13 +154,20 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
   return WaitForRivals();
 }
 
-bool UploadTurn::MayBeAboutToEnter(const struct stat& file, Moment looked) {
+static bool IsYounger(const struct stat& file, std::chrono::nanoseconds limit) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
   const auto age = std::chrono::seconds(now.tv_sec - file.st_ctim.tv_sec) +
                    std::chrono::nanoseconds(now.tv_nsec - file.st_ctim.tv_nsec);
-  return S_ISREG(file.st_mode) && file.st_size == 0 && age > -100ms &&
-         age < 100ms + (Moment::clock::now() - looked);
+  return S_ISREG(file.st_mode) && age > -100ms && age < limit;
+}
+
+bool UploadTurn::MayBeAboutToEnter(const struct stat& file) {
+  return file.st_size == 0 && IsYounger(file, 100ms);
+}
+
+bool UploadTurn::HasChangedSince(const struct stat& file, Moment moment) {
+  return IsYounger(file, Moment::clock::now() - moment + 10ms);  // as file systems count time
 }
 
 Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone) {

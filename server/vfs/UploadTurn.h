@@ -178,8 +178,9 @@ class UploadTurn {
   static void ForgetLosses(const IUser& user, const File& file);
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
-  // Whether somebody may have made this file who hadn't entered yet at that moment.
-  static bool MayBeAboutToEnter(const struct stat& file, Moment looked = Moment::clock::now());
+  // Whoever has just made this file may not have entered yet. He does so before he writes.
+  static bool MayBeAboutToEnter(const struct stat& file);
+  static bool HasChangedSince(const struct stat& file, Moment moment);
   // Some clients delete what they take for their part when an upload has failed. The first time
   // after another one has taken the file from this user, it is that one's.
   static bool HasJustLost(const IUser& user, int folder, const char* name);

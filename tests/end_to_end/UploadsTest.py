@@ -273,6 +273,18 @@ class UploadsTest(ftps.FtpsTest):
         client.request("PROPFIND", "/folder")
         self.assertEqual(client.request("DELETE", "/folder").status, 204)
 
+    def test_list_that_began_before_the_upload(self):
+        run(f"install -d -o {self.user.name} {self.home}/folder")
+        client = self.open_https()
+        client.request("PROPFIND", "/folder")
+        session = self.https_daemon.sessions()[-1]
+        with tervox.failing(session, "getdents64", "delay_enter=1000000", f"{self.home}/folder"):
+            client.send(client.format("PROPFIND", "/folder"))
+            time.sleep(0.3)
+            upload = self.begin(Sftp, "/folder/new")
+            self.assertNotIn(b"new", client.receive().body)
+        self.assertTrue(upload.finish())
+
     def test_script_finds_a_file_that_was_renamed_meanwhile(self):
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
         run(f"""touch {notes}; printf '#!/bin/sh\nwc -c "$1" >>{notes}\n' >{script}; chmod 755 {script}""")
