@@ -3,8 +3,6 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
@@ -12,8 +10,6 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
-
-using namespace std::chrono_literals;
 
 LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
                                            IVirtualRootBackEnd& localFiles, const VString& path)
@@ -25,7 +21,7 @@ LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
 void LocalDirectoryHandle::Open(StatusCompletion done) {
   TakeUser();
   hasBegun_ = false;
-  patience_ = 100ms;
+  patience_ = std::chrono::milliseconds(100);
   std::string native;
   const auto open = [&] {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
@@ -43,43 +39,33 @@ void LocalDirectoryHandle::GetNextEntries(
   RunAsSelf([&] { done(status, std::move(entries)); });
 }
 
-void LocalDirectoryHandle::LookForNewFiles() {
-  looked_ = UploadTurn::Moment::clock::now();
-  newFiles_ = UploadTurn::FindNewFiles();
-}
-
-// `entry` is looked at again where an upload may have changed it since: that may be over as well.
-bool LocalDirectoryHandle::IsHidden(struct stat& entry) {
-  const auto isNew = [&] {
-    return std::ranges::find(newFiles_, UploadTurn::Identify(entry)) != newFiles_.end();
-  };
-  const auto lookAgain = [&] {
-    LookForNewFiles();
-    entry = iterator_.GetLinkStat();
-  };
-  if (!isNew() && UploadTurn::HasChangedSince(entry, looked_)) lookAgain();
-  for (bool hasEntered = false;
-       !isNew() && !hasEntered && patience_ > 0ms && UploadTurn::MayBeAboutToEnter(entry);
-       patience_ -= 1ms) {
-    const UploadTurn::File file = UploadTurn::Identify(entry);
-    hasEntered = UploadTurn::HasBeenStoredSince(file, UploadTurn::Moment::clock::now() - 1s);
-    if (!hasEntered) std::this_thread::sleep_for(1ms);
-    lookAgain();
-  }
-  return isNew() && (hiddenNewFiles_ == NewFiles::All || entry.st_size == 0);
-}
-
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
-  if (hiddenNewFiles_) LookForNewFiles();
-  VString name;
-  while (entries.size() < count) {
-    if (!iterator_.Next(name)) return Status::FromSystemResult(false);
+  Status status;
+  while (status && entries.size() < count) {
+    std::vector<VString> names;
+    VString name;
+    while (entries.size() + names.size() < count && iterator_.Next(name)) names.push_back(name);
+    if (entries.size() + names.size() < count) status = Status::FromSystemResult(false);
+    AddEntries(names, entries);
+  }
+  return status;
+}
+
+void LocalDirectoryHandle::AddEntries(const std::vector<VString>& names,
+                                      std::vector<DirectoryEntry>& entries) {
+  // In this order: what somebody uploads is known then, or his file is whole when it is looked at.
+  std::vector<UploadTurn::File> hidden;
+  if (hiddenNewFiles_) {
+    UploadTurn::AwaitAnnounced(patience_);
+    hidden = UploadTurn::FindNewFiles();
+  }
+  for (const VString& name : names) {
     if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
     const bool leadsOut = name == ".." && IsAtTop();
-    struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat();
-    const bool isHidden = hiddenNewFiles_ && IsHidden(status);
+    const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat(name);
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
-    if (isHidden) {
+    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || status.st_size == 0;
+    if (mayBeHidden && std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) {
       NoteListing(/*isWhole=*/false);
       continue;
     }
@@ -88,7 +74,6 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
     if (status.st_mode != 0) attributes.FromStat(status);
     entries.push_back({FromSystemPath(name), std::move(attributes)});
   }
-  return {};
 }
 
 void LocalDirectoryHandle::NoteListing(bool isWhole) const {

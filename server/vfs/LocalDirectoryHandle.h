@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/system/VDirectoryIterator.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/UploadTurn.h"
 
 // An open local directory. It lists "." and ".." too, and links with their own attributes.
 class LocalDirectoryHandle final : public IDirectoryHandle {
@@ -20,16 +19,13 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
  private:
   Status ReadEntries(size_t count, std::vector<DirectoryEntry>& entries);
-  void LookForNewFiles();
-  bool IsHidden(struct stat& entry);
+  void AddEntries(const std::vector<VString>& names, std::vector<DirectoryEntry>& entries);
   void NoteListing(bool isWhole) const;  // so far
   bool IsAtTop() const;
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
   std::optional<NewFiles> hiddenNewFiles_;
-  std::vector<UploadTurn::File> newFiles_;
-  UploadTurn::Moment looked_;           // for them
-  std::chrono::milliseconds patience_;  // for all who haven't entered yet
+  std::chrono::milliseconds patience_{};  // with who is about to upload
   bool hasBegun_ = false;
 };

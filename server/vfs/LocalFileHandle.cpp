@@ -107,6 +107,9 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
 
 Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRequest& request) {
   const Status status = UploadTurn::OpenInTurn([&](bool mayBeGone) {
+    if (IsCreating(request.flags)) {
+      turn_.emplace().AnnounceFile(VString(owner_->GetSession().GetUser()->GetUserName()));
+    }
     VSetLastError(0);
     bool isOpen = file_.Open(path, access, GetDisposition(request.flags));
     const bool exists = VGetLastError() == EEXIST;
@@ -118,17 +121,23 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
     const bool isNew = IsCreating(request.flags) && !exists;
     return TakeTurn(request, isNew, mayBeGone);
   });
-  if (!status) file_.Close();
+  if (!status) {
+    file_.Close();
+    turn_.reset();
+  }
   return status;
 }
 
 Status LocalFileHandle::TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone) {
   auto claim = UploadTurn::FindClaim(*owner_, request);
-  if (!claim) return {};
+  if (!claim) {
+    turn_.reset();
+    return {};
+  }
   claim->isLooking = request.mayReplace && !isNew;
   // Who may be refused yet takes nothing from the others.
   if (claim->isLooking || (request.isTry && !isNew)) claim->isWhole = false;
-  turn_.emplace();
+  if (!turn_) turn_.emplace();
   const Status status = turn_->EnterOpen(file_, *claim, isNew, mayBeGone);
   if (status && claim->isLooking) return TakeWantedFile(request);
   if (!status || !request.isTry) return status;

@@ -236,10 +236,11 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   const Status isWhole = reading.EnterForCopy(source, claim_.user, opened);
   if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
+  UploadTurn turn;
+  turn.AnnounceFile(claim_.user);
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
-  UploadTurn turn;
   const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
   if (!entered) return entered;
   const bool isCopied = CopyData(source, reading, static_cast<uint64_t>(opened.st_size), copy, turn,

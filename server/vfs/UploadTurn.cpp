@@ -47,10 +47,18 @@ std::optional<UploadTurn::Claim> UploadTurn::FindClaim(const VirtualFileSystem& 
 }
 
 UploadTurn::~UploadTurn() {
+  End();
+}
+
+void UploadTurn::End() {
   if (!entry_) return;
   const Access table;
-  // Without the lock, the next to look at the entry finds that nobody has it.
-  table ? Leave() : entry_->LetGo();
+  table ? Leave() : Abandon();
+}
+
+// Without the lock. The next to look at the entry finds that nobody has it.
+void UploadTurn::Abandon() {
+  std::exchange(entry_, nullptr)->LetGo();
 }
 
 // ---- Rivals. ----
@@ -83,7 +91,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
   const File user = ComputeShortHash(claim.user);
   {
     const Access table;
-    if (table && entry_) Leave();
+    if (entry_) table ? Leave() : Abandon();
     Entry* const entry = table ? table->FindRoom(user) : nullptr;
     if (!entry) return {};
     entry->Hold();
@@ -154,26 +162,22 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
   return WaitForRivals();
 }
 
-static bool IsYounger(const struct stat& file, std::chrono::nanoseconds limit) {
+// Whoever has made it may not have entered yet.
+static bool IsJustMade(const struct stat& file) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
   const auto age = std::chrono::seconds(now.tv_sec - file.st_ctim.tv_sec) +
                    std::chrono::nanoseconds(now.tv_nsec - file.st_ctim.tv_nsec);
-  return S_ISREG(file.st_mode) && age > -100ms && age < limit;
-}
-
-bool UploadTurn::MayBeAboutToEnter(const struct stat& file) {
-  return file.st_size == 0 && IsYounger(file, 100ms);
-}
-
-bool UploadTurn::HasChangedSince(const struct stat& file, Moment moment) {
-  return IsYounger(file, Moment::clock::now() - moment + 10ms);  // as file systems count time
+  return file.st_size == 0 && age > -100ms && age < 100ms;
 }
 
 Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool mayBeGone) {
   struct stat found;
   if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
-  if (!S_ISREG(found.st_mode)) return {};
+  if (!S_ISREG(found.st_mode)) {
+    End();
+    return {};
+  }
   Claim whole = claim;
   whole.isWhole |= isNew;
   whole.isNew = isNew;
@@ -190,7 +194,7 @@ Status UploadTurn::EnterOpen(VFile& file, const Claim& claim, bool isNew, bool m
     for (int tries = 20; status && tries > 0; --tries) {
       if (!file.GetStatus(&found)) return Status::FromSystemResult(false);
       const bool isSame = found.st_size == static_cast<off_t>(whole.size);
-      if (isSame && !MayBeAboutToEnter(found)) break;
+      if (isSame && !IsJustMade(found)) break;
       if (isSame) std::this_thread::sleep_for(5ms);
       status = enter();
     }

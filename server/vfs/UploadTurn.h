@@ -47,8 +47,8 @@ class UploadTurn {
   static Place Locate(std::string_view placeOnAnotherServer);
   // Only uploads are in the way of their like. Logging is to append what has an answer of its own
   // each time, and nobody ends it: a program may have its log open for days. A download is in
-  // nobody's way.
-  enum class Kind { Upload, Appending, Reading, Logging, Download };
+  // nobody's way, nor is whoever is about to make a file.
+  enum class Kind { Upload, Appending, Reading, Logging, Download, Making };
   using Moment = std::chrono::steady_clock::time_point;  // all daemons have this clock in common
   // Uploads go on when their file gets another name there, or a folder above it. Before the server
   // is asked for that, which is at `sent`, the opens that are under way to both names are answered:
@@ -97,6 +97,11 @@ class UploadTurn {
   UploadTurn(const UploadTurn&) = delete;
   UploadTurn& operator=(const UploadTurn&) = delete;
 
+  // Before a file is made that this enters then. Until it has entered, nobody could tell the file
+  // from one that is done.
+  void AnnounceFile(const VString& user);
+  // Until all files that are there by now have entered, or the patience is over.
+  static void AwaitAnnounced(std::chrono::milliseconds& patience);
   // Fails with msg::FileInUse, and a download with msg::FileBeingUploaded. An upload that goes on
   // with a file has its turn with its first write. Waits while another gives up the file and
   // deletes it.
@@ -178,9 +183,6 @@ class UploadTurn {
   static void ForgetLosses(const IUser& user, const File& file);
   // Those that nobody has had whole yet, and for which downloads wait.
   static std::vector<File> FindNewFiles();
-  // Whoever has just made this file may not have entered yet. He does so before he writes.
-  static bool MayBeAboutToEnter(const struct stat& file);
-  static bool HasChangedSince(const struct stat& file, Moment moment);
   // Some clients delete what they take for their part when an upload has failed. The first time
   // after another one has taken the file from this user, it is that one's.
   static bool HasJustLost(const IUser& user, int folder, const char* name);
@@ -235,6 +237,8 @@ class UploadTurn {
   bool MustWait() const;
   void KillStoppedRivals() const;
   void Leave(bool isStored = false);
+  void End();
+  void Abandon();
   static bool KeepsDownloadsWaiting(Entry& entry);
   static bool IsBeingWritten(const Entry& other);
   bool MustDownloadWait() const;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <thread>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/FileSystemHandle.h"
@@ -50,6 +51,23 @@ int64_t UploadTurn::FindTimeBefore(const File& file) {
       earliest = std::min(earliest, entry.timeBefore);
   }
   return earliest;
+}
+
+// Stands for every file that is announced.
+static constexpr UploadTurn::File kAnnounced = {0, UINT64_MAX};
+
+void UploadTurn::AnnounceFile(const VString& user) {
+  [[maybe_unused]] const Status entered = Enter(kAnnounced, {.user = user, .kind = Kind::Making});
+}
+
+void UploadTurn::AwaitAnnounced(std::chrono::milliseconds& patience) {
+  const auto isAnyUnderWay = [begin = Moment::clock::now()] {
+    const Access table;
+    return table && std::ranges::any_of(table->GetEntriesOf(kAnnounced), [begin](Entry& entry) {
+             return entry.opened <= begin && entry.IsAlive();
+           });
+  };
+  for (; patience > 0ms && isAnyUnderWay(); patience -= 1ms) std::this_thread::sleep_for(1ms);
 }
 
 std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {

@@ -45,7 +45,7 @@ bool VDirectoryIterator::Next(VUnicodeString& name) {
 }
 
 bool VDirectoryIterator::Next(VString& nativeName) {
-  if (!stream_) {
+  if (!stream_ || end_ != 0) {
     VSetLastError(end_ ? end_ : EBADF);
     return false;
   }
@@ -55,21 +55,20 @@ bool VDirectoryIterator::Next(VString& nativeName) {
     nativeName = entry->d_name;
     return true;
   }
-  const int error = errno ? errno : static_cast<int>(msg::NoMoreFiles);
-  Close();
-  VSetLastError(end_ = error);
+  end_ = errno ? errno : static_cast<int>(msg::NoMoreFiles);
+  VSetLastError(end_);
   return false;
 }
 
 struct stat VDirectoryIterator::GetStat() const {
   struct stat status = {};
-  if (!Query(0, &status)) Query(AT_SYMLINK_NOFOLLOW, &status);
+  if (!Query(entry_.c_str(), 0, &status)) Query(entry_.c_str(), AT_SYMLINK_NOFOLLOW, &status);
   return status;
 }
 
-struct stat VDirectoryIterator::GetLinkStat() const {
+struct stat VDirectoryIterator::GetLinkStat(const VString& nativeName) const {
   struct stat status = {};
-  Query(AT_SYMLINK_NOFOLLOW, &status);
+  Query(nativeName.c_str(), AT_SYMLINK_NOFOLLOW, &status);
   return status;
 }
 
@@ -79,7 +78,6 @@ struct stat VDirectoryIterator::GetOwnStat() const {
   return status;
 }
 
-bool VDirectoryIterator::Query(int flags, struct stat* status) const {
-  return !entry_.empty() &&
-         Retry([&] { return fstatat(dirfd(stream_.get()), entry_.c_str(), status, flags); }) == 0;
+bool VDirectoryIterator::Query(const char* name, int flags, struct stat* status) const {
+  return stream_ && Retry([&] { return fstatat(dirfd(stream_.get()), name, status, flags); }) == 0;
 }

@@ -22,19 +22,19 @@ class VDirectoryIterator {
   bool Next(VUnicodeString& name);
   bool Next(VString& nativeName);
 
-  // About the entry that Next gave last. Links are followed, except by GetLinkStat, and a link
-  // without a target stands for itself. Zeros when the entry can't be examined.
+  // About the entry that Next gave last. Links are followed, and one without a target stands for
+  // itself. Zeros when the entry can't be examined.
   bool IsDirectory() const { return S_ISDIR(GetStat().st_mode); }
   struct stat GetStat() const;
-  struct stat GetLinkStat() const;
-  struct stat GetOwnStat() const;  // of the directory itself
+  struct stat GetLinkStat(const VString& nativeName) const;  // of any entry itself, also at the end
+  struct stat GetOwnStat() const;                            // of the directory itself
 
  private:
   struct Closer {
     void operator()(DIR* stream) const { closedir(stream); }
   };
 
-  bool Query(int flags, struct stat* status) const;
+  bool Query(const char* name, int flags, struct stat* status) const;
 
   std::unique_ptr<DIR, Closer> stream_;
   std::string entry_;

@@ -76,12 +76,13 @@ TEST(DirectoryListingTest, AnUploadIsNotListedAsEmptyBeforeItHasEntered) {
   };
   using Names = std::vector<std::string>;
 
+  UploadTurn upload;
+  upload.AnnounceFile("ann");
   VFile made;
   ASSERT_TRUE(made.Open((folder / "file").c_str(), kWriteData, FileDisposition::CreateNew));
   Names listed;
   std::thread lister([&] { listed = list(); });
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  UploadTurn upload;
   EXPECT_TRUE(upload.EnterOpen(made, {.user = "ann"}, /*isNew=*/true));
   lister.join();
   EXPECT_EQ(listed, Names({".", ".."}));

@@ -112,7 +112,7 @@ TEST(Directories, IteratorTellsEntriesAndTheEnd) {
     names.insert(name.c_str());
     EXPECT_EQ(iterator.IsDirectory(), name != "dangling") << name;
     const bool isLink = name == "link" || name == "dangling";
-    EXPECT_EQ(S_ISLNK(iterator.GetLinkStat().st_mode), isLink) << name;
+    EXPECT_EQ(S_ISLNK(iterator.GetLinkStat(name).st_mode), isLink) << name;
     EXPECT_EQ(S_ISLNK(iterator.GetStat().st_mode), name == "dangling") << name;
   }
   EXPECT_EQ(VGetLastError(), static_cast<int>(msg::NoMoreFiles));
