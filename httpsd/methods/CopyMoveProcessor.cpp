@@ -39,7 +39,7 @@ bool CopyMoveProcessor::CheckPaths() {
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
   const bool mustBeDirectory = path_.ends_with('/');
-  const bool areFolders = mustBeDirectory && destination_.ends_with('/');
+  areFolders_ = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
   if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
@@ -58,16 +58,16 @@ bool CopyMoveProcessor::CheckPaths() {
     return false;
   }
   sourceIsDirectory_ = IsDirectory(source);
-  if (!destinationExists_ || MayReplace(IsDirectory(destination), areFolders)) return true;
+  if (!destinationExists_ || MayReplace(IsDirectory(destination))) return true;
   RefuseOverwrite();
   return false;
 }
 
 // «mv case closed» would delete all that «closed» holds: some clients send it as it is typed. Those
 // that mean to replace a folder write both with a slash, as other servers demand.
-bool CopyMoveProcessor::MayReplace(bool isDirectory, bool areFolders) {
+bool CopyMoveProcessor::MayReplace(bool isDirectory) {
   if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
-  if (areFolders || path_ == destination_) return true;
+  if (areFolders_ || path_ == destination_) return true;
   VUnknownPointer<IDirectoryHandle> directory;
   if (!file_calls::OpenDirectory(GetFiles(), destination_, directory)) return false;
   DirectoryReader members(GetFiles(), directory);

@@ -16,7 +16,7 @@ class CopyMoveProcessor : public RequestProcessor {
   // False was answered, by these and by all that fail or refuse.
   bool ReadHeaders();
   bool CheckPaths();
-  bool MayReplace(bool isDirectory, bool areFolders);
+  bool MayReplace(bool isDirectory);
   // By where links and mounts lead; a path that can't be followed lies nowhere.
   bool LiesWithin(const std::string& path, const std::string& directory);
 
@@ -33,6 +33,7 @@ class CopyMoveProcessor : public RequestProcessor {
   Words words_;
   std::string destination_;
   bool overwrite_ = true;
+  bool areFolders_ = false;  // as the client has written them, who means to replace what they hold
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
 

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <ctime>
+#include <tuple>
 
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
@@ -46,15 +48,29 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
     VString name;
     while (entries.size() + names.size() < count && iterator_.Next(name)) names.push_back(name);
     if (entries.size() + names.size() < count) status = Status::FromSystemResult(false);
-    AddEntries(names, entries);
+    constexpr int kMostLooks = 3;  // at what changes all the time
+    for (int looks = 1; !names.empty(); ++looks) {
+      names = AddEntries(names, entries, /*isLastLook=*/looks == kMostLooks);
+    }
   }
   return status;
 }
 
-void LocalDirectoryHandle::AddEntries(const std::vector<VString>& names,
-                                      std::vector<DirectoryEntry>& entries) {
+static bool HasChangedSince(const struct stat& file, const timespec& moment) {
+  return S_ISREG(file.st_mode) && std::tie(file.st_ctim.tv_sec, file.st_ctim.tv_nsec) >=
+                                      std::tie(moment.tv_sec, moment.tv_nsec);
+}
+
+// Answers those that want another look: others may have deleted them meanwhile, and begun to upload
+// them anew.
+std::vector<VString> LocalDirectoryHandle::AddEntries(const std::vector<VString>& names,
+                                                      std::vector<DirectoryEntry>& entries,
+                                                      bool isLastLook) {
   // In this order: what somebody uploads is known then, or his file is whole when it is looked at.
+  std::vector<VString> changed;
   std::vector<UploadTurn::File> hidden;
+  timespec asked;
+  clock_gettime(CLOCK_REALTIME_COARSE, &asked);  // that of the files' times
   if (hiddenNewFiles_) {
     UploadTurn::AwaitAnnounced(patience_);
     hidden = UploadTurn::FindNewFiles();
@@ -69,11 +85,16 @@ void LocalDirectoryHandle::AddEntries(const std::vector<VString>& names,
       NoteListing(/*isWhole=*/false);
       continue;
     }
+    if (hiddenNewFiles_ && !isLastLook && HasChangedSince(status, asked)) {
+      changed.push_back(name);
+      continue;
+    }
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
     if (status.st_mode != 0) attributes.FromStat(status);
     entries.push_back({FromSystemPath(name), std::move(attributes)});
   }
+  return changed;
 }
 
 void LocalDirectoryHandle::NoteListing(bool isWhole) const {

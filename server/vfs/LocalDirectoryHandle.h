@@ -19,7 +19,8 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
  private:
   Status ReadEntries(size_t count, std::vector<DirectoryEntry>& entries);
-  void AddEntries(const std::vector<VString>& names, std::vector<DirectoryEntry>& entries);
+  std::vector<VString> AddEntries(const std::vector<VString>& names,
+                                  std::vector<DirectoryEntry>& entries, bool isLastLook);
   void NoteListing(bool isWhole) const;  // so far
   bool IsAtTop() const;
 

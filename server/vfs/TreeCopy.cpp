@@ -297,6 +297,11 @@ Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, 
   return allowed ? ReplaceTree(copy, to, PlaceRule(), &spared) : allowed;
 }
 
+static bool HoldsMembers(const HeldFile& folder) {
+  OpenFolder members(openat(folder.GetDescriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return members && !members.IsEmpty();
+}
+
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
                                         const CopyOptions& options) {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
@@ -319,6 +324,11 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     if (isWithin || IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
   }
 
+  const HeldFile replaced(to.GetTarget(), GetLinkRule(*this), O_NOFOLLOW);
+  if (options.replaces && options.mustBeEmpty && HoldsMembers(replaced)) {
+    return Status(ENOTEMPTY);
+  }
+
   session_.SettleUmask();
   TreeCopy copy(*this, from, to, options);
   // What has the name keeps it until the new tree is whole.
@@ -331,7 +341,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     if (status && copy.HasLostMany()) status = Status(msg::MovedWhileCopied);
     if (status) {
       status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
-                          {opened, copy.GetBeginning()});
+                          {opened, replaced, copy.GetBeginning()});
     }
     status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
   }

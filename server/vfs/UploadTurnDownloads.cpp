@@ -61,10 +61,12 @@ void UploadTurn::AnnounceFile(const VString& user) {
 }
 
 void UploadTurn::AwaitAnnounced(std::chrono::milliseconds& patience) {
-  const auto isAnyUnderWay = [begin = Moment::clock::now()] {
+  // Whoever has needed longer works on a disk that hangs.
+  const Moment end = Moment::clock::now(), begin = end - 100ms;
+  const auto isAnyUnderWay = [&] {
     const Access table;
-    return table && std::ranges::any_of(table->GetEntriesOf(kAnnounced), [begin](Entry& entry) {
-             return entry.opened <= begin && entry.IsAlive();
+    return table && std::ranges::any_of(table->GetEntriesOf(kAnnounced), [&](Entry& entry) {
+             return entry.opened > begin && entry.opened <= end && entry.IsAlive();
            });
   };
   for (; patience > 0ms && isAnyUnderWay(); patience -= 1ms) std::this_thread::sleep_for(1ms);

@@ -7,6 +7,7 @@
 #include "server/vfs/UploadTurn.h"
 #include "server/vfs/VirtualDirectory.h"
 
+class HeldFile;
 class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
@@ -165,8 +166,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   using VersionCheck = std::function<Status(const struct stat&)>;
   Status DeleteVersion(const VString& path, const VersionCheck& check);
   struct CopyOptions {
-    bool isDeep = true;     // else the copy holds nothing
-    bool replaces = false;  // the directory, or a link to one, that has the name
+    bool isDeep = true;        // else the copy holds nothing
+    bool replaces = false;     // the directory, or a link to one, that has the name
+    bool mustBeEmpty = false;  // that directory
     // What didn't come along, by its place below the path: the rest is copied all the same.
     std::function<void(const VString& member, const Status&)> failed = {};
     std::function<void(const VString& member)> leftOut = {};  // neither a file nor a directory
@@ -309,10 +311,11 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   class TreeDeletion;
   class TreeCopy;
   Status CopyFoundTree(const RealPath& from, const RealPath& to, const CopyOptions& options);
-  // What must not go with a tree that a copy replaces: the source, wherever it lies by then, and
-  // what has changed since the copy began.
+  // What must not go with a tree that a copy replaces: the source, wherever it lies by then, what
+  // has changed since the copy began, and all of another one that has got the name since.
   struct Spared {
     const struct stat& source;
+    const HeldFile& replaced;
     const timespec& since;
   };
   Status PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,

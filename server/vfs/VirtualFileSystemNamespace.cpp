@@ -229,7 +229,8 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
   return AreServedTogether(move.from, move.to) ? Status() : Status(EXDEV);
 }
 
-// Over HTTP a directory that moves replaces whatever has the name, with all that it holds.
+// Over HTTP a directory that moves replaces whatever has the name, with all that it holds; with
+// kNative only an empty one.
 bool VirtualFileSystem::IsTreeReplaced(const Move& move) const {
   return IsWeb() && move.isDirectory && (move.flags & rename_flag::kOverwrite);
 }
@@ -262,19 +263,31 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   // Another server deletes only an empty directory.
   files.DeleteDirectory(move.to.path, [&files, move, finish](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return finish(deleted);
-    files.Rename(move.GetSource(), move.to.path, move.flags, finish);
+    files.Rename(move.GetSource(), move.to.path, rename_flag::kOverwrite, finish);
   });
+}
+
+static bool AreSameFile(const HeldFile& one, const HeldFile& other) {
+  struct stat found, known;
+  return fstat(one.GetDescriptor(), &found) == 0 && fstat(other.GetDescriptor(), &known) == 0 &&
+         IsSameFile(found, known);
 }
 
 // Others may have their own in a tree, which would lie under a secret name once it is replaced.
 Status VirtualFileSystem::CheckReplacement(const VString& destination, const Spared* spared) const {
   const HeldFile old(destination, GetLinkRule(*this), O_NOFOLLOW);
+  if (old && spared && !AreSameFile(old, spared->replaced)) return Status(msg::FileInUse);
   const timespec* const since = spared ? &spared->since : nullptr;
   if (!old || CanEmptyDirectory(old.GetDescriptor(), since) || errno == ENOTDIR) return {};
   return Status(errno == EBUSY ? msg::FileInUse : static_cast<uint32_t>(errno));
 }
 
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
+  if (move.flags & rename_flag::kNative) {
+    const VString &from = move.GetSource(), &to = move.to.GetTarget();
+    const Status moved = localFiles_->Rename(from, to, move.flags, isAllowed);
+    return moved.GetId() == EEXIST ? Status(ENOTEMPTY) : moved;  // as some file systems call it
+  }
   if (const Status allowed = CheckReplacement(move.to.GetTarget()); !allowed) return allowed;
   return ReplaceTree(move.GetSource(), move.to, isAllowed);
 }

@@ -278,12 +278,16 @@ class UploadsTest(ftps.FtpsTest):
         client = self.open_https()
         client.request("PROPFIND", "/folder")
         session = self.https_daemon.sessions()[-1]
-        with tervox.failing(session, "getdents64", "delay_enter=1000000", f"{self.home}/folder"):
-            client.send(client.format("PROPFIND", "/folder"))
-            time.sleep(0.3)
-            upload = self.begin(Sftp, "/folder/new")
-            self.assertNotIn(b"new", client.receive().body)
-        self.assertTrue(upload.finish())
+        # The second time, the file is there, and deleted meanwhile.
+        for call in ("getdents64", f"{self.home}/folder"), ("newfstatat", "new"):
+            with self.subTest(call):
+                with tervox.failing(session, call[0], "delay_enter=500000", call[1]):
+                    client.send(client.format("PROPFIND", "/folder"))
+                    time.sleep(0.2)
+                    run(f"rm -f {self.home}/folder/new")
+                    upload = self.begin(Sftp, "/folder/new")
+                    self.assertNotIn(b"new", client.receive().body)
+                self.assertTrue(upload.finish())
 
     def test_script_finds_a_file_that_was_renamed_meanwhile(self):
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"

@@ -388,6 +388,27 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.shell("cat f tree/f disk/f disk/tree/f").split(),
                          ["new", "new", "old", "old"])
 
+    def test_a_folder_that_comes_meanwhile_is_not_replaced(self):
+        self.serve("RestrictSFTPToHome yes\n")
+        for path in "/mine", "/his", "/hers", "/target":
+            self.expect(201, "MKCOL", path)
+            self.expect(201, "PUT", f"{path}/work", b"x" * 100)
+        self.expect(204, "DELETE", "/target")
+        [session] = self.daemon.sessions()
+        with tervox.failing(session, "rename,renameat,renameat2", "delay_enter=500000", "target"):
+            self.client.send(self.client.format("MOVE", "/mine", None, {"Destination": "/target"}))
+            time.sleep(0.2)
+            os.rename(f"{self.home}/his", f"{self.home}/target")
+            self.assertEqual(self.client.receive().status, 409)
+        self.expect(201, "MKCOL", "/empty")
+        with self.failing("read", "delay_enter=500000", "mine/work"):
+            self.client.send(self.client.format("COPY", "/mine", None, {"Destination": "/empty"}))
+            time.sleep(0.2)
+            os.rename(f"{self.home}/hers", f"{self.home}/empty")
+            self.assertEqual(self.client.receive().status, 423)
+        self.expect(200, "GET", "/target/work")
+        self.expect(200, "GET", "/empty/work")
+
     def test_a_folder_on_an_overlay_is_replaced(self):
         """There files and folders have the numbers of different disks."""
         self.serve()
