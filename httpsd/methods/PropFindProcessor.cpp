@@ -64,12 +64,25 @@ Status PropFindProcessor::AddNextMember() {
 Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAttrib& attributes) {
   SSH2::SftpAttrib target(6);
   const SSH2::SftpAttrib* const shown = FindListedAttributes(GetFiles(), path, attributes, target);
-  if (shown) request_->AddResponse(answer_, file_calls::ToClient(path), *shown);
   // Below a linked folder the tree might begin anew.
-  if (!IsDirectory(attributes) || GetDepth() == 1) return {};
-  if (folders_.size() > kDeepestTree) return Status(ELOOP);
-  if (const Status opened = Enter(path); !opened) LogFailure(path, opened);
+  const bool mustEnter = IsDirectory(attributes) && GetDepth() != 1;
+  if (mustEnter && folders_.size() > kDeepestTree) return Status(ELOOP);
+  const Status entered = mustEnter ? Enter(path) : Status();
+  if (!entered) LogFailure(path, entered);
+  if (!shown || entered.GetId() == ENOENT) return {};
+  if (entered) {
+    request_->AddResponse(answer_, file_calls::ToClient(path), *shown);
+  } else {
+    AddClosedFolder(path);
+  }
   return {};
+}
+
+// It isn't empty: clients would delete what they have of it.
+void PropFindProcessor::AddClosedFolder(const std::string& path) {
+  answer_.OpenResponse(file_calls::ToClient(path), /*isDirectory=*/true);
+  answer_.AddElement("D:status", FormatStatusLine(http_status::kForbidden));
+  answer_.Close();
 }
 
 void PropFindProcessor::LogFailure(const std::string& path, const Status& status) {

@@ -56,6 +56,10 @@ static size_t GetSize(const DirectoryEntry& entry) {
   return size;
 }
 
+static size_t GetMemory(const DirectoryEntry& entry) {
+  return sizeof entry + GetSize(entry);
+}
+
 // Hands out what is there, and asks for more.
 void RemoteSftpDirectoryHandle::Proceed() {
   constexpr size_t kMostKept = 128 << 10;
@@ -64,7 +68,7 @@ void RemoteSftpDirectoryHandle::Proceed() {
     const PendingEntriesRequest request = std::move(pending_.front());
     pending_.pop_front();
     const auto last = entries_.begin() + std::min(request.count, entries_.size());
-    std::for_each(entries_.begin(), last, [this](const auto& entry) { kept_ -= GetSize(entry); });
+    std::for_each(entries_.begin(), last, [this](const auto& entry) { kept_ -= GetMemory(entry); });
     std::vector batch(std::move_iterator(entries_.begin()), std::move_iterator(last));
     entries_.erase(entries_.begin(), last);
     request.done(entries_.empty() ? end_ : Status(), std::move(batch));
@@ -122,9 +126,8 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
     }
     entries_.push_back(
         {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
-    const size_t size = GetSize(entries_.back());
-    kept_ += size;
-    listed_ += size;
+    kept_ += GetMemory(entries_.back());
+    listed_ += GetSize(entries_.back());
   }
   if (entries_.size() == before) listed_ += kSizeOfBarrenBatch;
   end_ = report == msg::EndOfFile ? Status(msg::NoMoreFiles) : ToStatus(report);

@@ -72,7 +72,7 @@ std::vector<VString> LocalDirectoryHandle::AddEntries(const std::vector<VString>
   timespec asked;
   clock_gettime(CLOCK_REALTIME_COARSE, &asked);  // that of the files' times
   if (hiddenNewFiles_) {
-    UploadTurn::AwaitAnnounced(patience_);
+    UploadTurn::AwaitAnnounced(GetRealPath(), patience_);
     hidden = UploadTurn::FindNewFiles();
   }
   for (const VString& name : names) {

@@ -108,7 +108,8 @@ Status LocalFileHandle::OpenReplacement(const VString& path, const OpenRequest& 
 Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRequest& request) {
   const Status status = UploadTurn::OpenInTurn([&](bool mayBeGone) {
     if (IsCreating(request.flags)) {
-      turn_.emplace().AnnounceFile(VString(owner_->GetSession().GetUser()->GetUserName()));
+      const VString user(owner_->GetSession().GetUser()->GetUserName());
+      turn_.emplace().AnnounceFile(user, GetRealPath());
     }
     VSetLastError(0);
     bool isOpen = file_.Open(path, access, GetDisposition(request.flags));
@@ -237,7 +238,8 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 bool LocalFileHandle::HasBeenStoredSince(IClientSession::Moment moment) const {
   struct stat found;
   return file_.GetStatus(&found) &&
-         UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment);
+         UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment,
+                                        turn_ ? &*turn_ : nullptr);
 }
 
 int64_t LocalFileHandle::GetTimeBeforeUpload() const {

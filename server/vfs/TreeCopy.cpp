@@ -237,7 +237,7 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   if (!isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
   UploadTurn turn;
-  turn.AnnounceFile(claim_.user);
+  turn.AnnounceFile(claim_.user, GetPlaceIn(target_).GetTarget());
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);

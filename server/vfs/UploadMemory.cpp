@@ -57,9 +57,11 @@ void UploadMemory::ForgetLoss(const Upload& upload) {
   }
 }
 
-void UploadMemory::ForgetLosses(const Key& file) {
-  for (Record& record : GetRow(lost_, file)) {
-    if (record.upload.file == file) record = {};
+void UploadMemory::Forget(const Key& file) {
+  for (Rows* const rows : {&ended_, &lost_}) {
+    for (Record& record : GetRow(*rows, file)) {
+      if (record.upload.file == file) record = {};
+    }
   }
 }
 

@@ -99,9 +99,9 @@ class UploadTurn {
 
   // Before a file is made that this enters then. Until it has entered, nobody could tell the file
   // from one that is done.
-  void AnnounceFile(const VString& user);
-  // Until all files that are there by now have entered, or the patience is over.
-  static void AwaitAnnounced(std::chrono::milliseconds& patience);
+  void AnnounceFile(const VString& user, const VString& path);
+  // Until all files that are in the folder by now have entered, or the patience is over.
+  static void AwaitAnnounced(VString folder, std::chrono::milliseconds& patience);
   // Fails with msg::FileInUse, and a download with msg::FileBeingUploaded. An upload that goes on
   // with a file has its turn with its first write. Waits while another gives up the file and
   // deletes it.
@@ -173,7 +173,8 @@ class UploadTurn {
   bool IsReplacedAtEnd();
 
   // By an upload that has ended, or has begun.
-  static bool HasBeenStoredSince(const File& file, Moment moment);
+  static bool HasBeenStoredSince(const File& file, Moment moment,
+                                 const UploadTurn* except = nullptr);
   static bool HasBeenStoredSince(const Place& place, Moment moment) {
     return HasBeenStoredSince(Identify(place), moment);
   }

@@ -3,8 +3,11 @@
 #include <ctime>
 #include <thread>
 
+#include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/Paths.h"
 #include "server/vfs/FileSystemHandle.h"
+#include "server/vfs/PathSyntax.h"
 #include "server/vfs/UploadTable.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -53,19 +56,20 @@ int64_t UploadTurn::FindTimeBefore(const File& file) {
   return earliest;
 }
 
-// Stands for every file that is announced.
-static constexpr UploadTurn::File kAnnounced = {0, UINT64_MAX};
-
-void UploadTurn::AnnounceFile(const VString& user) {
-  [[maybe_unused]] const Status entered = Enter(kAnnounced, {.user = user, .kind = Kind::Making});
+// Such files go by their folder's path. Who reaches that by another one may just miss them.
+void UploadTurn::AnnounceFile(const VString& user, const VString& path) {
+  const File folder = ComputeShortHash(VGetDirectoryPart(path));
+  [[maybe_unused]] const Status entered = Enter(folder, {.user = user, .kind = Kind::Making});
 }
 
-void UploadTurn::AwaitAnnounced(std::chrono::milliseconds& patience) {
+void UploadTurn::AwaitAnnounced(VString path, std::chrono::milliseconds& patience) {
+  DropLastSlash(path);
+  const File folder = ComputeShortHash(path);
   // Whoever has needed longer works on a disk that hangs.
   const Moment end = Moment::clock::now(), begin = end - 100ms;
   const auto isAnyUnderWay = [&] {
     const Access table;
-    return table && std::ranges::any_of(table->GetEntriesOf(kAnnounced), [&](Entry& entry) {
+    return table && std::ranges::any_of(table->GetEntriesOf(folder), [&](Entry& entry) {
              return entry.opened > begin && entry.opened <= end && entry.IsAlive();
            });
   };

@@ -353,7 +353,7 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   const UploadTurn::Claim claim{.user = user, .isWhole = true};
   std::optional<struct stat> replaced;
   const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
-    turn.AnnounceFile(user);
+    turn.AnnounceFile(user, to);
     const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, original, replaced);
     return status ? turn.EnterOpen(target, claim, /*isNew=*/!replaced, mayBeGone) : status;
   });

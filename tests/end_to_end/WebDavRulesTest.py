@@ -133,6 +133,18 @@ class RulesTest(webdav.WebDavTest):
             time.sleep(0.5)
             self.assertEqual(self.read("file")[:9], b"newer")
 
+        # There was no file yet when he began, and he sends it again at once.
+        self.shell("rm go")
+        with self.connect_user() as early:
+            early.request("HEAD", "/")
+            early.send(early.format("PUT", "/new", None, {"Content-Length": 650_000})
+                       + bytes(600_000))
+            time.sleep(0.01)
+        self.expect(201, "PUT", "/new", b"newer")
+        self.shell("touch go")
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of his session")
+        self.assertEqual(self.read("new"), b"newer")
+
     def test_client_who_has_given_up_makes_no_file(self):
         """He has sent it again, and somebody has taken it away."""
         self.serve()

@@ -305,6 +305,11 @@ class TreesTest(webdav.WebDavTest):
         for depth, below in ("1", []), ("infinity", ["/top/real/file"]):
             self.assertCountEqual(self.find("/top", depth), below + [
                 "/top/", "/top/real/", "/top/folder/", "/top/up/", "/top/Ann's%20plan"])
+        # It isn't empty.
+        self.shell("mkdir -m 0 top/closed")
+        self.assertRegex(self.expect(207, "PROPFIND", "/top", Depth="infinity").body,
+                         b"closed/</D:href><D:status>HTTP/1.1 403 Forbidden<")
+        self.shell("rmdir top/closed")
         page = self.expect(200, "GET", "/top").body.decode()
         self.assertCountEqual(re.findall('(\\S+)  <a href="(.*?)">', page), [
             *(("&lt;DIR&gt;", f"/top/{name}/") for name in ("..", "real", "folder", "up")),

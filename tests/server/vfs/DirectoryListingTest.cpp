@@ -77,7 +77,7 @@ TEST(DirectoryListingTest, AnUploadIsNotListedAsEmptyBeforeItHasEntered) {
   using Names = std::vector<std::string>;
 
   UploadTurn upload;
-  upload.AnnounceFile("ann");
+  upload.AnnounceFile("ann", (folder / "file").c_str());
   VFile made;
   ASSERT_TRUE(made.Open((folder / "file").c_str(), kWriteData, FileDisposition::CreateNew));
   Names listed;
