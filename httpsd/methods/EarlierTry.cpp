@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "server/interfaces/RunAs.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 using Moment = IClientSession::Moment;
@@ -22,6 +23,8 @@ bool EarlierTry::MustAwaitMore(const HttpData& data) {
 bool EarlierTry::MayEndBeHeldBack() const {
   constexpr std::chrono::seconds kLongestLogin{2};
   const IClientSession& session = sink_.GetVirtualFileSystem().GetSession();
+  // His log-in shell may run only now, and others store the file meanwhile.
+  RunFileOperation(*session.GetUser(), [&] { session.SettleUmask(); });
   return Moment::clock::now() - session.GetLastSign() > kLongestLogin;
 }
 

@@ -80,8 +80,7 @@ bool PutProcessor::Open() {
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
                                        isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
   if (status) {
-    // Somebody may have made it since it was looked for.
-    mayBeStale_ = !IsForNewFile(headers) && GetFile().HasBeenStoredSince(earlier_.FindStart());
+    mayBeStale_ = !isNew_ && GetFile().HasBeenStoredSince(earlier_.FindStart());
     return true;
   }
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());

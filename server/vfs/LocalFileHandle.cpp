@@ -238,8 +238,7 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 bool LocalFileHandle::HasBeenStoredSince(IClientSession::Moment moment) const {
   struct stat found;
   return file_.GetStatus(&found) &&
-         UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment,
-                                        turn_ ? &*turn_ : nullptr);
+         UploadTurn::HasBeenStoredSince(UploadTurn::Identify(found), moment);
 }
 
 int64_t LocalFileHandle::GetTimeBeforeUpload() const {

@@ -341,7 +341,7 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
     if (status && copy.HasLostMany()) status = Status(msg::MovedWhileCopied);
     if (status) {
       status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
-                          {opened, replaced, copy.GetBeginning()});
+                          {opened, replaced, copy.GetBeginning(), options.mustBeEmpty});
     }
     status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
   }

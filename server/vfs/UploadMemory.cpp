@@ -57,11 +57,9 @@ void UploadMemory::ForgetLoss(const Upload& upload) {
   }
 }
 
-void UploadMemory::Forget(const Key& file) {
-  for (Rows* const rows : {&ended_, &lost_}) {
-    for (Record& record : GetRow(*rows, file)) {
-      if (record.upload.file == file) record = {};
-    }
+void UploadMemory::ForgetLosses(const Key& file) {
+  for (Record& record : GetRow(lost_, file)) {
+    if (record.upload.file == file) record = {};
   }
 }
 

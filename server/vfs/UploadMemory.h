@@ -26,7 +26,7 @@ class UploadMemory {
   // To a later upload, as its client knows from that moment on.
   void NoteLoss(const Upload& upload, Moment known);
   void ForgetLoss(const Upload& upload);
-  void Forget(const Key& file);  // all of the above
+  void ForgetLosses(const Key& file);
   void ForgetLosses(const Key& file, const Key& user);
   // The user has stored the file since: now it is his.
   void ForgetEarlierLosses(const Upload& stored);

@@ -58,6 +58,7 @@ void UploadTurn::End() {
 
 // Without the lock. The next to look at the entry finds that nobody has it.
 void UploadTurn::Abandon() {
+  nextLook_.Cancel();
   std::exchange(entry_, nullptr)->LetGo();
 }
 
@@ -145,7 +146,7 @@ Status UploadTurn::Enter(const File& file, const Place& place, const Claim& clai
       return Status(msg::UploadReplaced);
     }
     // The system gives a new file the number of one that is gone.
-    if (claim.isNew) table_->memory.Forget(file);
+    if (claim.isNew) table_->memory.ForgetLosses(file);
     if (claim.channel) session_ = SessionPointer::Retain(&claim.channel->GetSession());
     AwaitOthers();
     entry->refusesOthers = claim.refusesOthers && claim.isOpen;
@@ -263,13 +264,11 @@ bool UploadTurn::HasSilentTry(const IUser& user, const File& file) {
          });
 }
 
-bool UploadTurn::HasBeenStoredSince(const File& file, Moment moment, const UploadTurn* except) {
-  const Entry* const own = except ? except->entry_ : nullptr;
+bool UploadTurn::HasBeenStoredSince(const File& file, Moment moment) {
   const Access table;
   return table && (table_->memory.HasEnded(file, moment) ||
                    std::ranges::any_of(table->GetEntriesOf(file), [&](Entry& entry) {
-                     return &entry != own && entry.HasWhole() && entry.asked > moment &&
-                            entry.IsAlive();
+                     return entry.HasWhole() && entry.asked > moment && entry.IsAlive();
                    }));
 }
 

@@ -173,8 +173,7 @@ class UploadTurn {
   bool IsReplacedAtEnd();
 
   // By an upload that has ended, or has begun.
-  static bool HasBeenStoredSince(const File& file, Moment moment,
-                                 const UploadTurn* except = nullptr);
+  static bool HasBeenStoredSince(const File& file, Moment moment);
   static bool HasBeenStoredSince(const Place& place, Moment moment) {
     return HasBeenStoredSince(Identify(place), moment);
   }

@@ -317,6 +317,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     const struct stat& source;
     const HeldFile& replaced;
     const timespec& since;
+    bool mustBeEmpty;
   };
   Status PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
                     const Spared& spared) const;

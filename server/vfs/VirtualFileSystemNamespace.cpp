@@ -317,10 +317,13 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
   // An empty folder needs no place aside, which one in a sticky folder may not get.
   constexpr uint32_t kOntoEmpty = rename_flag::kNative;
   const bool isThere{HeldFile(destination, GetLinkRule(*this), O_NOFOLLOW)};
-  if (localFiles_->Rename(source, destination, kOntoEmpty, isAllowed)) {
+  const Status ontoEmpty = localFiles_->Rename(source, destination, kOntoEmpty, isAllowed);
+  if (ontoEmpty) {
     if (isThere) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
     return {};
   }
+  const bool isFull = ontoEmpty.GetId() == ENOTEMPTY || ontoEmpty.GetId() == EEXIST;
+  if (isFull && spared && spared->mustBeEmpty) return Status(ENOTEMPTY);
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {
     clear();

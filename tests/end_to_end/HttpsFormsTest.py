@@ -38,6 +38,7 @@ class HttpsFormsTest(https.HttpsTest):
               Alias "docs" {{ Directory "{self.files}" AllowUsers{{*:home}} }}
               Alias "fixed" {{ Directory "{self.user.home}" AllowUsers{{*:perm={{read,list}}}} }}
             }}
+            EnableUmaskDiscovery yes
             FireFileTriggersOnError no
             UploadCommand {self.user.home}/note done $Filename
             UploadFailedCommand {self.user.home}/note failed $Filename""")
@@ -206,6 +207,20 @@ class HttpsFormsTest(https.HttpsTest):
         headers["Content-Type"] = headers["Content-Type"].replace("edge", "next")
         body = body.replace(b"--edge", b"--next")  # the user has asked for it
         self.assertEqual(self.client.request("POST", "/", body, headers).status, 200)
+
+    def test_part_does_not_replace_what_was_stored_at_once(self):
+        """The first upload waits for the user's log-in shell, and his line breaks meanwhile."""
+        self.upload(b"other", "b")
+        run(f"""printf 'while test ! -e ~/go; do sleep .02; done' >{self.user.home}/.profile""")
+        body = form(part("targetdirectory", b"/docs"), part("upload", bytes(400_000), "a"))
+        with Client(self.daemon, basic(self.user)) as early:
+            early.request("HEAD", "/")
+            early.send(early.format("POST", "/", body, MULTIPART)[:-50_000])
+            time.sleep(0.01)
+        self.upload(b"newer")
+        run(f"touch {self.user.home}/go")
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of his session")
+        self.assertEqual(self.read("a"), b"newer")
 
     def test_failed_uploads_are_not_taken_for_complete(self):
         run(f"cd {self.files}; mkdir small; mount -t tmpfs -o size=64k,mode=777 none small")
