@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "server/interfaces/RunAs.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 using Moment = IClientSession::Moment;
@@ -22,10 +21,10 @@ bool EarlierTry::MustAwaitMore(const HttpData& data) {
 
 bool EarlierTry::MayEndBeHeldBack() const {
   constexpr std::chrono::seconds kLongestLogin{2};
-  const IClientSession& session = sink_.GetVirtualFileSystem().GetSession();
+  const VirtualFileSystem& files = sink_.GetVirtualFileSystem();
   // His log-in shell may run only now, and others store the file meanwhile.
-  RunFileOperation(*session.GetUser(), [&] { session.SettleUmask(); });
-  return Moment::clock::now() - session.GetLastSign() > kLongestLogin;
+  files.SettleUmask();
+  return Moment::clock::now() - files.GetSession().GetLastSign() > kLongestLogin;
 }
 
 void EarlierTry::AwaitEndOfLine(RequestProcessor& upload,

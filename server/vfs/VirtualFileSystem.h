@@ -62,6 +62,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
   bool IsBeingUploaded(const VString& path) const;   // as a whole file
   bool HasUnseenFiles(const VString& folder) const;  // see UploadTurn
+  void SettleUmask() const;                          // else the first new file does
   // Whether more of what this user has sent there may come by itself: behind a break, or on its way
   // to another server.
   bool IsBeingSent(const VString& path) const;
