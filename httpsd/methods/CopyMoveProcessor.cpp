@@ -39,10 +39,11 @@ bool CopyMoveProcessor::CheckPaths() {
   }
   // Clients end the names of collections with "/", which would make the system follow a link.
   const bool mustBeDirectory = path_.ends_with('/');
-  areFolders_ = mustBeDirectory && destination_.ends_with('/');
+  const bool areFolders = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
   if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
+  mayReplaceTree_ = areFolders || path_ == destination_;
 
   SSH2::SftpAttrib destination(6), source(6);
   destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();
@@ -67,7 +68,7 @@ bool CopyMoveProcessor::CheckPaths() {
 // that mean to replace a folder write both with a slash, as other servers demand.
 bool CopyMoveProcessor::MayReplace(bool isDirectory) {
   if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
-  if (areFolders_ || path_ == destination_) return true;
+  if (mayReplaceTree_) return true;
   VUnknownPointer<IDirectoryHandle> directory;
   if (!file_calls::OpenDirectory(GetFiles(), destination_, directory)) return false;
   DirectoryReader members(GetFiles(), directory);

@@ -33,7 +33,7 @@ class CopyMoveProcessor : public RequestProcessor {
   Words words_;
   std::string destination_;
   bool overwrite_ = true;
-  bool areFolders_ = false;  // as the client has written them, who means to replace what they hold
+  bool mayReplaceTree_ = false;  // also one that isn't empty
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
 

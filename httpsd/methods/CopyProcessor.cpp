@@ -48,7 +48,7 @@ void CopyProcessor::CopyDirectory() {
   const Status status = GetFiles().CopyTree(VString(path_), VString(destination_),
                                             {.isDeep = GetDepth() != 0,
                                              .replaces = destinationExists_,
-                                             .mustBeEmpty = !areFolders_,
+                                             .mustBeEmpty = !mayReplaceTree_,
                                              .failed = keepFailure,
                                              .leftOut = logLeftOut});
   if (status && !firstFailure) return sink_.SendError(firstFailure.GetReport(), kFailureTitle);

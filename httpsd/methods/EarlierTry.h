@@ -15,6 +15,7 @@ class EarlierTry {
   // When the client can have sent it at the earliest.
   IClientSession::Moment FindStart() const;
   // His log-in took long, and where he has given up, his end may still be behind what he has sent.
+  // Runs his log-in shell first where that is due: ask this before who has stored the file.
   bool MayEndBeHeldBack() const;
   static bool MustAwaitMore(const HttpData& data);
   // It comes behind all that the line still delivers. Until then nothing is done for the request.

@@ -32,7 +32,7 @@ void MoveProcessor::ProcessData(HttpData&) {
 
   uint32_t flags = overwrite_ ? +rename_flag::kOverwrite : 0;
   // Somebody may put something there meanwhile.
-  const bool replacesTree = destinationExists_ && (areFolders_ || path_ == destination_);
+  const bool replacesTree = destinationExists_ && mayReplaceTree_;
   if (overwrite_ && sourceIsDirectory_ && !replacesTree) flags |= rename_flag::kNative;
   const Status moved = file_calls::Rename(files, path_, destination_, flags);
   Conclude(moved.GetId() == EXDEV ? Status(msg::MoveNeedsCopy) : moved, GetFailureTitle());

@@ -46,8 +46,10 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   while (status && entries.size() < count) {
     std::vector<VString> names;
     VString name;
-    while (entries.size() + names.size() < count && iterator_.Next(name)) names.push_back(name);
-    if (entries.size() + names.size() < count) status = Status::FromSystemResult(false);
+    while (status && entries.size() + names.size() < count) {
+      status = Status::FromSystemResult(iterator_.Next(name));
+      if (status) names.push_back(name);
+    }
     constexpr int kMostLooks = 3;  // at what changes all the time
     for (int looks = 1; !names.empty(); ++looks) {
       names = AddEntries(names, entries, /*isLastLook=*/looks == kMostLooks);

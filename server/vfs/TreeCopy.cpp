@@ -297,11 +297,6 @@ Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, 
   return allowed ? ReplaceTree(copy, to, PlaceRule(), &spared) : allowed;
 }
 
-static bool HoldsMembers(const HeldFile& folder) {
-  OpenFolder members(openat(folder.GetDescriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  return members && !members.IsEmpty();
-}
-
 Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
                                         const CopyOptions& options) {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
@@ -325,10 +320,6 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   }
 
   const HeldFile replaced(to.GetTarget(), GetLinkRule(*this), O_NOFOLLOW);
-  if (options.replaces && options.mustBeEmpty && HoldsMembers(replaced)) {
-    return Status(ENOTEMPTY);
-  }
-
   session_.SettleUmask();
   TreeCopy copy(*this, from, to, options);
   // What has the name keeps it until the new tree is whole.

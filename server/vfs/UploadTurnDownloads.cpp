@@ -62,14 +62,14 @@ void UploadTurn::AnnounceFile(const VString& user, const VString& path) {
   [[maybe_unused]] const Status entered = Enter(folder, {.user = user, .kind = Kind::Making});
 }
 
-void UploadTurn::AwaitAnnounced(VString path, std::chrono::milliseconds& patience) {
-  DropLastSlash(path);
-  const File folder = ComputeShortHash(path);
+void UploadTurn::AwaitAnnounced(VString folder, std::chrono::milliseconds& patience) {
+  DropLastSlash(folder);
+  const File announced = ComputeShortHash(folder);
   // Whoever has needed longer works on a disk that hangs.
   const Moment end = Moment::clock::now(), begin = end - 100ms;
   const auto isAnyUnderWay = [&] {
     const Access table;
-    return table && std::ranges::any_of(table->GetEntriesOf(folder), [&](Entry& entry) {
+    return table && std::ranges::any_of(table->GetEntriesOf(announced), [&](Entry& entry) {
              return entry.opened > begin && entry.opened <= end && entry.IsAlive();
            });
   };

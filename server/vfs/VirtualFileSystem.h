@@ -335,6 +335,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsTreeReplaced(const Move& move) const;
   void FinishMove(const Move& move, const StatusCompletion& done) const;
   Status CheckReplacement(const VString& destination, const Spared* spared = nullptr) const;
+  // Replaces nothing but an empty folder.
+  Status MoveOntoEmpty(const VString& source, const RealPath& to,
+                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   Status MoveOntoTree(const Move& move,
                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
   void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;

@@ -282,11 +282,20 @@ Status VirtualFileSystem::CheckReplacement(const VString& destination, const Spa
   return Status(errno == EBUSY ? msg::FileInUse : static_cast<uint32_t>(errno));
 }
 
+static constexpr uint32_t kOntoEmpty = rename_flag::kNative;
+
+Status VirtualFileSystem::MoveOntoEmpty(const VString& source, const RealPath& to,
+                                        const PlaceRule& isAllowed) const {
+  const bool isThere{HeldFile(to.GetTarget(), GetLinkRule(*this), O_NOFOLLOW)};
+  const Status moved = localFiles_->Rename(source, to.GetTarget(), kOntoEmpty, isAllowed);
+  if (moved && isThere) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
+  return moved.GetId() == EEXIST ? Status(ENOTEMPTY) : moved;  // as some file systems call it
+}
+
 Status VirtualFileSystem::MoveOntoTree(const Move& move, const PlaceRule& isAllowed) const {
-  if (move.flags & rename_flag::kNative) {
-    const VString &from = move.GetSource(), &to = move.to.GetTarget();
-    const Status moved = localFiles_->Rename(from, to, move.flags, isAllowed);
-    return moved.GetId() == EEXIST ? Status(ENOTEMPTY) : moved;  // as some file systems call it
+  // A link holds nothing.
+  if ((move.flags & rename_flag::kNative) && !IsLink(move.to.GetTarget())) {
+    return MoveOntoEmpty(move.GetSource(), move.to, isAllowed);
   }
   if (const Status allowed = CheckReplacement(move.to.GetTarget()); !allowed) return allowed;
   return ReplaceTree(move.GetSource(), move.to, isAllowed);
@@ -315,15 +324,9 @@ Status VirtualFileSystem::ReplaceTree(const VString& source, const RealPath& to,
     if (cleared) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
   };
   // An empty folder needs no place aside, which one in a sticky folder may not get.
-  constexpr uint32_t kOntoEmpty = rename_flag::kNative;
-  const bool isThere{HeldFile(destination, GetLinkRule(*this), O_NOFOLLOW)};
-  const Status ontoEmpty = localFiles_->Rename(source, destination, kOntoEmpty, isAllowed);
-  if (ontoEmpty) {
-    if (isThere) RunAsSelf([&] { LogChange(msg::EarlierDeleted, to); });
-    return {};
-  }
-  const bool isFull = ontoEmpty.GetId() == ENOTEMPTY || ontoEmpty.GetId() == EEXIST;
-  if (isFull && spared && spared->mustBeEmpty) return Status(ENOTEMPTY);
+  const Status ontoEmpty = MoveOntoEmpty(source, to, isAllowed);
+  const bool mustBeEmpty = spared && spared->mustBeEmpty;
+  if (ontoEmpty || (mustBeEmpty && ontoEmpty.GetId() == ENOTEMPTY)) return ontoEmpty;
   const Status swapped = localFiles_->RenameSwapping(source, destination, name, isAllowed);
   if (swapped) {
     clear();

@@ -420,6 +420,9 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(self.client.receive().status, 423)
         self.expect(200, "GET", "/target/work")
         self.expect(200, "GET", "/empty/work")
+        self.shell("mkdir void; ln -s void link")
+        self.expect(204, "MOVE", "/mine", Destination="/link")
+        self.expect(200, "GET", "/link/work")
 
     def test_a_folder_on_an_overlay_is_replaced(self):
         """There files and folders have the numbers of different disks."""
