@@ -27,7 +27,10 @@ for unit in ${{@/--now}}; do
   pid=$(get PIDFile)
   [ "$pid" ] || continue
   [[ $verb != try-* || -e $pid ]] || continue
-  case $verb in *reload*) $(get ExecReload); continue;; esac
+  case $verb in
+    *reload*) $(get ExecReload); continue;;
+    is-active) [ -e $pid ] || exit 3;;
+  esac
   case $verb in stop | disable | *restart)
     [ ! -e $pid ] || kill $(<$pid)
     await "[ ! -e $pid ]"
@@ -45,7 +48,7 @@ export RENEWED_LINEAGE=/etc/letsencrypt/live/$4 && shift 4
 install -D -t $RENEWED_LINEAGE privkey.pem fullchain.pem
 declare -A hooks
 while [ "$1" ]; do hooks[$1]=$2 && shift 2; done
-for hook in pre deploy post; do ${hooks[--$hook-hook]}; done
+for hook in pre deploy post; do sh -c "${hooks[--$hook-hook]}"; done
 """
 
 
