@@ -7,6 +7,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/NameCalls.h"
