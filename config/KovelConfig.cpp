@@ -313,8 +313,10 @@ void KovelConfig::WarnOfMissingPaths() const {
   check(MOTDPath);
   check(CommonPublicKeyFolder);
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    if (root.directory.find(L'$') != VUnicodeString::npos) continue;
-    check(ProfilePathname(SFTPVirtualDirectories.GetName(), root.directory));
+    std::wstring_view folder = root.directory;
+    const size_t variable = folder.find(L'$');
+    if (variable != folder.npos) folder = folder.substr(0, folder.rfind(L'/', variable) + 1);
+    check(ProfilePathname(SFTPVirtualDirectories.GetName(), VUnicodeString(folder)));
   }
   for (const auto& [event, command] : kCommands) {
     VArray<VUnicodeString> words;

@@ -32,14 +32,18 @@ TEST_F(KovelTest, CommandsBecomeTriggers) {
   }
 }
 
-TEST_F(KovelTest, ProgramsThatCannotRunAreTold) {
+TEST_F(KovelTest, PathsThatLeadNowhereAreTold) {
   KovelConfig config;
-  EXPECT_EQ(Load(config,
-                 "UploadCommand \"/bin/sh $Filepath\"\nDownloadCommand \"/none\" $Filepath\n"
-                 "FileDeleteCommand \"/bin/sh\" -c ls\nFileRenameCommand /etc/passwd"),
-            "");
+  EXPECT_EQ(
+      Load(config,
+           "UploadCommand \"/bin/sh $Filepath\"\nDownloadCommand \"/none\" $Filepath\n"
+           "FileDeleteCommand \"/bin/sh\" -c ls\nFileRenameCommand /etc/passwd\n"
+           "SFTPVirtualDirectories {Alias \"a\" {Directory \"/none/$USER/in\" AllowUsers {*}},\n"
+           "Alias \"b\" {Directory \"$HOME/none\" AllowUsers {*}}}"),
+      "");
   config.WarnOfMissingPaths();
   EXPECT_EQ(Join(log_->texts),
+            "1 Invalid path specified for key 'SFTP Virtual Directories': '/none/'\n"
             "1 UploadCommand looks for a program named '/bin/sh $Filepath', for quotes make one "
             "word of what they hold.  Put none around the whole command\n"
             "1 Invalid path specified for key 'Download Command': '/none'\n"

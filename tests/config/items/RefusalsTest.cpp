@@ -31,7 +31,8 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"SFTPVirtualDirectories {Alias \"a\" {Directory \"/\"\n AllowUsers ann\n}\n}",
        "Malformed statement on line 2 in file 'FILE'\nConfiguration options may be separated by "
        "spaces or tabs (option_name option_value)\n"},
-      {"SFTPVirtualDirectories {Root {}}", "AT Unknown root type should be Unrestriced or Alias\n"},
+      {"SFTPVirtualDirectories {Root {}}",
+       "AT Unknown root type should be Unrestricted or Alias\n"},
       {"SFTPVirtualDirectories {Alias \" {}}", "AT Alias name must be enclosed in quotes\n"},
       {"SFTPVirtualDirectories {Alias \"\" {}}", "AT Alias name must not be empty\n"},
       {"SFTPVirtualDirectories {Alias \"a:b\" {}}",
