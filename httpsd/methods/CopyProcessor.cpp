@@ -1,6 +1,5 @@
 #include "httpsd/methods/CopyProcessor.h"
 
-#include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FileCalls.h"
@@ -21,7 +20,7 @@ void CopyProcessor::ProcessData(HttpData&) {
   // No file can be copied from or to another server: the old tree must not go for nothing.
   if (file_calls::IsOnOtherServer(GetFiles(), path_) ||
       file_calls::IsOnOtherServer(GetFiles(), destination_)) {
-    return Conclude(Status(msg::CallNotImplemented), kFailureTitle);
+    return Conclude(Status(msg::CopyBetweenServers), kFailureTitle);
   }
 
   sourceIsDirectory_ ? CopyDirectory() : CopyFile();

@@ -171,7 +171,8 @@ bool VirtualFileSystem::IsAllowed(const Move& move) const {
 // Only an account of his own keeps him from that.
 bool VirtualFileSystem::KeepsReading(const Move& move) const {
   const UserPointer user = session_.GetUser();
-  if (!IsLocal(move.from) || !user || !user->IsInternalUser()) return false;
+  const bool isLocal = IsLocal(move.from) && IsLocal(move.to);
+  if (!isLocal || !user || !user->IsInternalUser()) return false;
   const uint32_t reading =
       root_right::kReadFile | (move.isDirectory ? +root_right::kListDirectory : 0);
   const auto mayRead = [&](const RealPath& at) {

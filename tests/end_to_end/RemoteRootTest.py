@@ -119,7 +119,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body, b"two")
         self.assertIn(b"/far/new/b<", client.request("PROPFIND", "/far/new", None, {"Depth": 1}).body)
         for method, source, target, overwrite, status in (
-                ("COPY", "/near/", "/far/new/", "T", 500),
+                ("COPY", "/near/", "/far/new/", "T", 501),
                 ("MOVE", "/far/new/b", "/far/large", "F", 412),
                 ("MOVE", "/far/new/b", "/far/large", "T", 204)):
             headers = {"Destination": target, "Overwrite": overwrite}
