@@ -74,7 +74,7 @@ void RemoteSftpDirectoryHandle::Proceed() {
     request.done(entries_.empty() ? end_ : Status(), std::move(batch));
   }
   if (!end_ || kept_ >= kMostKept || std::exchange(isReading_, true)) return;
-  if (hiddenNewFiles_) newFiles_ = UploadTurn::FindNewFiles();
+  if (hiddenNewFiles_) UploadTurn::FindUploads(uploads_);
   channel_->ReadDir(*directory_, [self = Self::Retain(this)](const SftpReport& report, auto names) {
     self->OnNames(report, std::move(names));
   });
@@ -105,25 +105,24 @@ void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<Sf
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
-  std::vector<UploadTurn::File> hidden = std::exchange(newFiles_, {});
-  if (hiddenNewFiles_) {
-    // The server may have looked before an upload ended, or behind the beginning of another.
-    const auto later = UploadTurn::FindNewFiles();
-    hidden.insert(hidden.end(), later.begin(), later.end());
-  }
-  const auto isHidden = [&](const VString& name) {
-    const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
-    return std::ranges::find(hidden, file) != hidden.end();
-  };
+  UploadTurn::Files uploads = std::exchange(uploads_, {});
+  // The server may have looked before an upload ended, or behind the beginning of another.
+  if (hiddenNewFiles_) UploadTurn::FindUploads(uploads);
   if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
   for (SftpName& found : names) {
     if (!IsName(found.name) || !HasRealLength(found)) continue;
     const VString name = FromServerPath(*channel_, found.name);
-    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || found.attributes.size == 0;
-    if (mayBeHidden && !hidden.empty() && isHidden(name)) {
+    const auto isAmong = [&](const std::vector<UploadTurn::File>& files) {
+      if (files.empty()) return false;
+      const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
+      return std::ranges::find(files, file) != files.end();
+    };
+    const bool isEmpty = found.attributes.size == 0;
+    if ((hiddenNewFiles_ == NewFiles::All || isEmpty) && isAmong(uploads.newOnes)) {
       NoteListing(/*isWhole=*/false);
       continue;
     }
+    if (isEmpty && isAmong(uploads.others)) found.attributes.DropSize();
     entries_.push_back(
         {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
     kept_ += GetMemory(entries_.back());

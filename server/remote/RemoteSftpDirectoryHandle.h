@@ -39,7 +39,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
   std::optional<NewFiles> hiddenNewFiles_;
-  std::vector<UploadTurn::File> newFiles_;  // when the server was asked
+  UploadTurn::Files uploads_;  // when the server was asked
   bool hasBegun_ = false;
   size_t listed_ = 0;  // about the bytes so far
   size_t kept_ = 0;    // those of `entries_`

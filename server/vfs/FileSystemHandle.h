@@ -137,7 +137,8 @@ class IDirectoryHandle : public FileSystemHandle {
   virtual void Open(StatusCompletion done) = 0;
   // Those whose upload is under way. Clients who ask again after a break would take a part for
   // another version. Other web servers show none. And clients who move files away take an empty one
-  // for done, without a look into it.
+  // for done, without a look into it: one that is being replaced is listed without a size, where
+  // the list's form allows that.
   enum class NewFiles { Empty, All };
   virtual void HideNewFiles(NewFiles) {}
   // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.

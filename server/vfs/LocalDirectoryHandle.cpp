@@ -70,20 +70,23 @@ std::vector<VString> LocalDirectoryHandle::AddEntries(const std::vector<VString>
                                                       bool isLastLook) {
   // In this order: what somebody uploads is known then, or his file is whole when it is looked at.
   std::vector<VString> changed;
-  std::vector<UploadTurn::File> hidden;
+  UploadTurn::Files uploads;
   timespec asked;
   clock_gettime(CLOCK_REALTIME_COARSE, &asked);  // that of the files' times
   if (hiddenNewFiles_) {
     UploadTurn::AwaitAnnounced(GetRealPath(), patience_);
-    hidden = UploadTurn::FindNewFiles();
+    UploadTurn::FindUploads(uploads);
   }
   for (const VString& name : names) {
     if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
     const bool leadsOut = name == ".." && IsAtTop();
     const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat(name);
     if (status.st_mode == 0 && errno == ENOENT) continue;  // deleted meanwhile
-    const bool mayBeHidden = hiddenNewFiles_ == NewFiles::All || status.st_size == 0;
-    if (mayBeHidden && std::ranges::find(hidden, UploadTurn::Identify(status)) != hidden.end()) {
+    const auto isAmong = [&status](const std::vector<UploadTurn::File>& files) {
+      return std::ranges::find(files, UploadTurn::Identify(status)) != files.end();
+    };
+    const bool isEmpty = status.st_size == 0;
+    if ((hiddenNewFiles_ == NewFiles::All || isEmpty) && isAmong(uploads.newOnes)) {
       NoteListing(/*isWhole=*/false);
       continue;
     }
@@ -94,6 +97,7 @@ std::vector<VString> LocalDirectoryHandle::AddEntries(const std::vector<VString>
     // Who may list a directory but not enter it learns the names alone.
     SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
     if (status.st_mode != 0) attributes.FromStat(status);
+    if (isEmpty && isAmong(uploads.others)) attributes.DropSize();
     entries.push_back({FromSystemPath(name), std::move(attributes)});
   }
   return changed;

@@ -74,13 +74,14 @@ Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory,
                                                       const UploadTurn::File& own) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
-  const auto hidden = UploadTurn::FindNewFiles();
+  UploadTurn::Files uploads;
+  UploadTurn::FindUploads(uploads);
   const bool isUnseen = UploadTurn::HasUnseenFiles(*files_.session_.GetUser(), own);
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
       // Not as one that is in use: some would ask again until it isn't, without another look.
-      if (isUnseen || IsAmong(hidden, folder, name)) return Status(ENOTEMPTY);
+      if (isUnseen || IsAmong(uploads.newOnes, folder, name)) return Status(ENOTEMPTY);
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;
     }

@@ -181,8 +181,12 @@ class UploadTurn {
   static int64_t FindTimeBefore(const File& file);  // as IFileHandle::GetTimeBeforeUpload
   // The user has fetched all of it, or given it its name, and may delete it.
   static void ForgetLosses(const IUser& user, const File& file);
-  // Those that nobody has had whole yet, and for which downloads wait.
-  static std::vector<File> FindNewFiles();
+  // Those for which downloads wait.
+  struct Files {
+    std::vector<File> newOnes;  // that nobody has had whole yet
+    std::vector<File> others;
+  };
+  static void FindUploads(Files& files);  // adds those of this moment
   // Some clients delete what they take for their part when an upload has failed. The first time
   // after another one has taken the file from this user, it is that one's.
   static bool HasJustLost(const IUser& user, int folder, const char* name);

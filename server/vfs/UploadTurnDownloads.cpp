@@ -76,15 +76,13 @@ void UploadTurn::AwaitAnnounced(VString folder, std::chrono::milliseconds& patie
   for (; patience > 0ms && isAnyUnderWay(); patience -= 1ms) std::this_thread::sleep_for(1ms);
 }
 
-std::vector<UploadTurn::File> UploadTurn::FindNewFiles() {
-  std::vector<File> files;
+void UploadTurn::FindUploads(Files& files) {
   const Access table;
-  if (!table) return files;
+  if (!table) return;
   for (Entry& entry : table->GetEntries()) {
-    const bool isNew = entry.isWhole && entry.timeBefore == 0;
-    if (isNew && KeepsDownloadsWaiting(entry)) files.push_back(entry.file);
+    if (!entry.isWhole || !KeepsDownloadsWaiting(entry)) continue;
+    (entry.timeBefore == 0 ? files.newOnes : files.others).push_back(entry.file);
   }
-  return files;
 }
 
 static UploadMemory::Key MakeMarkOfListing(const IUser& user, const UploadTurn::File& folder) {

@@ -78,6 +78,7 @@ class SftpAttrib {
   void DropAccess();
 
   void SetSize(uint64_t value);
+  void DropSize() { flags &= ~sftp_attr::kSize; }
   void SetPermissions(uint32_t mode);  // and the type, when it isn't set
   void SetType(SftpFileType value);    // in version 3 also the mode's type bits
   void SetAccessTime(SftpAttribTime time);

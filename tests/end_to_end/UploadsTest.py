@@ -289,6 +289,24 @@ class UploadsTest(ftps.FtpsTest):
                     self.assertNotIn(b"new", client.receive().body)
                 self.assertTrue(upload.finish())
 
+    def test_job_that_takes_files_away_fetches_what_is_being_replaced(self):
+        """lftp fetches no file that is listed as empty, and deletes it all the same."""
+        run(f"""cd {self.home}; install -d -o {self.user.name} out
+            head -c 200000 /dev/zero >out/a; echo old >out/z; chown {self.user.name} out/*""")
+        client = self.open_ftps()
+        with client.transfercmd("STOR out/z") as data, ThreadPoolExecutor() as pool:
+            job = pool.submit(run, f"""timeout 100 lftp --norc -c 'set ssl:verify-certificate no
+                set ftp:ssl-force yes; set net:limit-rate 200000
+                open -u {self.user.name},{self.user.password} {self.ftp_daemon.url(implicit=False)}
+                mirror --Remove-source-files out {tervox.FOLDER}/in'""")
+            wait_for(lambda: os.path.exists(f"{tervox.FOLDER}/in/a"), "the job")
+            data.sendall(b"new")
+            data.unwrap()
+            data.close()
+            client.voidresp()
+            job.result()
+        self.assertEqual(run(f"cat {tervox.FOLDER}/in/z"), "new")
+
     def test_script_finds_a_file_that_was_renamed_meanwhile(self):
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
         run(f"""touch {notes}; printf '#!/bin/sh\nwc -c "$1" >>{notes}\n' >{script}; chmod 755 {script}""")

@@ -272,7 +272,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (!status) return Log(msg::SftpNotChanged, path, status);
   SftpAttrib logged = attributes;
   // Many uploads set the size at their end, and the close tells of them.
-  if (file->HasBeenWritten()) logged.flags &= ~sftp_attr::kSize;
+  if (file->HasBeenWritten()) logged.DropSize();
   file->SetStat(attributes, MakeChangeAnswer(id, path, logged));
 }
 
