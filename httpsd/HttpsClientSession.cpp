@@ -186,13 +186,6 @@ bool HttpsClientSession::IsEnding() const {
   return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
 }
 
-// The body of an upload may still come while he is logged in and his file is opened, and he may
-// have sent it again by then.
-IClientSession::Moment HttpsClientSession::GetLastSign() const {
-  const Moment sign = CommonClientSession::GetLastSign();
-  return processor_ ? std::min(sign, processor_->GetTimeOfUpload().value_or(sign)) : sign;
-}
-
 void HttpsClientSession::SetLogEventInfo(VLogEvent& event) const {
   CommonClientSession::SetLogEventInfo(event);
   if (processor_) processor_->AdjustLogEvent(event);

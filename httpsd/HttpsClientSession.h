@@ -22,7 +22,6 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void Shutdown() override;
 
   bool IsEnding() const override;
-  Moment GetLastSign() const override;
   void SetLogEventInfo(VLogEvent& event) const override;
   VUnicodeString GetProtocolNames() const override { return tls_ ? L"HTTPS" : L"HTTP"; }
 

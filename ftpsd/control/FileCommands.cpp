@@ -44,8 +44,6 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   if (!found || !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
-  sizedFile_ = "";
-  storedFiles_.clear();
   Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
 }
 
@@ -83,7 +81,6 @@ void FtpCommandProcessor::ProcessRmd() {
 void FtpCommandProcessor::ProcessDele() {
   if (argument_.IsEmpty()) return Reply(msg::FtpFileNotDeleted, Status(ENOENT));
   std::wstring cause;
-  sizedFile_ = "";
   const Status status = file_calls::DeleteFile(GetFiles(), argument_, cause);
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
@@ -111,7 +108,6 @@ void FtpCommandProcessor::ProcessRnfr() {
 void FtpCommandProcessor::ProcessRnto() {
   if (previousCommand_ != "RNFR") return Reply(msg::FtpRenameFromFirst);
   if (argument_.IsEmpty()) return Reply(msg::FtpNotRenamed, Status(ENAMETOOLONG));
-  sizedFile_ = "";
   ReplyOutcome(file_calls::Rename(GetFiles(), renameFrom_, argument_, 0), msg::FtpRenamed,
                msg::FtpNotRenamed);
 }
@@ -119,20 +115,11 @@ void FtpCommandProcessor::ProcessRnto() {
 // ---- Facts. ----
 
 void FtpCommandProcessor::ProcessSize() {
-  sizedFile_ = "";
   SftpAttrib attributes(kAttributeVersion);
   Status status =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (IsDirectory(attributes)) status = Status(ENOENT);
   if (!status) return ReplyFailure(status, msg::FtpSizeFailed);
-  // In text mode, too: clients go on there with their own file, whose line ends are as short.
-  sizedFile_ = argument_;
-  // Behind an upload that is complete he checks it. What he appends next is new.
-  told_ = {.size = attributes.size,
-           .at = IClientSession::Moment::clock::now(),
-           .isPart = GetFiles().IsBeingUploaded(argument_),
-           .mayResume = !storedFiles_.contains(argument_),
-           .wasGrowing = GetFiles().IsBeingSent(argument_)};
   Reply(msg::FtpSize, std::to_string(attributes.size));
 }
 

@@ -129,7 +129,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 // ---- Commands. ----
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
-  if (isWaiting_ || data_.HasTransfer()) return PutBack(line);
+  if (data_.HasTransfer()) return PutBack(line);
   TakeCommand(line);
   if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
 
@@ -145,7 +145,7 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 // connection. So these are answered behind it, as if they were read only then.
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
   const bool hasRoom = control_->PutBack(line);
-  if (IsWord(line.verb, "ABOR")) return AbortTransfer();  // at the end all commands come again
+  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // at the end all commands come again
   const FtpCommandEntry* const entry = FindCommand(line.verb);
   if (hasRoom && !(entry && entry->needs & kNoReading)) return;
   hasQuit_ |= IsWord(line.verb, "QUIT");
@@ -156,13 +156,8 @@ void FtpCommandProcessor::PutBack(const CommandLine& line) {
 // Looks once a second whether the client has left: no read of the control connection, which would
 // tell it, is outstanding meanwhile.
 void FtpCommandProcessor::AwaitTransfer() {
-  nextLook_.Set(
-      1, [this] { IsClientLeaving() || HasClientLeft() ? AbortTransfer() : AwaitTransfer(); });
-}
-
-void FtpCommandProcessor::AbortTransfer() {
-  if (std::exchange(isWaiting_, false)) control_->Pause();  // until RunDownload has noticed
-  data_.Abort();
+  nextLook_.Set(1,
+                [this] { IsClientLeaving() || HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <set>
 #include <span>
 
 #include "ftpsd/control/ControlConnection.h"
@@ -65,7 +64,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void OnCommand(const CommandLine& line) override;
   void PutBack(const CommandLine& line);
   void AwaitTransfer();
-  void AbortTransfer();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -148,8 +146,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   }
   void ProcessMlsd();
   void RunTransferCommand(TransferKind kind);
-  void RunDownload(TransferRequest request);
-  void RunTransfer(std::shared_ptr<Transfer> transfer, bool isUpload);
   void ProcessAbor();
   // IFtpDataProcessorSink
   void StartDataTls(Channel& channel) override;
@@ -165,8 +161,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Activity activity_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
-  Deadline nextLook_;       // while nothing is read
-  bool isWaiting_ = false;  // a download, for an upload of its file
+  Deadline nextLook_;  // while nothing is read
   bool hasQuit_ = false;
   bool isEnding_ = false;
   bool isRefused_ = false;
@@ -189,14 +184,4 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
   std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
-  VString sizedFile_;          // of which the client has asked the size last
-  struct {
-    uint64_t size;
-    IClientSession::Moment at;
-    bool isPart;      // somebody was uploading it
-    bool mayResume;   // he may go on behind it
-    bool wasGrowing;  // by itself
-  } told_ = {};
-  VString upload_;                 // that is under way
-  std::set<VString> storedFiles_;  // whose last upload is complete
 };

@@ -10,7 +10,6 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/UploadWait.h"
 
 // As RFC 2428 numbers them.
 static const char* ListFamilies() {
@@ -133,50 +132,15 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     if (kind != TransferKind::Appe) request.offset = offset;
   }
   if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
-  upload_ = request.IsUpload() ? argument_ : "";
+  std::shared_ptr<Transfer> transfer;
   if (request.IsListing()) {
-    RunTransfer(std::make_shared<DirectoryListing>(GetFiles(), request, encoding_), false);
+    transfer = std::make_shared<DirectoryListing>(GetFiles(), request, encoding_);
   } else if (request.IsUpload()) {
-    storedFiles_.erase(argument_);
-    if (argument_ == std::exchange(sizedFile_, {}) && told_.mayResume) {
-      request.toldSize = told_.size;
-      request.wasGrowing = told_.wasGrowing;
-    }
-    RunTransfer(std::make_shared<Upload>(GetFiles(), request), true);
+    transfer = std::make_shared<Upload>(GetFiles(), request);
   } else {
-    RunDownload(request);
+    transfer = std::make_shared<Download>(GetFiles(), request);
   }
-}
-
-void FtpCommandProcessor::RunDownload(TransferRequest request) {
-  // Some clients wait no more than 15 seconds for a reply. And some take no more of a file than its
-  // size was, which the upload changes.
-  const bool isSized = argument_ == std::exchange(sizedFile_, {});
-  const std::chrono::seconds longestWait(isSized ? 0 : 10);
-  if (isSized && (told_.isPart || GetFiles().HasBeenStoredSince(argument_, told_.at))) {
-    request.sizeOfPart = told_.size;
-  }
-  const auto download = std::make_shared<Download>(GetFiles(), request);
-  isWaiting_ = true;
-  // Once the control connection is closing, this object may be gone.
-  const auto open = [this, download, control = control_] {
-    if (control->IsClosing() || !isWaiting_ || data_.GetRefusal()) return Status(ECANCELED);
-    activity_.Note();
-    return download->TryToOpen();
-  };
-  AwaitUpload(GetFiles(), longestWait, open, [this, download, control = control_](const Status&) {
-    if (control->IsClosing()) return;
-    isWaiting_ = false;
-    nextLook_.Cancel();
-    // The data connection may have failed meanwhile.
-    const uint32_t refusal = data_.GetRefusal();
-    refusal ? Reply(refusal) : RunTransfer(download, false);
-    control->Resume();
-  });
-}
-
-void FtpCommandProcessor::RunTransfer(std::shared_ptr<Transfer> transfer, bool isUpload) {
-  SendReply(data_.PrepareTransfer(std::move(transfer), isUpload), /*isOfTransfer=*/true);
+  SendReply(data_.PrepareTransfer(std::move(transfer), request.IsUpload()), /*isOfTransfer=*/true);
   data_.StartTransfer();
 }
 
@@ -185,11 +149,6 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
-  constexpr size_t kMostRemembered = 1000;
-  if (reply == msg::FtpTransferComplete && !upload_.IsEmpty()) {
-    if (storedFiles_.size() == kMostRemembered) storedFiles_.clear();
-    storedFiles_.insert(upload_);
-  }
   // Clients use a ticket once, and data connections bring them none. Here they read it, with the
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();

@@ -34,7 +34,6 @@ Status DirectoryListing::Open() {
   VUnknownPointer<IDirectoryHandle> directory;
   const Status status = file_calls::OpenDirectory(files_, folder, directory);
   if (status) {
-    directory->HideNewFiles(IDirectoryHandle::NewFiles::Empty);
     entries_ = std::make_unique<DirectoryReader>(
         files_, directory, [this](std::string_view name) { return IsWanted(name); });
   }

@@ -11,7 +11,6 @@ static constexpr size_t kTextBlockSize = 32 * 1024;
 
 static Status OpenFile(VirtualFileSystem& files, const VString& path, OpenRequest request,
                        FilePointer& file) {
-  request.keepsContent = IsEmptying(request.flags);  // until the data comes
   request.attributes.SetType(SSH2::SftpFileType::Regular);
   HandlePointer handle;
   const Status status = file_calls::CreateFile(files, path, request, handle);
@@ -38,7 +37,7 @@ static void CloseUnrecorded(IFileHandle& file) {
 // ---- Opening. ----
 
 Status FileTransferBase::Open() {
-  Status status = opened_ ? *opened_ : OpenHandle();
+  Status status = OpenHandle();
   if (status) status = FindPosition();
   if (status) return status;
   if (file_) CloseUnrecorded(*file_);
@@ -49,36 +48,23 @@ Status FileTransferBase::Open() {
 Status FileTransferBase::OpenHandle() {
   using namespace open_flag;
   if (request_.path.IsEmpty()) return Status(ENOENT);
-  const auto open = [this](uint32_t disposition, uint32_t access, bool isResumed = false) {
-    return OpenFile(files_, request_.path,
-                    {.flags = disposition, .access = access, .isResumed = isResumed}, file_);
-  };
   if (!request_.IsUpload()) {
     return OpenFile(files_, request_.path, {.isDownload = true}, file_);
   }
+  const auto open = [this](uint32_t flags) {
+    return OpenFile(files_, request_.path,
+                    {.flags = flags | kBlockWrite, .access = file_access::kWriteData}, file_);
+  };
   if (request_.offset != 0) {
-    const Status status = open(kOpenExisting, file_access::kWriteData);
+    const Status status = open(kOpenExisting);
     return status.GetId() == ENOENT ? Status(msg::FtpOffsetInvalid) : status;
   }
   // The system finds the end anew for each write: several clients may append to one log.
-  if (request_.kind != TransferKind::Appe) return open(kCreateTruncate, file_access::kWriteData);
-  if (request_.toldSize > 0) {
-    const Status status =
-        open(kOpenExisting | kAppend, file_access::kWriteData, /*isResumed=*/true);
-    if (status.GetId() != ENOENT) return status;
-    // A job has taken away what had come, and this begins anew.
-    request_.toldSize = 0;
-    request_.wasGrowing = false;
-  }
-  return open(kOpenOrCreate | kAppend, file_access::kWriteData);
+  return open(request_.kind == TransferKind::Appe ? kOpenOrCreate | kAppend : +kCreateTruncate);
 }
 
 Status FileTransferBase::FindPosition() {
-  if (request_.kind == TransferKind::Stor && request_.offset == 0) {
-    // Behind a break lftp takes what it finds for its own part, and goes on there. But whoever has
-    // hung up may have sent the file anew already.
-    return files_.GetSession().HasClientHungUp() ? Status() : file_->CutOffRest();
-  }
+  if (request_.kind == TransferKind::Stor && request_.offset == 0) return {};
   // The open file tells its size also to somebody who may not look into the folder.
   SSH2::SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::Stat(*file_, attributes);
@@ -87,13 +73,7 @@ Status FileTransferBase::FindPosition() {
   if (status) end_ = attributes.size;
   if (request_.kind == TransferKind::Appe) {
     position_ = attributes.size;  // for another server that can't append
-    // The client would send again what has come since, or leave out what an upload has cut off.
-    const bool hasChanged = attributes.size < request_.toldSize ||
-                            (request_.wasGrowing && attributes.size > request_.toldSize);
-    return status && hasChanged ? Status(msg::FileInUse) : status;
-  }
-  if (status && request_.sizeOfPart && request_.sizeOfPart != attributes.size) {
-    return Status(msg::FileBeingUploaded);
+    return status;
   }
   if (request_.offset == 0) {
     if (status && !request_.isText) size_ = attributes.size;
@@ -132,12 +112,6 @@ bool Download::IsCut() {
 }
 
 Status Upload::Move(IBuffer& block) {
-  if (!std::exchange(hasBegun_, true)) {
-    if (request_.wasGrowing) {
-      if (Status found = FindPosition(); !found) return found;
-    }
-    if (const Status emptied = file_->CutOffRest(); !emptied) return emptied;
-  }
   auto data = VUnknownPointer<IBuffer>::Retain(&block);
   if (request_.isText) {
     data = MakeObject<VBasicBuffer>(0);

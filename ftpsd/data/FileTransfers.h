@@ -12,8 +12,6 @@ class FileTransferBase : public Transfer {
   FileTransferBase(VirtualFileSystem& files, const TransferRequest& request)
       : files_(files), request_(request) {}
 
-  // What Open then goes on with. For a download that may have to wait: see AwaitUpload.
-  const Status& TryToOpen() { return opened_.emplace(OpenHandle()); }
   Status Open() final;
   std::optional<uint64_t> GetSize() const final { return size_; }
   bool IsOfFile() const final { return true; }
@@ -30,7 +28,6 @@ class FileTransferBase : public Transfer {
 
  private:
   Status OpenHandle();
-  std::optional<Status> opened_;
 };
 
 class Download final : public FileTransferBase {
@@ -52,6 +49,5 @@ class Upload final : public FileTransferBase {
  private:
   Status Write(IBuffer& data);
 
-  bool hasBegun_ = false;
   LocalTextConverter converter_;
 };

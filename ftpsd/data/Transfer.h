@@ -13,11 +13,6 @@ struct TransferRequest {
   uint64_t offset = 0;  // of REST: in bytes as they are on the network. APPE has none
   bool isText = false;  // TYPE A
   uint32_t facts = 0;   // for MLSD
-  // For APPE: the size that the client was told, and may go on behind.
-  uint64_t toldSize = 0;
-  bool wasGrowing = false;  // then, by itself: more was on its way
-  // For RETR: the same, where an upload has changed it since. Some clients take no more.
-  std::optional<uint64_t> sizeOfPart = {};
 
   bool IsUpload() const { return kind == TransferKind::Stor || kind == TransferKind::Appe; }
   bool IsListing() const { return !IsUpload() && kind != TransferKind::Retr; }

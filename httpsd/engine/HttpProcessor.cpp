@@ -152,7 +152,6 @@ bool HttpProcessor::ReadHeaders() {
   data_.Skip(headers_.Read(data_.Peek()));
   if (!headers_.IsComplete()) return false;
   phase_ = Phase::Response;
-  lastHead_ = IClientSession::Moment::clock::now();
   hasNewInput_ = true;
   isLastRequest_ = AsksToClose(headers_);
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
@@ -290,7 +289,6 @@ bool HttpProcessor::HasRoomToWrite() const {
 void HttpProcessor::ResponseComplete() {
   if (std::exchange(isResponseComplete_, true)) return;
   OnResponseComplete();
-  lastAnswer_ = IClientSession::Moment::clock::now();
   Touch();  // its work may have taken longer than the idle time
 }
 

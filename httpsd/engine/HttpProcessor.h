@@ -27,11 +27,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // Ends the connection behind the request under way. That of a new client may be on its way.
   void Retire();
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
-  // When the client asked for the present upload, which is of one file.
-  std::optional<IClientSession::Moment> GetTimeOfUpload() const {
-    const bool isUpload = request_.method == "PUT" || request_.method == "POST";
-    return isUpload ? std::optional(lastHead_) : std::nullopt;
-  }
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
@@ -69,7 +64,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   const RequestLine& GetRequest() const { return request_; }
   const HttpHeaders& GetHeaders() const { return headers_; }
   // Before the first one, the connection's beginning.
-  IClientSession::Moment GetLastAnswer() const { return lastAnswer_; }
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
@@ -118,8 +112,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Mode mode_ = Mode::Serve;
   bool isSecure_ = false, isBrowser_ = false;
   VFileTime lastActivity_;
-  IClientSession::Moment lastAnswer_ = IClientSession::Moment::clock::now();
-  IClientSession::Moment lastHead_;
   size_t trickledBytes_ = 0;  // since then
 
   size_t holds_ = 0;

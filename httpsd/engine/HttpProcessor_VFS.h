@@ -37,7 +37,6 @@ class HttpProcessor_VFS final : public HttpProcessor,
   // IRequestProcessorSink
   const HttpHeaders& GetRequestHeaders() const override { return GetHeaders(); }
   const std::string& GetRequestQuery() const override { return GetRequest().target.query; }
-  IClientSession::Moment GetEarliestStart() const override { return GetLastAnswer(); }
   void ValidateAuthorization(Done done) override;
   bool IsTokenInvalid() override { return authorization_.IsTokenInvalid(); }
   VirtualFileSystem& GetVirtualFileSystem() override;

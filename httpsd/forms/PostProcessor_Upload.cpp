@@ -24,7 +24,6 @@ void PostProcessor_Upload::ProcessData(HttpData& data) {
   using Kind = MultipartFormDataProcessor::Step::Kind;
   SendContinue(data);
   while (!HasEnded()) {
-    if (part_ == Part::Upload && !handle_ && !HasBegun(data)) return;
     const auto [kind, length] = parser_.Next(data);
     switch (kind) {
       case Kind::Wait:
@@ -97,43 +96,8 @@ void PostProcessor_Upload::BeginFile() {
   }
   fileName_ = *name;
   filePath_ = JoinPath(targetDirectory_, PathFromClient(VString(fileName_)));
-}
-
-// False: not yet, or it has failed.
-bool PostProcessor_Upload::HasBegun(HttpData& data) {
-  if (!mayBeStale_) {
-    if (sink_.IsBrowser() &&
-        UploadTurn::HasBeenReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest())) {
-      FailToOpen(Status(msg::UploadReplaced));
-      return false;
-    }
-    const bool isPiece = sink_.GetRequestHeaders().Find("Content-Range");
-    mayBeStale_ =
-        !isPiece && (earlier_.MayEndBeHeldBack() ||
-                     GetFiles().HasBeenStoredSince(VString(filePath_), earlier_.FindStart()));
-  }
-  const bool mustAwaitMore = EarlierTry::MustAwaitMore(data);
-  const IClientSession& session = GetFiles().GetSession();
-  if (mustAwaitMore && (*mayBeStale_ || session.HasClientHungUp())) return false;
-  if (*mayBeStale_) {
-    earlier_.AwaitEndOfLine(*this, [this, &data](bool hasHungUp) {
-      mayBeStale_ = false;
-      hasHungUp ? FailToOpen(Status(msg::UploadReplaced)) : ProcessData(data);
-    });
-    return false;
-  }
-  const Status status = session.IsEnding() ? Status(ECANCELED) : OpenFile();
-  if (!status) FailToOpen(status);
-  return bool(status);
-}
-
-// Browsers choose a boundary for each.
-std::string PostProcessor_Upload::DescribeRequest() const {
-  const std::string* const type = sink_.GetRequestHeaders().Find("Content-Type");
-  return filePath_ + (type ? *type : "");
-}
-
-void PostProcessor_Upload::FailToOpen(const Status& status) {
+  const Status status = OpenFile();
+  if (status) return;
   GetFiles().FireFileTrigger(/*isUpload=*/true, VString(filePath_), status.GetId());
   Fail(msg::UploadOpenFailed, status.GetReport(), kNotCreatedTitle);
 }
@@ -168,7 +132,8 @@ Status PostProcessor_Upload::OpenFile() {
   offset_ = firstOffset_ = range_.range ? range_.range->first : 0;
   if (const Status status = MakeTargetDirectory(); !status) return status;
   return OpenForWriting(filePath_,
-                        offset_ == 0 ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate);
+                        offset_ == 0 ? open_flag::kCreateTruncate : open_flag::kOpenOrCreate,
+                        /*isAllOrNothing=*/!range_.range);
 }
 
 Status PostProcessor_Upload::MakeTargetDirectory() {
@@ -212,9 +177,6 @@ void PostProcessor_Upload::Complete() {
 
 void PostProcessor_Upload::Fail(uint32_t logMessage, const IReportMessageParams& cause,
                                 std::string_view title) {
-  if (cause.GetMessageId() == msg::UploadReplaced) {
-    UploadTurn::NoteReplaced(*GetFiles().GetSession().GetUser(), DescribeRequest());
-  }
   sink_.Log(topic::kHttps, logMessage, filePath_, cause);
   sink_.SendError(cause, title);
 }

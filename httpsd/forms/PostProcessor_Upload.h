@@ -3,7 +3,6 @@
 #include "httpsd/forms/MultipartFormDataProcessor.h"
 #include "httpsd/forms/PostProcessor_Action.h"
 #include "httpsd/methods/ContentRange.h"
-#include "httpsd/methods/EarlierTry.h"
 
 // One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
 // Missing folders are made, but not that of a part "basedirectory": it has another name by now.
@@ -22,9 +21,6 @@ class PostProcessor_Upload final : public PostProcessor_Action {
   void EndPart();
 
   void BeginFile();
-  bool HasBegun(HttpData& data);
-  std::string DescribeRequest() const;
-  void FailToOpen(const Status& status);
   std::optional<std::string> GetFileName();
   Status OpenFile();
   Status MakeTargetDirectory();
@@ -36,9 +32,6 @@ class PostProcessor_Upload final : public PostProcessor_Action {
   Part part_ = Part::Request;
   std::string text_, targetDirectory_, baseDirectory_;
   std::string fileName_, filePath_;
-  // The client has perhaps sent the file again since. Nothing before the first look.
-  std::optional<bool> mayBeStale_;
-  EarlierTry earlier_{sink_};
   ContentRange range_;
   uint64_t firstOffset_ = 0, offset_ = 0;
 };

@@ -153,12 +153,6 @@ bool HttpHeaders::IsSecure() const {
   return owner_.IsSecure() || (protocol && Str::StartsWithNoCase(*protocol, "https"));
 }
 
-bool HttpHeaders::IsFromProxy() const {
-  constexpr const char* kMarks[] = {"X-Forwarded-Proto", "X-Forwarded-For", "Forwarded", "Via"};
-  return !owner_.IsSecure() ||
-         std::ranges::any_of(kMarks, [this](auto mark) { return Find(mark); });
-}
-
 // Without TLS only the second of these tells.
 bool HttpHeaders::IsNavigation() const {
   return Has("Sec-Fetch-Mode", "navigate") || Find("Upgrade-Insecure-Requests");

@@ -45,7 +45,6 @@ class HttpHeaders {
   bool IsNavigation() const;  // of a browser, to an address or a link, and not by a page's scripts
   bool IsBrowser() const;
   bool IsSecure() const;         // by TLS to this server, or to a proxy before it
-  bool IsFromProxy() const;      // perhaps, which had the request for a while
   bool IsFromOtherSite() const;  // a page of another site has the browser send it
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;

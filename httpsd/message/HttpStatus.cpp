@@ -70,8 +70,6 @@ static constexpr struct {
     {ECANCELED, {408, "Request Time-out"}},  // the session ends
     {msg::MkcolParentMissing, kConflict},
     {msg::DestinationParentMissing, kConflict},
-    {msg::UploadReplaced, kConflict},
-    {msg::UploadedFileGone, kConflict},
     {msg::MovedWhileCopied, kConflict},
     {EISDIR, kConflict},
     {ENOTEMPTY, kConflict},

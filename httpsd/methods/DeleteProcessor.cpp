@@ -20,16 +20,7 @@ void DeleteProcessor::ProcessData(HttpData&) {
     const VReportMessageParams cause(msg::DeleteOfRoot);
     return Fail(MakeMessage(msg::HttpDeleteFailed, path_, cause), cause, "Unsupported DELETE");
   }
-  const HttpHeaders& headers = sink_.GetRequestHeaders();
-  VirtualFileSystem::VersionCheck check;
-  if (HasConditions(headers)) {
-    check = [&headers](const struct stat& status) {
-      SSH2::SftpAttrib found(6);
-      found.FromStat(status);
-      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
-    };
-  }
-  const Deletion deletion = Deletion::Run(GetFiles(), path_, check);
+  const Deletion deletion = Deletion::Run(GetFiles(), path_);
   if (!deletion.status) {
     return Fail(DescribeFailure(deletion, path_), deletion.status.GetReport(),
                 "Unable to delete resource.");

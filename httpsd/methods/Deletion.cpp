@@ -18,13 +18,10 @@ static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path,
 
 static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path, int depth) {
   if (depth > kDeepestTree) return {Status(ELOOP), path};
-  if (files.HasUnseenFiles(VString(path))) return {Status(ENOTEMPTY), path};
   VUnknownPointer<IDirectoryHandle> directory;
   if (const Status opened = file_calls::OpenDirectory(files, path, directory); !opened) {
     return {opened, path};
   }
-  // The client has seen none of them, and the folder then isn't empty.
-  directory->HideNewFiles(IDirectoryHandle::NewFiles::All);
   DirectoryReader reader(files, directory);
   while (const DirectoryEntry* entry = reader.Next()) {
     const std::string member = JoinPath(path, entry->name);
@@ -56,17 +53,15 @@ static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path) {
   return {status, path + std::string(failed)};
 }
 
-Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path,
-                       const VirtualFileSystem::VersionCheck& check) {
+Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
   const std::string name(StripTrailingSlashes(path));
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
   if (IsDirectory(attributes)) return DeleteTree(files, name);
   // A client may name a link to a directory like one.
-  const bool isDirectory = file_calls::Stat(files, name, attributes) && IsDirectory(attributes);
-  if (path.ends_with('/') && !isDirectory) return {Status(ENOENT)};
-  if (!check || isDirectory || file_calls::IsOnOtherServer(files, name)) {
-    return DeleteFile(files, name);
+  if (path.ends_with('/') &&
+      !(file_calls::Stat(files, name, attributes) && IsDirectory(attributes))) {
+    return {Status(ENOENT)};
   }
-  return {files.DeleteVersion(VString(name), check)};
+  return DeleteFile(files, name);
 }

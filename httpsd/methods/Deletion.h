@@ -7,9 +7,7 @@
 // Deletes a name in the user's file system, and of a directory first all that it holds. No link is
 // followed. It stops at the first failure.
 struct Deletion {
-  // With `check`, a file here only if that succeeds for what has the name by then.
-  static Deletion Run(VirtualFileSystem& files, std::string_view path,
-                      const VirtualFileSystem::VersionCheck& check = {});
+  static Deletion Run(VirtualFileSystem& files, std::string_view path);
 
   Status status;
   std::string member = {};   // where it failed, within a directory or at the directory itself

@@ -8,10 +8,7 @@
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/SpeedTestHandle.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/UploadWait.h"
 #include "server/vfs/VfsMessages.h"
-
-static constexpr char kRetryAfter[] = "Retry-After", kSecondsToRetry[] = "10";
 
 // What answers a request. How it is sent stands in GetProcessorFiles and GetProcessorListings.
 
@@ -96,35 +93,11 @@ bool GetProcessor::OpenPage() {
 }
 
 void GetProcessor::OpenFile() {
-  constexpr std::chrono::seconds kLongestWait(5);  // people wait for the answer
-  sink_.HoldInput();
-  // The connection may end meanwhile, and the request with it.
-  const auto self = VUnknownPointer<GetProcessor>::Retain(this);
-  AwaitUpload(
-      GetFiles(), kLongestWait,
-      [self] { return self->HasEnded() ? Status(ECANCELED) : self->TryToOpen(); },
-      [self](const Status& status) {
-        if (self->HasEnded()) return;
-        self->OnFileOpened(status);
-        self->sink_.ReleaseInput();
-      });
-}
-
-Status GetProcessor::TryToOpen() {
-  if (path_.starts_with(SpeedTestHandle::kPrefix)) return OpenSpeedTest();
-  const auto open = [this](bool isDownload) {
-    return file_calls::Open(GetFiles(), path_, {.isDownload = isDownload}, handle_, attributes_,
-                            [this](IFileHandle& file) { ReadWhole(file); });
-  };
-  const Status status = open(/*isDownload=*/true);
-  if (!IsHead() || status.GetId() != msg::FileBeingUploaded) return status;
-  AddResponseHeader(kRetryAfter, kSecondsToRetry);  // for the browser client, which asks first
-  const Status opened = open(/*isDownload=*/false);
-  if (opened) timeBefore_ = static_cast<IFileHandle&>(*handle_).GetTimeBeforeUpload();
-  return opened;
-}
-
-void GetProcessor::OnFileOpened(const Status& status) {
+  const Status status =
+      path_.starts_with(SpeedTestHandle::kPrefix)
+          ? OpenSpeedTest()
+          : file_calls::Open(GetFiles(), path_, {.isDownload = true}, handle_, attributes_,
+                             [this](IFileHandle& file) { ReadWhole(file); });
   if (status) return BeginAnswer();
   sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
   GetFiles().FireFileTrigger(false, VString(path_), status.GetId());
@@ -146,7 +119,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
   const VReportMessageParams& message = failure.GetReport();
   if (failure.GetId() == msg::FileBeingUploaded) {
     ErrorResponse response(message, "The file isn't there yet");
-    response.AddHeader(HttpPacket::Group::Response, kRetryAfter, kSecondsToRetry);
+    response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
     if (WantsPageOrFile()) response.WriteAsPage();
     return sink_.SendErrorResponse(response);
   }

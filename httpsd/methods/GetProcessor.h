@@ -25,8 +25,6 @@ class GetProcessor final : public RequestProcessor {
   bool HasCredentials() const;   // whatever they are worth
   bool OpenPage();               // false was answered, as by ChooseRange
   void OpenFile();
-  Status TryToOpen();
-  void OnFileOpened(const Status& status);
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
   void SendUnauthorizedPage();
@@ -50,7 +48,6 @@ class GetProcessor final : public RequestProcessor {
 
   std::optional<std::string> page_;  // the anonymous file that answers, by its path
   bool isCached_ = false;
-  std::optional<int64_t> timeBefore_;  // somebody uploads what HEAD asks for
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_{6};
 

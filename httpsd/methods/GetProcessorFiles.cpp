@@ -54,7 +54,7 @@ void GetProcessor::BeginFile() {
     packet.SetEntityTag(MakeEntityTag(attributes_));
     return SendResponse(std::move(packet));
   }
-  if (!timeBefore_ && !ChooseRange()) return;
+  if (!ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
   if (IsHead()) return AnswerHead(std::move(packet));
 
@@ -114,10 +114,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   HttpPacket packet = CreateResponsePacket(
       isPartial_ ? http_status::kPartialContent : http_status::kOk, page_ == kSpeedTestPage);
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
-  // A mirror would take a part for the whole by its size, and where it has none by its time.
-  if (!timeBefore_) packet.SetContentLength(end_ - next_);
-  packet.SetLastModified(
-      std::min(timeBefore_.value_or(IFileHandle::kUnknownTime), attributes_.modifyTime.seconds));
+  packet.SetContentLength(end_ - next_);
+  packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
   if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));

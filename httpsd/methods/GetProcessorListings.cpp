@@ -22,16 +22,12 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
-  // Without a time: mirrors would take a list for the same though files in it have changed, or were
-  // still being uploaded when they looked.
+  // Without a time: mirrors would take a list for the same though files in it have changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHead(std::move(packet));
 
-  if (!sink_.IsBrowser()) {
-    static_cast<IDirectoryHandle&>(*handle_).HideNewFiles(IDirectoryHandle::NewFiles::All);
-  }
   directory_.emplace(GetFiles(), std::move(handle_),
                      GetListedNames(GetFiles(), path_, Parent::Shown));
   chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));

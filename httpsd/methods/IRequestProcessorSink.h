@@ -15,8 +15,6 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // ---- The request. ----
   virtual const HttpHeaders& GetRequestHeaders() const = 0;
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
-  // The client can't have sent it before: then he got the last answer, or began the connection.
-  virtual IClientSession::Moment GetEarliestStart() const = 0;
 
   // ---- Who asks. ----
   // False: the request was refused, and has its answer. May answer at once or later.

@@ -39,7 +39,6 @@ void PropFindProcessor::OnAnswered() {
 Status PropFindProcessor::Enter(const std::string& path) {
   VUnknownPointer<IDirectoryHandle> directory;
   const Status opened = file_calls::OpenDirectory(GetFiles(), path, directory);
-  if (opened && !sink_.IsBrowser()) directory->HideNewFiles(IDirectoryHandle::NewFiles::All);
   if (opened) folders_.emplace_back(GetFiles(), std::move(directory), path, folders_.size());
   return opened;
 }

@@ -1,62 +1,25 @@
 #include "httpsd/methods/PutProcessor.h"
 
-#include <algorithm>
 #include <cerrno>
 
 #include "httpsd/message/HttpMessages.h"
-#include "httpsd/methods/Conditions.h"
 #include "httpsd/methods/EntityTag.h"
 #include "server/vfs/FileCalls.h"
-#include "server/vfs/VfsMessages.h"
 
 void PutProcessor::ProcessData(HttpData& data) {
-  // Another server empties the file as it is opened.
-  if (!mayBeStale_) {
-    mayBeStale_ = earlier_.MayEndBeHeldBack() ||
-                  (!IsForNewFile(sink_.GetRequestHeaders()) &&
-                   GetFiles().HasBeenStoredOnServerSince(VString(path_), earlier_.FindStart()));
-  }
-  // A client who has given up may have sent the file again, and a job have taken it away.
-  const IClientSession& session = GetFiles().GetSession();
-  const bool mustAwaitMore = EarlierTry::MustAwaitMore(data);
-  if (!handle_ && mustAwaitMore && session.HasClientHungUp()) return;
-  if (!handle_ && session.IsEnding()) return Fail(msg::PutOpenFailed, Status(ECANCELED));
-  if (!handle_ && !*mayBeStale_ && !Open()) return;
+  if (!handle_ && !Open()) return;
   SendContinue(data);
-  if (*mayBeStale_) {
-    if (mustAwaitMore) return;
-    return earlier_.AwaitEndOfLine(*this, [this, &data](bool hasHungUp) {
-      mayBeStale_ = false;
-      hasHungUp ? Fail(msg::PutOpenFailed, Status(msg::UploadReplaced)) : ProcessData(data);
-    });
-  }
-  if (!handle_) {
-    if (!Open()) return;
-    mayBeStale_ = false;  // it has waited
-  }
 
-  if (offset_ == 0 && !data.Peek().empty()) {
-    // Somebody may have kept the older version under another name, and what has this one now may be
-    // newer than the request.
-    if (GetFile().HasLostName()) return Fail(msg::PutWriteFailed, Status(msg::UploadReplaced));
-    GetFile().CutWhenBroken();
-  }
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
-  if (status) status = GetFile().CutOffRest();
-  const std::string tag = status ? FindEntityTag() : "";
+  const bool isNew = static_cast<IFileHandle&>(*handle_).IsNew();
+  // With the tag the client knows that what it has sent is current.
+  SSH2::SftpAttrib attributes(6);
+  const bool hasTag = status && file_calls::Stat(*handle_, attributes);
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);
-  SendEmptyResponse(isNew_ ? http_status::kCreated : http_status::kNoContent, tag);
-}
-
-// With it the client knows that what he has sent is current. Another server would have to be asked,
-// and few of them tell a time that is exact enough.
-std::string PutProcessor::FindEntityTag() {
-  SSH2::SftpAttrib attributes(6);
-  const bool isKnown =
-      !file_calls::IsOnOtherServer(GetFiles(), path_) && file_calls::Stat(*handle_, attributes);
-  return isKnown ? MakeEntityTag(attributes) : "";
+  SendEmptyResponse(isNew ? http_status::kCreated : http_status::kNoContent,
+                    hasTag ? MakeEntityTag(attributes) : "");
 }
 
 bool PutProcessor::Open() {
@@ -74,15 +37,8 @@ bool PutProcessor::Open() {
     return false;
   }
 
-  // A client who wants a new file may find there what his own earlier try has left.
-  SSH2::SftpAttrib found(6);
-  isNew_ = IsForNewFile(headers) || !file_calls::Stat(GetFiles(), path_, found);
-  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*keepsContent=*/true,
-                                       isNew_ ? 0 : std::max<int64_t>(found.modifyTime.seconds, 1));
-  if (status) {
-    mayBeStale_ = !isNew_ && GetFile().HasBeenStoredSince(earlier_.FindStart());
-    return true;
-  }
+  const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*isAllOrNothing=*/true);
+  if (status) return true;
   GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);
   return false;

@@ -48,8 +48,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   bool CheckConditions();  // of a request that changes it; false was answered
   void RefuseCondition();
   // Fails with msg::ConditionNotMet where the file isn't as the request demands.
-  Status OpenForWriting(const std::string& path, uint32_t openFlags, bool keepsContent = false,
-                        int64_t timeBefore = IFileHandle::kUnknownTime);
+  Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
   // As a success, if no reason is given. An upload isn't one before this has succeeded.

@@ -17,37 +17,34 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-// Others write the file meanwhile: only the one that is open shows whether it is as it should be.
-static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags, bool keepsContent) {
-  OpenRequest request{
-      .flags = flags, .access = file_access::kWriteData, .keepsContent = keepsContent};
-  if (flags == open_flag::kCreateTruncate && IsForNewFile(headers)) {
-    request.flags = open_flag::kCreateNew;
-    request.isTry = true;
-  } else if (HasConditions(headers)) {
-    // When its line breaks, davfs2 sends the whole again at once.
-    if (const std::string* const version = headers.Find("If-Match")) request.version = *version;
-    request.mayReplace = [&headers](const SSH2::SftpAttrib& found) {
-      return Status(MeetsConditions(headers, &found) ? 0 : msg::ConditionNotMet);
-    };
-    const bool mayCreate = MeetsConditions(headers, nullptr);
-    if (!mayCreate) {
-      request.flags = IsEmptying(flags) ? open_flag::kTruncateExisting : open_flag::kOpenExisting;
-    }
+// Others may write the file meanwhile: only the one that is open shows whether it is as it should.
+static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags,
+                                   bool isAllOrNothing) {
+  OpenRequest request{.flags = flags | open_flag::kBlockWrite,
+                      .access = file_access::kWriteData,
+                      .isAllOrNothing = isAllOrNothing};
+  if (!HasConditions(headers)) return request;
+  request.mayReplace = [&headers](const SSH2::SftpAttrib* present) {
+    return Status(MeetsConditions(headers, present) ? 0 : msg::ConditionNotMet);
+  };
+  const bool isWhole = flags == open_flag::kCreateTruncate;
+  if (isWhole && IsForNewFile(headers)) {
+    request.flags = open_flag::kCreateNew | open_flag::kBlockWrite;
+  } else if (!MeetsConditions(headers, nullptr)) {
+    request.flags = open_flag::kBlockWrite |
+                    (isWhole ? +open_flag::kTruncateExisting : +open_flag::kOpenExisting);
   }
   return request;
 }
 
 static bool IsConditionUnmet(const OpenRequest& request, uint32_t error) {
-  if (request.isTry) return error == EEXIST;
-  const bool isMissing = error == ENOENT && !IsCreating(request.flags);
-  return request.mayReplace && (isMissing || error == msg::UploadReplaced);
+  if (!request.mayReplace) return false;
+  return error == EEXIST || (error == ENOENT && !IsCreating(request.flags));
 }
 
 Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags,
-                                        bool keepsContent, int64_t timeBefore) {
-  OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags, keepsContent);
-  request.timeBefore = timeBefore;
+                                        bool isAllOrNothing) {
+  const OpenRequest request = MakeOpenRequest(sink_.GetRequestHeaders(), openFlags, isAllOrNothing);
   const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
   if (IsConditionUnmet(request, status.GetId())) return Status(msg::ConditionNotMet);
   if (!status && IsRemoteFolder(GetFiles(), path)) return Status(EISDIR);

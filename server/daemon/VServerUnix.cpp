@@ -21,7 +21,6 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/remote/RemoteOutage.h"
 #include "server/vfs/RenameTurn.h"
-#include "server/vfs/UploadTurn.h"
 
 // Telling a client why it is refused takes a process, so only so many are told at a time, and for
 // so long.
@@ -36,7 +35,6 @@ static void ReportSystemError(int32_t topic, uint32_t id, int error) {
 
 static uint32_t OpenCommonTables() {
   constexpr bool (*kTables[])(int* error) = {
-      [](int* error) { return UploadTurn::OpenTable(error); },
       [](int* error) { return RenameTurn::OpenTable(error); },
       [](int* error) { return RemoteOutage::OpenTable(error); },
       [](int* error) { return ActionPlaces::OpenTable(error); },

@@ -67,13 +67,6 @@ class IClientSession : public IInsertSessionId {
 
   // For work that keeps the event loop from running: nobody will get its result.
   virtual bool IsEnding() const { return false; }
-  // When the client last sent something, by the clock that all daemons have in common.
-  using Moment = std::chrono::steady_clock::time_point;
-  virtual Moment GetLastSign() const { return std::chrono::steady_clock::now(); }
-  virtual bool HasClientHungUp() const { return false; }  // and may be back on another connection
-  // Somebody else waits for what this client holds: if his line is dead, the session ends soon. To
-  // be called every few seconds until that is over.
-  virtual void ProbeClient(bool /*on*/) {}
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»
   virtual void KeepObject(IUnknown* object) = 0;        // holds a reference until the end

@@ -74,7 +74,6 @@ void RemoteSftpDirectoryHandle::Proceed() {
     request.done(entries_.empty() ? end_ : Status(), std::move(batch));
   }
   if (!end_ || kept_ >= kMostKept || std::exchange(isReading_, true)) return;
-  if (hiddenNewFiles_) UploadTurn::FindUploads(uploads_);
   channel_->ReadDir(*directory_, [self = Self::Retain(this)](const SftpReport& report, auto names) {
     self->OnNames(report, std::move(names));
   });
@@ -94,35 +93,15 @@ static bool HasRealLength(const SftpName& found) {
   return found.name.length() + attributes.owner.length() + attributes.group.length() <= kLongest;
 }
 
-void RemoteSftpDirectoryHandle::NoteListing(bool isWhole) const {
-  const auto folder = UploadTurn::IdentifyOnServer(GetRealPath());
-  UploadTurn::NoteListing(*owner_->GetSession().GetUser(), folder, isWhole);
-}
-
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
   // Some callers keep all names, or don't return before the end: a listing must have one.
   constexpr size_t kLongestListing = 256 << 20, kSizeOfBarrenBatch = 1 << 20;
   isReading_ = false;
   if (!directory_) return;
   const size_t before = entries_.size();
-  UploadTurn::Files uploads = std::exchange(uploads_, {});
-  // The server may have looked before an upload ended, or behind the beginning of another.
-  if (hiddenNewFiles_) UploadTurn::FindUploads(uploads);
-  if (!std::exchange(hasBegun_, true)) NoteListing(/*isWhole=*/true);
   for (SftpName& found : names) {
     if (!IsName(found.name) || !HasRealLength(found)) continue;
     const VString name = FromServerPath(*channel_, found.name);
-    const auto isAmong = [&](const std::vector<UploadTurn::File>& files) {
-      if (files.empty()) return false;
-      const auto file = UploadTurn::IdentifyOnServer(GetRealPath() + "/" + name);
-      return std::ranges::find(files, file) != files.end();
-    };
-    const bool isEmpty = found.attributes.size == 0;
-    if ((hiddenNewFiles_ == NewFiles::All || isEmpty) && isAmong(uploads.newOnes)) {
-      NoteListing(/*isWhole=*/false);
-      continue;
-    }
-    if (isEmpty && isAmong(uploads.others)) found.attributes.DropSize();
     entries_.push_back(
         {name, ConvertFromServer(std::move(found.attributes), owner_->GetAttributeVersion())});
     kept_ += GetMemory(entries_.back());

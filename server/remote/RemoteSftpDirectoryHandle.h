@@ -3,7 +3,6 @@
 #include <deque>
 
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/UploadTurn.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
 // A directory of a remote root. Once its listing is begun, it is read ahead of the caller.
@@ -15,7 +14,6 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
 
   using EntriesCompletion = std::function<void(const Status&, std::vector<DirectoryEntry>)>;
   void Open(StatusCompletion done) override;
-  void HideNewFiles(NewFiles which) override { hiddenNewFiles_ = which; }
   void GetNextEntries(size_t count, EntriesCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
@@ -30,7 +28,6 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   };
 
   void OnNames(const SSH2::SftpReport& report, std::vector<SSH2::SftpName> names);
-  void NoteListing(bool isWhole) const;  // so far
   void Proceed();
 
   const VUnknownPointer<IVirtualRootBackEnd> backEnd_;
@@ -38,9 +35,6 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  std::optional<NewFiles> hiddenNewFiles_;
-  UploadTurn::Files uploads_;  // when the server was asked
-  bool hasBegun_ = false;
   size_t listed_ = 0;  // about the bytes so far
   size_t kept_ = 0;    // those of `entries_`
   Status end_;         // why there are no further entries

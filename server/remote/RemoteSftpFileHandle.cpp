@@ -5,16 +5,12 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/remote/Later.h"
 #include "server/remote/RemoteAnswers.h"
-#include "server/vfs/NameCalls.h"
-#include "server/vfs/UploadWait.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
 // Megabytes may still be on a slow line. A server that falls silent loses its connection.
 static constexpr std::chrono::hours kLongestFlush{1};
-
-static constexpr uint32_t kIdentifying = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
 
 // Only the number is kept for the log, and a server's own words would be missing in the text.
 uint32_t RemoteSftpFileHandle::GetLoss(const Status& status) const {
@@ -30,12 +26,10 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       file_(std::move(file)),
       traffic_(std::move(traffic)),
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
-      writes_(std::make_shared<WriteBehind>(file_, traffic_, request.turn)),
+      writes_(std::make_shared<WriteBehind>(file_, traffic_)),
       canWrite_(IsWriting(request.access)),
       appendsStream_(IsOnlyAppending(request.access) &&
-                     owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp),
-      size_(size),
-      turn_(request.turn) {
+                     owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp) {
   transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
   if (request.flags & open_flag::kTextMode) position_ = 0;
@@ -47,14 +41,8 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
                                 Completion<size_t> done) {
   if (!transfer_.canRead || file_->IsClosed()) return done(Status(EBADF), {});
   reads_->Read(buffer, position_.value_or(offset),
-               [this, self = Self::Retain(this), offset, counting, done = std::move(done)](
+               [this, self = Self::Retain(this), counting, done = std::move(done)](
                    Status status, std::optional<size_t> count) {
-                 size_t taken = count.value_or(0);
-                 const Status whole = turn_ ? turn_->CheckRead(offset, taken) : Status();
-                 if (!whole) {
-                   status = whole;
-                   count.reset();
-                 }
                  // What was written before isn't in these bytes.
                  if (!writes_->GetFailure()) {
                    status = writes_->GetFailure();
@@ -81,7 +69,6 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
                   std::move(done));
   }
   writes_->Write(data, offset, std::move(done));
-  if (!tryPath_.IsEmpty()) NoteWritten();
 }
 
 // The server would put the next piece right behind one that it has refused, and nobody could cut it
@@ -113,10 +100,6 @@ void RemoteSftpFileHandle::Sync(StatusCompletion done) {
 
 // ---- Attributes. ----
 
-int64_t RemoteSftpFileHandle::GetTimeBeforeUpload() const {
-  return UploadTurn::FindTimeBefore(UploadTurn::IdentifyOnServer(GetRealPath()));
-}
-
 void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF), {});
   traffic_->Flush();
@@ -143,31 +126,16 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
                                           StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
   if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);
-  if (turn_ && turn_->IsReplaced()) return done(Status(msg::UploadReplaced));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
-    // It would be as long as if all had come. What is still to be written for a client who has left
-    // is refused, but perhaps not yet.
-    const bool isLeft = owner_->GetSession().IsEnding();
-    const Status written = isLeft ? Status(ECANCELED) : writes_->GetFailure();
+    // The file would be as long as if all had come.
+    const Status& written = writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
     done = [writes = writes_, size = attributes.size, done = std::move(done)](const Status& cut) {
       if (cut) writes->OnCut(size);
       done(cut);
     };
-    if (turn_) {
-      Status turn = turn_->BeginChange();
-      if (turn && attributes.size == 0) {
-        turn = AwaitEarlierWrites(*turn_);
-        if (!turn) turn_->EndChange();
-      }
-      if (!turn) return done(turn);
-      done = [turn = turn_, done = std::move(done)](const Status& status) {
-        turn->EndChange();
-        done(status);
-      };
-    }
   }
   file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
 }
@@ -178,84 +146,21 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   if (file_->IsClosed()) return Status(EBADF);
   const auto self = Self::Retain(this);
   reads_->Close();
-  Status status = CloseOnServer(reason != 0 || !writes_->GetFailure());
+  Status status = CloseOnServer();
   if (status && writes_->HasGapWithinData()) status = Status(transfer_.lostData);
-  const bool hasLostFile = canWrite_ && turn_ && turn_->HasLostFile();
-  const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
-  const bool isReplaced = turn_ && (isWhole ? turn_->IsReplacedAtEnd() : turn_->IsReplaced());
-  if (status && isReplaced) status = Status(msg::UploadReplaced);
-  const bool mustKeepName = owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp;
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
-  const bool hasLostData = hasLostFile && transfer_.bytesReceived > 0;
-  if (status && mustKeepName && hasLostData) status = Status(msg::UploadedFileGone);
-  if (!transfer_.IsUpload() && transfer_.HasAllOf(size_)) {
-    UploadTurn::ForgetLosses(*owner_->GetSession().GetUser(),
-                             UploadTurn::IdentifyOnServer(GetRealPath()));
-  }
   transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);
-  if (!tryPath_.IsEmpty() && (reason != 0 || transfer_.lostData != 0)) DeleteTry();
   return status;
 }
 
-void RemoteSftpFileHandle::BeginTry(const VString& pathOnServer) {
-  tryPath_ = pathOnServer;
-  NoteWritten();
-}
-
-// Nobody waits for the answer.
-void RemoteSftpFileHandle::NoteWritten() {
-  traffic_->Flush();
-  file_->GetChannel().FStat(
-      *file_, kIdentifying, [self = Self::Retain(this)](const auto&, auto found) {
-        if (!found) return;
-        const auto& time = found->modifyTime;
-        if (self->turn_) {
-          self->turn_->SetWritten({found->size, time.seconds, time.nanoseconds});
-        }
-        self->written_ = std::move(found);
-      });
-}
-
-void RemoteSftpFileHandle::DeleteTry() {
-  if (!written_ || (turn_ && !turn_->BeginDeletion())) return;
-  if (!IsAsWritten(tryPath_)) return;
-  SSH2::SftpChannel& channel = file_->GetChannel();
-  const auto rename = [&channel](const VString& from, const VString& to) {
-    return WaitFor([&](auto done) { channel.Rename(from, to, 0, ToStatusSink(std::move(done))); });
-  };
-  // Another may have taken its place just after the look, and then gets it back. Where the server
-  // renames nothing, a second look has to do.
-  const std::string_view path = tryPath_;
-  const VString folder(path.substr(0, path.rfind('/') + 1));
-  const VString aside = folder + VString(MakeFreeName("deleted"));
-  const bool isAside = rename(tryPath_, aside).Succeeded();
-  const VString& left = isAside ? aside : tryPath_;
-  if (IsAsWritten(left)) {
-    (void)WaitFor([&](auto done) { channel.Remove(left, ToStatusSink(std::move(done))); });
-  } else if (isAside) {
-    (void)rename(aside, tryPath_);
-  }
-}
-
-bool RemoteSftpFileHandle::IsAsWritten(const VString& pathOnServer) const {
-  SSH2::SftpAttrib found(written_->version);
-  const Status status = WaitFor(found, [&](auto done) {
-    file_->GetChannel().LStat(pathOnServer, kIdentifying,
-                              ToStatSink(std::move(done), written_->version));
-  });
-  return status && found.size == written_->size && found.modifyTime == written_->modifyTime;
-}
-
 // Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
-Status RemoteSftpFileHandle::SettleStream(bool isBroken) {
+Status RemoteSftpFileHandle::SettleStream() {
   const bool isStream =
       owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appendsStream_;
-  const bool isDeleted = !tryPath_.IsEmpty();  // if it fails
-  if (!isStream || isDeleted) return {};
+  if (!isStream) return {};
   Status written;
   if (writes_->MayGetGap()) {
-    if (isBroken && turn_) turn_->BeginDeletion();  // or he would be back before the end is sure
     CompletionWaiter writing(kLongestFlush);
     writes_->Confirm(writing.GetCompletion());
     written = writing.Wait();
@@ -270,19 +175,18 @@ void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
   const Status known =
       WaitFor(attributes, [this](auto done) { Stat(SSH2::sftp_attr::kSize, std::move(done)); });
   const bool isOwnEnd = known && attributes.size > gap.begin && attributes.size <= gap.end;
-  if (!isOwnEnd || (turn_ && (!turn_->BeginDeletion() || !turn_->BeginChange()))) return;
+  if (!isOwnEnd) return;
   attributes = SSH2::SftpAttrib(owner_->GetAttributeVersion());
   attributes.SetSize(gap.begin);
   (void)WaitFor([&](auto done) {
     file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(std::move(done)));
   });
-  if (turn_) turn_->EndChange();
 }
 
-Status RemoteSftpFileHandle::CloseOnServer(bool isBroken) {
+Status RemoteSftpFileHandle::CloseOnServer() {
   traffic_->Flush();
   SSH2::SftpChannel& channel = file_->GetChannel();
-  const Status settled = channel.IsClosed() ? Status() : SettleStream(isBroken);
+  const Status settled = channel.IsClosed() ? Status() : SettleStream();
   const bool isLost = channel.IsClosed();
   CompletionWaiter closing(kLongestFlush), writing(kLongestFlush);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));

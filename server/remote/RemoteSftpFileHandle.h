@@ -18,13 +18,9 @@ class RemoteSftpFileHandle final : public IFileHandle {
                  StatusCompletion done) override;
   void Confirm(StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
-  int64_t GetTimeBeforeUpload() const override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
   Status Close(uint32_t reason) override;  // waits for the server's answers
-
-  // The file is new, and is deleted again unless it is closed as a success. See OpenRequest::isTry.
-  void BeginTry(const VString& pathOnServer);
 
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
@@ -33,12 +29,9 @@ class RemoteSftpFileHandle final : public IFileHandle {
   void Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from, uint64_t offset,
               StatusCompletion done);
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
-  Status CloseOnServer(bool isBroken);
-  Status SettleStream(bool isBroken);
+  Status CloseOnServer();
+  Status SettleStream();
   void CutAt(const WriteBehind::Gap& gap);
-  void NoteWritten();
-  void DeleteTry();
-  bool IsAsWritten(const VString& pathOnServer) const;
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
@@ -46,8 +39,4 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const std::shared_ptr<WriteBehind> writes_;
   const bool canWrite_, appendsStream_;
   std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
-  const uint64_t size_;               // when it was opened
-  std::shared_ptr<UploadTurn> turn_;
-  VString tryPath_;                               // empty for any other file
-  std::optional<SSH2::SftpAttrib> written_ = {};  // as the last write here has left it
 };

@@ -97,7 +97,6 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
       const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
       handle->SetRealPath(shown);
-      if (request.isTry) handle->BeginTry(there);
       if (isCommonRoot) handle->ForbidAttributeChanges();
       opened({}, handle);
     };

@@ -44,14 +44,8 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
   end_ = std::max(end_, offset + data.size());
   traffic_->writtenBehind += data.size();
   const auto self = shared_from_this();
-  const Status turn = turn_ ? turn_->BeginWrite(offset, data.size()) : Status();
-  if (!turn) {
-    return GetRemoteLoop().QueueCall(
-        [=, size = data.size()] { self->OnAnswer(request, turn.GetReport(), offset, size); });
-  }
   file_->GetChannel().Write(*file_, offset, data,
                             [=, size = data.size()](const SSH2::SftpReport& report) {
-                              if (self->turn_) self->turn_->EndWrite();
                               self->OnAnswer(request, report, offset, size);
                             });
 }

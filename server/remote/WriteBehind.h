@@ -3,7 +3,6 @@
 #include <deque>
 
 #include "server/remote/RemoteTraffic.h"
-#include "server/vfs/UploadTurn.h"
 #include "server/vfs/WriteGap.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
@@ -11,10 +10,8 @@
 // until somebody has been told of it.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
-  // An upload has a turn.
-  WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic,
-              std::shared_ptr<UploadTurn> turn)
-      : file_(std::move(file)), traffic_(std::move(traffic)), turn_(std::move(turn)) {}
+  WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
+      : file_(std::move(file)), traffic_(std::move(traffic)) {}
 
   // Copies the bytes. Completes at once unless too much is unconfirmed.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
@@ -55,7 +52,6 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
-  const std::shared_ptr<UploadTurn> turn_;
   // Clients' writes arrive in pieces of any size. Those of one turn of the loop are joined, and all
   // while this many requests are under way: for each small one, sshd copies whatever waits there.
   static constexpr size_t kMostUnjoined = 8;

@@ -38,30 +38,6 @@ bool CommonClientSession::IsEnding() const {
   return GetServer()->IsTerminating();
 }
 
-CommonClientSession::Moment CommonClientSession::GetLastSign() const {
-  const uint32_t silence = connection_ ? GetMsSinceData(*connection_) : 0;
-  return std::chrono::steady_clock::now() - std::chrono::milliseconds(silence);
-}
-
-bool CommonClientSession::HasClientHungUp() const {
-  return connection_ && HasPeerHungUp(*connection_);
-}
-
-void CommonClientSession::ProbeClient(bool on) {
-  constexpr uint32_t kLongestSilence = 15;  // seconds
-  if (!connection_) return;
-  if (!on) {
-    probedSince_.reset();
-    return LeavePeerAlone(*connection_, GetServerConfig()->KeepAlive);
-  }
-  const VFileTime now = VGetMonotonicTime();
-  if (!probedSince_) {
-    probedSince_ = now;
-    return ProbePeer(*connection_);
-  }
-  if (now - *probedSince_ >= kLongestSilence * kFileTimeSecond) EndIfSilent(kLongestSilence);
-}
-
 void CommonClientSession::EndIfSilent(uint32_t seconds) {
   if (!connection_ || GetMsUnacknowledged(*connection_) < seconds * 1000) return;
   Log(topic::kConnection, msg::ClientSilent);

@@ -39,9 +39,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Logs the user off, whoever still holds a reference to him or to the session.
   virtual void Shutdown();
   bool IsEnding() const override;
-  Moment GetLastSign() const override;
-  bool HasClientHungUp() const override;
-  void ProbeClient(bool on) override;
 
   // IClientSession
   uint32_t GetSessionId() const override { return number_; }
@@ -188,7 +185,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   AddressPointer client_, local_;
   SocketPointer socket_;
   SocketPointer connection_;  // the same, until the end, whoever owns it
-  std::optional<VFileTime> probedSince_;
 
   // Admission.
   uint32_t refusalReason_ = 0;

@@ -88,9 +88,8 @@ static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRe
   return *known;
 }
 
-static Status OpenEither(VirtualFileSystem& files, std::string_view path,
-                         const OpenRequest& request, HandlePointer& handle,
-                         SSH2::SftpAttrib& attributes, const Beginning& begin) {
+Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
   // Most are files, and each look at a path costs two changes of identity.
   const Status opened = OpenAsFile(files, path, request, handle, attributes, begin);
   if (opened) return opened;
@@ -101,28 +100,6 @@ static Status OpenEither(VirtualFileSystem& files, std::string_view path,
   const Status status = OpenDirectory(files, path, directory);
   if (status) handle = std::move(directory);
   return status;
-}
-
-// An upload may have emptied it just after it was opened.
-static Status CheckEmpty(HandlePointer& handle) {
-  auto& file = static_cast<IFileHandle&>(*handle);
-  uint8_t byte;
-  size_t count = 0;
-  const Status read = WaitFor(count, [&](auto done) {
-    file.Read({&byte, 1}, 0, IFileHandle::Counting::None, std::move(done));
-  });
-  if (read.GetId() != msg::FileBeingUploaded) return {};
-  file.SuppressAccessLog();
-  (void)file.Close(0);
-  handle = {};
-  return read;
-}
-
-Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
-            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
-  const Status opened = OpenEither(files, path, request, handle, attributes, begin);
-  const bool isEmpty = opened && !IsDirectory(attributes) && attributes.size == 0;
-  return isEmpty && request.isDownload ? CheckEmpty(handle) : opened;
 }
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path) {

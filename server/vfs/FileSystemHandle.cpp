@@ -58,12 +58,20 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   return broken;
 }
 
+static bool HasTrigger(const std::shared_ptr<const KovelConfig>& config, TriggerEvent event) {
+  return config && !config->GetTriggers(event).empty();
+}
+
 // Only a trigger at the session's end names them; that of a web session is the server's own.
 static bool AreTransfersListed(const IClientSession& session) {
-  const auto hasTrigger = [](const auto& config) {
-    return config && !config->GetTriggers(TriggerEvent::Logout).empty();
-  };
-  return hasTrigger(session.GetConfig()) || hasTrigger(GetServerConfig());
+  return HasTrigger(session.GetConfig(), TriggerEvent::Logout) ||
+         HasTrigger(GetServerConfig(), TriggerEvent::Logout);
+}
+
+bool FileSystemHandle::HasTriggers() const {
+  const IClientSession& session = owner_->GetSession();
+  return HasTrigger(session.GetConfig(), TriggerEvent::Upload) ||
+         HasTrigger(session.GetConfig(), TriggerEvent::Download) || AreTransfersListed(session);
 }
 
 void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {

@@ -47,6 +47,7 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
   bool MayChangeAttributes() const { return mayChangeAttributes_; }
+  bool HasTriggers() const;  // for transfers
   // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;
 
@@ -84,24 +85,13 @@ class IFileHandle : public FileSystemHandle {
   // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
   // its times are set or told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  // Of a file that somebody uploads: when it was changed before. 0 for a new one, and kUnknownTime
-  // where nobody has looked, or the upload is over.
-  static constexpr int64_t kUnknownTime = INT64_MAX;
-  virtual int64_t GetTimeBeforeUpload() const { return kUnknownTime; }
-  // Whether somebody has stored this local file since, so that an upload may be older than it
-  // looks.
-  virtual bool HasBeenStoredSince(IClientSession::Moment) const { return false; }
-  // Whether the name that was opened is another file's by now, or nobody's.
-  virtual bool HasLostName() const { return false; }
-  // From the first data on, the same where the upload breaks off: a part with the rest of the old
-  // file behind it would look whole to clients who ask for its size. But what he is downloading may
-  // be what he sends back, and stays.
-  virtual void CutWhenBroken() {}
   // The client lacks some of what was read for him, though that was all of the file.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;
     transfer_.lastError = error;
   }
+  bool IsNew() const { return isNew_; }  // the open has made the file
+  void SetNew(bool isNew) { isNew_ = isNew; }
   bool HasBeenWritten() const { return hasWritten_ || transfer_.bytesReceived > 0; }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
   // file fails with msg::EndOfFile, a remote file with msg::CallNotImplemented.
@@ -118,6 +108,7 @@ class IFileHandle : public FileSystemHandle {
   virtual uint32_t GetLoss(const Status& status) const { return status.GetId(); }
 
   FileTransfer transfer_;
+  bool isNew_ = false;
   bool hasWritten_ = false;  // where the count comes later
 };
 
@@ -135,12 +126,6 @@ struct WatchRequest {
 class IDirectoryHandle : public FileSystemHandle {
  public:
   virtual void Open(StatusCompletion done) = 0;
-  // Those whose upload is under way. Clients who ask again after a break would take a part for
-  // another version. Other web servers show none. And clients who move files away take an empty one
-  // for done, without a look into it: one that is being replaced is listed without a size, where
-  // the list's form allows that.
-  enum class NewFiles { Empty, All };
-  virtual void HideNewFiles(NewFiles) {}
   // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
   virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
   // The next entries, kUsualCount for a count of 0. The last batch comes with msg::NoMoreFiles.

@@ -1,41 +1,25 @@
 #pragma once
 
-#include <memory>
-
 #include "server/vfs/FileSystemHandle.h"
 #include "ssh/sftp/SftpOpenFlags.h"
-
-class UploadTurn;
 
 struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
-  // With kCreateNew: the client may try again while the server still waits for the rest of his
-  // first try, and then goes on with that file. What isn't closed as a success is deleted, unless
-  // somebody else has written to it.
-  bool isTry = false;
-  // Asked about a file that is there already, once it is open and before it changes. If another
-  // upload comes between the answer and the change, the opening fails with msg::UploadReplaced.
-  std::function<Status(const SSH2::SftpAttrib&)> mayReplace = {};
-  // What the client calls the version that he replaces. He still does so when his line breaks and
-  // he tries again: what he has written of a local file then counts as that version.
-  std::string version = {};
+  // Asked about a file that has the name already, before anything changes. It is asked once more,
+  // with null for no file, when a file that was written aside takes the place and the one there has
+  // changed meanwhile.
+  std::function<Status(const SSH2::SftpAttrib* present)> mayReplace = {};
+  // For clients that can't resume. A local file that is there keeps its content until the upload is
+  // whole; of a new one that breaks off, nothing is left.
+  bool isAllOrNothing = false;
   // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;
-  // With kAppend: the client goes on behind his own part. Of several tries, the latest one does.
-  bool isResumed = false;
-  // To be read as a whole file. Fails with msg::FileBeingUploaded while an upload writes it, and so
-  // does a read when one has begun to.
+  // To be read as a whole file. Fails with msg::FileBeingUploaded while an upload writes it.
   bool isDownload = false;
-  std::shared_ptr<UploadTurn> turn = {};  // set by the file system, for another server
-  // On another server, as the caller has found it. See IFileHandle::GetTimeBeforeUpload.
-  int64_t timeBefore = IFileHandle::kUnknownTime;
   bool isResolved = false;  // set by the file system: the path must not contain a link
-  // Set by the file system: a local file that the client may replace, but not write, is replaced
-  // once the new one is whole.
-  bool mayTakeName = false;
   // Called with a local file as soon as it is open, in its opener's identity. What is done there
   // needs no further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};

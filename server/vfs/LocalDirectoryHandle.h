@@ -10,7 +10,6 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
                        const VString& path);
 
   void Open(StatusCompletion done) override;  // a second call starts the listing anew
-  void HideNewFiles(NewFiles which) override { hiddenNewFiles_ = which; }
   void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
@@ -19,14 +18,8 @@ class LocalDirectoryHandle final : public IDirectoryHandle {
 
  private:
   Status ReadEntries(size_t count, std::vector<DirectoryEntry>& entries);
-  std::vector<VString> AddEntries(const std::vector<VString>& names,
-                                  std::vector<DirectoryEntry>& entries, bool isLastLook);
-  void NoteListing(bool isWhole) const;  // so far
   bool IsAtTop() const;
 
   const VUnknownPointer<IVirtualRootBackEnd> localFiles_;
   VDirectoryIterator iterator_;
-  std::optional<NewFiles> hiddenNewFiles_;
-  std::chrono::milliseconds patience_{};  // with who is about to upload
-  bool hasBegun_ = false;
 };

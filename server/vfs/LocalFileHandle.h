@@ -1,9 +1,8 @@
 #pragma once
 
-#include "Library/VUtils/loop/Deadline.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/Replacement.h"
-#include "server/vfs/UploadTurn.h"
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/UploadLock.h"
 
 // An open local file. Every operation runs its completion before it returns.
 class LocalFileHandle : public IFileHandle {
@@ -18,10 +17,6 @@ class LocalFileHandle : public IFileHandle {
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
-  int64_t GetTimeBeforeUpload() const override;
-  bool HasBeenStoredSince(IClientSession::Moment moment) const override;
-  bool HasLostName() const override { return turn_ && FindPresentPath(file_) != place_; }
-  void CutWhenBroken() override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,
             Completion<std::vector<uint8_t>> done) override;
@@ -39,35 +34,16 @@ class LocalFileHandle : public IFileHandle {
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
-  Status OpenReplacement(const VString& path, const OpenRequest& request, Links links);
-  Status TakeTurn(const OpenRequest& request, bool isNew, bool mayBeGone);
-  Status TakeWantedFile(const OpenRequest& request);
-  bool HasName() const;
-  bool HasLostData() const;
+  Status BeginWithPresentFile(const OpenRequest& request);
   bool WouldHideLoss(uint64_t size) const;
+  Status TakePlaceOfReplaced() const;
+  bool HasLostName() const;
   void TakePresentName();
-  void NoteWinner() const;
-  void NoteWritten();
-  bool HasOwnPart() const;
-  bool NeedsRoomForBoth() const;
-  bool MayBeItsOwnSource() const;
-  bool IsAsWritten() const;
-  void CutWhenSilent(uint64_t lastEnd);
-  void DeleteTry();
+  void DeletePart() const;
 
   VFile file_;
-  bool appends_ = false;         // wherever the client writes
+  bool isDeletedWhenBroken_ = false;
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
-  std::optional<UploadTurn> turn_;
-  VString place_;              // of an upload's file, when it was opened
-  bool mustKeepName_ = false;  // or the upload has failed
-  struct Try {
-    VString path;
-    Links links;
-  };
-  std::optional<Try> try_;
-  bool isCutWhenBroken_ = false;
-  struct stat written_ = {};  // for these two: the file as its last write here has left it
-  Deadline silence_;
-  std::optional<Replacement> replacement_;
+  ReplacedFile replaced_;        // with a path: this one takes its place when it is whole
+  decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then
 };

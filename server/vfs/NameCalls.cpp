@@ -128,17 +128,3 @@ bool IsUnchanged(int folder, const char* name, const struct stat& written) {
          found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&
          found.st_mtim.tv_nsec == written.st_mtim.tv_nsec;
 }
-
-// Under a name that nobody knows the file is looked at again: another may have taken its place just
-// after the first look. That one goes back, unless there is a third by then.
-void DeleteUnchanged(int folder, const char* name, const struct stat& written) {
-  if (!IsUnchanged(folder, name, written)) return;
-  const std::string aside = MakeFreeName("deleted");
-  if (renameat2(folder, name, folder, aside.c_str(), 0) != 0) return;
-  if (IsUnchanged(folder, aside.c_str(), written)) {
-    Unlink(folder, aside.c_str());
-  } else if (renameat2(folder, aside.c_str(), folder, name, RENAME_NOREPLACE) != 0 &&
-             errno == EINVAL) {
-    renameat(folder, aside.c_str(), folder, name);
-  }
-}

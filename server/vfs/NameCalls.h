@@ -31,5 +31,3 @@ std::string MakeFreeName(const char* reason);
 bool IsFreeName(std::string_view name);  // whether it is such a one
 
 bool IsUnchanged(int folder, const char* name, const struct stat& written);
-// Deletes the file if it is still as `written`, and nothing else that has its name by then.
-void DeleteUnchanged(int folder, const char* name, const struct stat& written);

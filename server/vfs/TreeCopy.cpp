@@ -18,6 +18,7 @@
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/UploadLock.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -30,8 +31,7 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       owner_(geteuid()),
       user_(files.session_.GetUser()),
       umask_(user_->GetUmask().value_or(077)),
-      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads),
-      claim_{.user = VString(user_->GetUserName())} {
+      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {
   user_->SetUmask(0);
 }
 
@@ -232,24 +232,19 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
-  UploadTurn reading;
-  const Status isWhole = reading.EnterForCopy(source, claim_.user, opened);
-  if (!isWhole) return isWhole;
+  if (const Status isWhole = BeginDownload(source); !isWhole) return isWhole;
   const mode_t mode = opened.st_mode & ACCESSPERMS;
-  UploadTurn turn;
-  turn.AnnounceFile(claim_.user, GetPlaceIn(target_).GetTarget());
   copy.AttachDescriptor(
       openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
   if (!copy.IsOpen()) return Status::FromSystemResult(false);
-  const Status entered = turn.EnterOpen(copy, claim_, /*isNew=*/true);
-  if (!entered) return entered;
-  const bool isCopied = CopyData(source, reading, static_cast<uint64_t>(opened.st_size), copy, turn,
-                                 &files_.session_);
+  LockForUpload(copy);
+  const bool isCopied =
+      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, files_.session_);
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   const Status status = Status::FromSystemResult(
       isCopied && (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) &&
       copy.Close());
-  if (!isCopied) DeletePart(copy, turn, target, name);
+  if (!isCopied) Unlink(target, name);
   return status;
 }
 

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "server/vfs/TreeWalk.h"
-#include "server/vfs/UploadTurn.h"
 
 // Copies a directory to a new name. Nothing is ever overwritten: all goes to the directories that
 // the copy has made, whatever has their names by then. No link is copied, nor what it leads to.
@@ -54,7 +53,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const mode_t umask_;  // isn't in force meanwhile: files keep their modes
   mode_t folderMode_ = 0;
   const bool keepsTimes_;
-  const UploadTurn::Claim claim_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member

@@ -11,25 +11,6 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Whoever opens the file to upload meanwhile waits, and makes a new one if it is gone.
-Status VirtualFileSystem::TreeDeletion::UnlinkVersion(int folder, const char* name) const {
-  struct stat found;
-  const auto look = [&] {
-    if (fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) != 0) {
-      return Status::FromSystemResult(false);
-    }
-    return S_ISDIR(found.st_mode) ? Status(EISDIR) : check_(found);
-  };
-  if (Status wanted = look(); !wanted) return wanted;
-  UploadTurn turn;
-  const Status entered = turn.Enter(UploadTurn::Identify(found),
-                                    {.user = VString(files_.session_.GetUser()->GetUserName())});
-  if (!entered) return entered;
-  if (!turn.BeginDeletion()) return Status(msg::FileInUse);
-  const Status wanted = look();
-  return wanted ? Status::FromSystemResult(Unlink(folder, name) == 0) : wanted;
-}
-
 // Many names share a record: one for each would take as long as the deletion. Whoever began it logs
 // the top.
 void VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
@@ -49,39 +30,20 @@ void VirtualFileSystem::TreeDeletion::LogDeleted() {
   deleted_.clear();
 }
 
-Status VirtualFileSystem::TreeDeletion::RunOnFile(int folder, const char* name) {
-  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
-}
-
 Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name, bool isAllowed) {
-  const Status status = !isAllowed ? Status(EACCES)
-                        : check_   ? UnlinkVersion(folder, name)
-                                   : Status::FromSystemResult(Unlink(folder, name) == 0);
-  // Who wants a certain version gone may take it for his then.
-  if (status.GetId() == ENOENT) return check_ ? status : Status();
+  const Status status =
+      isAllowed ? Status::FromSystemResult(Unlink(folder, name) == 0) : Status(EACCES);
+  if (status.GetId() == ENOENT) return {};
   if (status.GetId() != EISDIR) Report(TriggerEvent::FileDelete, status);
   return status;
 }
 
-// Lists don't show what is being uploaded, so the client may take the folder for an empty one.
-static bool IsAmong(const std::vector<UploadTurn::File>& hidden, int folder, const char* name) {
-  struct stat found;
-  return !hidden.empty() && fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 &&
-         std::ranges::find(hidden, UploadTurn::Identify(found)) != hidden.end();
-}
-
-Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory,
-                                                      const UploadTurn::File& own) {
+Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
-  UploadTurn::Files uploads;
-  UploadTurn::FindUploads(uploads);
-  const bool isUnseen = UploadTurn::HasUnseenFiles(*files_.session_.GetUser(), own);
   return ForEach(directory, [&](const char* name, mode_t type) {
     if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
-      // Not as one that is in use: some would ask again until it isn't, without another look.
-      if (isUnseen || IsAmong(uploads.newOnes, folder, name)) return Status(ENOTEMPTY);
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;
     }
@@ -94,7 +56,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteSuccessor(int folder, const char* 
                                                         const Status& failure) {
   if (failure.GetId() == ENOENT) return {};
   if (failure.GetId() != ENOTDIR) return failure;
-  return RunOnFile(folder, name);
+  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
 }
 
 Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* name) {
@@ -104,29 +66,13 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   struct stat opened;
   OpenFolder directory = Open(folder, name, opened);
   if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
-  if (Status emptied = DeleteMembers(directory, UploadTurn::Identify(opened)); !emptied) {
-    return emptied;
-  }
+  if (const Status emptied = DeleteMembers(directory); !emptied) return emptied;
   if (!IsInTree()) return {};
 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
   const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
   if (isReplaced) return DeleteSuccessor(folder, name, status);
   Report(TriggerEvent::FolderDelete, status);
-  return status;
-}
-
-Status VirtualFileSystem::DeleteVersion(const VString& path, const VersionCheck& check) {
-  Status status;
-  WorkOn(path, Place::NameItself, root_right::kDeleteFile,
-         [&](const Status& found, const RealPath& at) {
-           if (!found) return void(status = found);
-           if (!IsLocal(at)) return void(status = Status(msg::CallNotImplemented));
-           const HeldName name(at.GetTarget(), GetLinkRule(*this));
-           if (!name) return void(status = Status::FromSystemResult(false));
-           status = TreeDeletion(*this, at, check).RunOnFile(name.GetFolder(), name.GetName());
-           if (status) RunAsSelf([&] { LogChange(msg::FileDeleted, at); });
-         });
   return status;
 }
 

@@ -8,9 +8,7 @@
 // the first failure. What somebody else has deleted meanwhile is none.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
-  // With `check`, only files that it succeeds for.
-  TreeDeletion(VirtualFileSystem& files, const RealPath& top, VersionCheck check = {})
-      : TreeWalk(files, top), check_(std::move(check)) {}
+  TreeDeletion(VirtualFileSystem& files, const RealPath& top) : TreeWalk(files, top) {}
   ~TreeDeletion() { LogDeleted(); }
 
   // The top is `name` in that folder.
@@ -20,18 +18,15 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
     // It is still there when somebody has moved or locked a folder above.
     return deleted && !IsInTree() ? Status(EACCES) : deleted;
   }
-  Status RunOnFile(int folder, const char* name);
   using TreeWalk::GetPosition;
 
  private:
   Status DeleteDirectory(int folder, const char* name);
   Status DeleteSuccessor(int folder, const char* name, const Status& failure);
-  Status DeleteMembers(OpenFolder& directory, const UploadTurn::File& own);
+  Status DeleteMembers(OpenFolder& directory);
   Status DeleteFile(int folder, const char* name, bool isAllowed);
   void Report(TriggerEvent event, const Status& status);
   void LogDeleted();
-  Status UnlinkVersion(int folder, const char* name) const;
 
-  const VersionCheck check_;
   std::string deleted_;  // the names that aren't logged yet
 };

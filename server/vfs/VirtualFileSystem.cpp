@@ -68,10 +68,6 @@ Status VirtualFileSystem::RunAsAccountOf(const RealPath& at, const std::function
   return {};
 }
 
-void VirtualFileSystem::SettleUmask() const {
-  (void)RunAsAccountOf(RealPath(), [this] { session_.SettleUmask(); });
-}
-
 void VirtualFileSystem::Answer(std::function<void()> answer) const {
   if (!isServing_) return RunAsSelf(answer);
   answers_.push_back(std::move(answer));

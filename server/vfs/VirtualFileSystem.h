@@ -4,7 +4,7 @@
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/ClientSyntax.h"
-#include "server/vfs/UploadTurn.h"
+#include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class HeldFile;
@@ -57,16 +57,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   bool IsRemoteRoot(std::optional<size_t> root) const;
-  // As IFileHandle::HasBeenStoredSince, before it is opened.
-  bool HasBeenStoredSince(const VString& path, IClientSession::Moment moment) const;
-  bool HasBeenStoredOnServerSince(const VString& path, IClientSession::Moment moment) const;
-  bool IsBeingUploaded(const VString& path) const;   // as a whole file
-  bool HasUnseenFiles(const VString& folder) const;  // see UploadTurn
-  void SettleUmask() const;                          // else the first new file does
-  // Whether more of what this user has sent there may come by itself: behind a break, or on its way
-  // to another server.
-  bool IsBeingSent(const VString& path) const;
-
   // A snapshot of the set-up, which another file system of the same user can start from. No program
   // uses this yet.
   struct RootSet {
@@ -162,10 +152,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Deletes a directory with all that it holds. The first failure ends it; `failed` is where that
   // was: «/a/b» below the path, or nothing at the directory itself.
   Status DeleteTree(const VString& path, VString& failed);
-  // Deletes one file, if `check` succeeds for what has the name then. Fails with msg::FileInUse
-  // while somebody has it open to write.
-  using VersionCheck = std::function<Status(const struct stat&)>;
-  Status DeleteVersion(const VString& path, const VersionCheck& check);
   struct CopyOptions {
     bool isDeep = true;        // else the copy holds nothing
     bool replaces = false;     // the directory, or a link to one, that has the name
@@ -270,13 +256,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool TryToOpen(RealPath at, const OpenRequest& request,
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
-  UploadTurn::Place LocateOnServer(const VString& path, size_t root) const;
-  std::optional<UploadTurn::File> IdentifyFile(const VString& path) const;
-  std::optional<UploadTurn::Place> FindOnServer(const VString& path) const;  // of a client path
-  Status TakeRemoteTurn(const RealPath& at, OpenRequest& request,
-                        std::shared_ptr<UploadTurn>& turn) const;
-  Status AskMayReplace(const RealPath& at, const OpenRequest& request) const;
-  Status LookForWriting(const RealPath& at, UploadTurn::Written& present) const;
+  Status AskOtherServer(const RealPath& at, const OpenRequest& request, bool& isNew) const;
+
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
   // no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,

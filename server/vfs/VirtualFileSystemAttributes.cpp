@@ -60,17 +60,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
              if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)
                return done(allowed);
            }
-           // Somebody may be uploading the file. The local back end asks for its turn itself.
-           std::shared_ptr<UploadTurn> turn;
-           if (!IsLocal(at) && attributes.Has(SSH2::sftp_attr::kSize)) {
-             OpenRequest emptying{.flags = open_flag::kTruncateExisting};
-             if (const Status taken = TakeRemoteTurn(at, emptying, turn); !taken)
-               return done(taken);
-           }
-           GetBackEnd(at).SetStat(at.GetTarget(), attributes, [done, turn](const Status& status) {
-             if (turn) turn->EndChange();
-             done(status);
-           });
+           GetBackEnd(at).SetStat(at.GetTarget(), attributes, done);
          });
 }
 

@@ -2,8 +2,6 @@
 
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/RootListHandle.h"
-#include "server/vfs/UploadTurn.h"
-#include "server/vfs/UploadWait.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -90,30 +88,22 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }
-  std::shared_ptr<UploadTurn> turn;
-  if (!IsLocal(at)) {
-    if (const Status taken = TakeRemoteTurn(at, request, turn); !taken) return done(taken, {});
+  bool isNew = false;  // on another server, which can only be asked before
+  if (!IsLocal(at) && (request.isAllOrNothing || request.mayReplace)) {
+    if (const Status wanted = AskOtherServer(at, request, isNew); !wanted) return done(wanted, {});
   }
   request.isResolved = !at.target.IsEmpty();
-  // Web servers write a new file and give it the name, and their clients count on that: some delete
-  // a file that they can't write, and try again.
-  request.mayTakeName = IsWeb() && IsEmptying(request.flags) &&
-                        HasRights(at, root_right::kDeleteFile | root_right::kCreateFile);
   const bool mayChange = MayChangeAttributes(at);
-  const bool empties = IsEmptying(request.flags), isTry = request.isTry;
-  const bool refusesOthers = request.flags & kBlockWrite;
   const VString shownPath = IsLocal(at) ? at.path : VString();
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
-      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, alias = GetRootAlias(at),
-       turn, empties, isTry, refusesOthers](const Status& status, auto file) {
-        if (turn && empties) turn->EndChange();
-        if (turn && isTry && status) turn->SetCreated();
-        if (turn && status) turn->SetOpen(refusesOthers);
+      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew,
+       alias = GetRootAlias(at)](const Status& status, auto file) {
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }
+        if (isNew) (*file)->SetNew(true);
         if (!mayChange) (*file)->ForbidAttributeChanges();
         if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
         (*file)->SetRootAlias(alias);
@@ -122,116 +112,16 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
       });
 }
 
-UploadTurn::Place VirtualFileSystem::LocateOnServer(const VString& path, size_t root) const {
-  return UploadTurn::Locate(roots_[root].remote.Describe(path));
-}
-
-std::optional<UploadTurn::Place> VirtualFileSystem::FindOnServer(const VString& path) const {
-  RealPath at;
-  if (!VirtualToRealPath(path, at) || !IsRemoteRoot(at.root)) return {};
-  return LocateOnServer(at.path, *at.root);
-}
-
-std::optional<UploadTurn::File> VirtualFileSystem::IdentifyFile(const VString& path) const {
-  RealPath at;
-  if (!VirtualToRealPath(path, at)) return {};
-  if (IsRemoteRoot(at.root)) {
-    return UploadTurn::IdentifyOnServer(roots_[*at.root].remote.Describe(at.path));
-  }
-  struct stat found;
-  bool isFound = false;
-  (void)RunAsAccountOf(at, [&] { isFound = stat(at.GetTarget().c_str(), &found) == 0; });
-  return isFound ? std::optional(UploadTurn::Identify(found)) : std::nullopt;
-}
-
-bool VirtualFileSystem::HasBeenStoredSince(const VString& path,
-                                           IClientSession::Moment moment) const {
-  const auto file = IdentifyFile(path);
-  return file && UploadTurn::HasBeenStoredSince(*file, moment);
-}
-
-bool VirtualFileSystem::IsBeingUploaded(const VString& path) const {
-  const auto file = IdentifyFile(path);
-  return file && UploadTurn::IsBeingUploaded(*file);
-}
-
-bool VirtualFileSystem::HasUnseenFiles(const VString& folder) const {
-  const auto file = IdentifyFile(folder);
-  return file && UploadTurn::HasUnseenFiles(*session_.GetUser(), *file);
-}
-
-bool VirtualFileSystem::HasBeenStoredOnServerSince(const VString& path,
-                                                   IClientSession::Moment moment) const {
-  const auto place = FindOnServer(path);
-  return place && UploadTurn::HasBeenStoredSince(*place, moment);
-}
-
-bool VirtualFileSystem::IsBeingSent(const VString& path) const {
-  const UserPointer user = session_.GetUser();
-  const auto place = FindOnServer(path);
-  if (place && UploadTurn::IsBeingSent(*user, *place)) return true;
-  const auto file = IdentifyFile(path);
-  return file && UploadTurn::HasSilentTry(*user, *file);
-}
-
-// Before the file is opened, or gets another size. If `request` is to empty it, the caller ends the
-// change.
-Status VirtualFileSystem::TakeRemoteTurn(const RealPath& at, OpenRequest& request,
-                                         std::shared_ptr<UploadTurn>& turn) const {
-  auto claim = UploadTurn::FindClaim(*this, request);
-  if (!claim) return {};
-  const bool empties = claim->empties = std::exchange(claim->isWhole, false);
-  claim->isOpen = false;  // perhaps the user can't write it
-  claim->timeBefore = request.timeBefore;
-  claim->isLooking = static_cast<bool>(request.mayReplace);
-  turn = std::make_shared<UploadTurn>();
-  request.turn = turn;
-  const UploadTurn::Place place = LocateOnServer(at.path, *at.root);
-  if (Status entered = turn->EnterOnServer(place, *claim); !entered) return entered;
-  if (request.mayReplace) {
-    if (Status wanted = AskMayReplace(at, request); !wanted) return wanted;
-  }
-  if ((empties || request.isTry) && turn->HasRivals()) {
-    // Nobody may break off an upload to a file that he can't write.
-    UploadTurn::Written present;
-    const Status found = LookForWriting(at, present);
-    if (!found && found.GetId() != ENOENT) return found;
-    if (request.isTry) {
-      const auto written = found ? turn->TakeOwnTry() : std::nullopt;
-      const bool isOwn = written && LookForWriting(at, present) && present == written;
-      if (isOwn) request.flags = (request.flags & ~kDispositionMask) | kCreateTruncate;
-    } else if (Status taken = turn->Take(0); !taken) {
-      return taken;
-    }
-  }
-  if (!IsEmptying(request.flags)) return {};
-  const Status begun = turn->BeginChange();
-  return begun ? AwaitEarlierWrites(*turn) : begun;
-}
-
-Status VirtualFileSystem::AskMayReplace(const RealPath& at, const OpenRequest& request) const {
+Status VirtualFileSystem::AskOtherServer(const RealPath& at, const OpenRequest& request,
+                                         bool& isNew) const {
   SSH2::SftpAttrib found(attributeVersion_);
   constexpr uint32_t kWanted =
       SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kModifyTime;
   const Status status =
       WaitFor(found, [&](auto done) { GetBackEnd(at).Stat(at.path, kWanted, done); });
-  if (status) return request.mayReplace(found);
-  return status.GetId() == ENOENT ? Status() : status;
-}
-
-Status VirtualFileSystem::LookForWriting(const RealPath& at, UploadTurn::Written& present) const {
-  VUnknownPointer<IFileHandle> file;
-  Status status = WaitFor(file, [&](auto done) {
-    GetBackEnd(at).CreateFile(at.path, {.access = file_access::kWriteData}, done);
-  });
-  if (!status) return status;
-  SSH2::SftpAttrib found(attributeVersion_);
-  constexpr uint32_t kWanted = SSH2::sftp_attr::kSize | SSH2::sftp_attr::kModifyTime;
-  status = WaitFor(found, [&](auto done) { file->Stat(kWanted, done); });
-  present = {found.size, found.modifyTime.seconds, found.modifyTime.nanoseconds};
-  file->SuppressAccessLog();
-  (void)file->Close(0);
-  return status;
+  isNew = status.GetId() == ENOENT;
+  if (isNew || !request.mayReplace) return {};
+  return status ? request.mayReplace(&found) : status;
 }
 
 void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {

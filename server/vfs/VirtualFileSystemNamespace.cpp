@@ -72,16 +72,7 @@ void VirtualFileSystem::DeleteFile(
         }));
     if (!found) return finish(found);
     if (!mayDelete) return finish(Status(EACCES));
-    if (IsLocal(at)) return GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
-    const auto place = LocateOnServer(at.path, *at.root);
-    if (UploadTurn::HasJustLost(*session_.GetUser(), place)) {
-      return finish(Status(msg::UploadReplaced));
-    }
-    const auto sent = UploadTurn::Moment::clock::now();
-    GetBackEnd(at).DeleteFile(at.GetTarget(), [finish, sent, place](const Status& deleted) {
-      if (deleted) UploadTurn::OnDeleted(place, sent);
-      finish(deleted);
-    });
+    GetBackEnd(at).DeleteFile(at.GetTarget(), finish);
   });
 }
 
@@ -253,19 +244,11 @@ void VirtualFileSystem::FinishMove(const Move& move, const StatusCompletion& don
   }
 
   IVirtualRootBackEnd& files = GetBackEnd(move.from);
-  const auto source = LocateOnServer(from, *move.from.root);
-  const auto target = LocateOnServer(to, *move.to.root);
-  UploadTurn::AwaitOpens(source, target);
-  const auto sent = UploadTurn::Moment::clock::now();
-  const auto finish = [done, source, target, sent](const Status& renamed) {
-    if (renamed) UploadTurn::OnRenamed(source, target, sent);
-    done(renamed);
-  };
-  if (!replacesTree) return files.Rename(move.GetSource(), to, move.flags, finish);
+  if (!replacesTree) return files.Rename(move.GetSource(), to, move.flags, done);
   // Another server deletes only an empty directory.
-  files.DeleteDirectory(move.to.path, [&files, move, finish](const Status& deleted) {
-    if (!deleted && deleted.GetId() != ENOENT) return finish(deleted);
-    files.Rename(move.GetSource(), move.to.path, rename_flag::kOverwrite, finish);
+  files.DeleteDirectory(move.to.path, [&files, move, done](const Status& deleted) {
+    if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
+    files.Rename(move.GetSource(), move.to.path, rename_flag::kOverwrite, done);
   });
 }
 

@@ -18,7 +18,7 @@
 #include "server/vfs/RenameTurn.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/UploadTurn.h"
+#include "server/vfs/UploadLock.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -82,36 +82,12 @@ void VirtualFileSystemUnix::LStat(const VString& path, uint32_t, AttribCompletio
   Examine(path, O_NOFOLLOW, done);
 }
 
-// Somebody may be uploading the file. Who can't write it breaks off no upload.
-static Status ChangeSize(const HeldFile& file, const SSH2::SftpAttrib& attributes,
-                         const VirtualFileSystem& files) {
-  const std::string path = file.GetPath();
-  struct stat found;
-  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 ||
-      fstat(file.GetDescriptor(), &found) != 0) {
-    return Status::FromSystemResult(false);
-  }
-  UploadTurn turn;
-  const auto claim = UploadTurn::FindClaim(files, {.flags = open_flag::kTruncateExisting});
-  const Status status = turn.Enter(UploadTurn::Identify(found), *claim);
-  if (!status) return status;
-  const bool hadName = found.st_nlink > 0;
-  if (hadName && fstat(file.GetDescriptor(), &found) == 0 && found.st_nlink == 0) {
-    return Status(ENOENT);
-  }
-  return turn.ChangeWhole(
-      [&] { return Status::FromSystemResult(attributes.ApplyToFile(path.c_str())); });
-}
-
 void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
                                     StatusCompletion done) {
   // The owner of a file may change it without the permission to open it.
   const HeldFile file(path, GetLinkRule(files_));
   SSH2::SftpAttrib allowed = attributes;
   if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);
-  if (file && allowed.Has(SSH2::sftp_attr::kSize)) {
-    return done(ChangeSize(file, allowed, files_));
-  }
   done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetPath().c_str())));
 }
 
@@ -180,13 +156,7 @@ void VirtualFileSystemUnix::DeleteDirectory(const VString& path, StatusCompletio
 }
 
 void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion done) {
-  done(OnName(path, [this](int folder, const char* name) {
-    if (!UploadTurn::HasJustLost(*files_.GetSession().GetUser(), folder, name)) {
-      return Unlink(folder, name);
-    }
-    VSetLastError(msg::UploadReplaced);
-    return -1;
-  }));
+  done(OnName(path, Unlink));
 }
 
 Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,
@@ -206,16 +176,10 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
   const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
   return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    const int result = ChangeAsAllowed(oldName, newName, isAllowed, [&] {
+    return ChangeAsAllowed(oldName, newName, isAllowed, [&] {
       return replaces ? ::Rename(oldName, newName)
                       : RenameWithoutReplacing(oldName, newName, mayLink);
     });
-    struct stat renamed;
-    if (result == 0 &&
-        fstatat(newName.GetFolder(), newName.GetName(), &renamed, AT_SYMLINK_NOFOLLOW) == 0) {
-      UploadTurn::ForgetLosses(*files_.GetSession().GetUser(), UploadTurn::Identify(renamed));
-    }
-    return result;
   });
 }
 
@@ -254,77 +218,36 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
-static constexpr off_t kDiskBlock = 512;  // as the system counts them
-
-// What a copy replaces is there until it is known to fit in.
-static bool HasRoom(const VFile& target, const struct stat& replaced, const struct stat& source) {
-  struct statvfs disk;
-  if (fstatvfs(target.GetDescriptor(), &disk) != 0 || disk.f_blocks == 0) return true;
-  const uint64_t present = replaced.st_blocks * kDiskBlock;
-  const uint64_t room = disk.f_bavail * disk.f_frsize + present;
-  return static_cast<uint64_t>(source.st_size) <= room;  // holes are written out
-}
-
-// An existing file must not be the source under another name. A link to nothing is not followed.
-static Status OpenCopy(VFile& target, const char* path, bool overwrite, const struct stat& source,
-                       std::optional<struct stat>& replaced) {
-  replaced.reset();
-  if (target.Open(path, kWriteData, FileDisposition::CreateNew)) return {};
-  if (errno != EEXIST || !overwrite) return Status::FromSystemResult(false);
-  if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
-      !target.GetStatus(&replaced.emplace())) {
-    return Status::FromSystemResult(false);
-  }
-  if (IsSameFile(source, *replaced)) return Status(EACCES);
-  return Status(HasRoom(target, *replaced, source) ? 0 : ENOSPC);
-}
-
-// What has begun to replace a text goes on without its client, who may not come back. But a file of
-// holes may be larger than any disk.
-static bool IsWorthFinishing(const struct stat& source, const struct stat& replaced) {
-  return S_ISREG(replaced.st_mode) && replaced.st_size > 0 &&
-         source.st_size / kDiskBlock <= source.st_blocks;
-}
-
-// The way back from a status to the last error.
-static bool Succeed(const Status& status) {
-  if (!status) VSetLastError(status.GetId());
-  return status.Succeeded();
-}
-
-static bool WriteInTurn(UploadTurn& turn, VFile& target, std::span<const uint8_t> data,
-                        uint64_t offset) {
-  if (!Succeed(turn.BeginWrite(offset, data.size()))) return false;
-  const bool isWritten = target.WriteAll(data.data(), data.size());
-  turn.EndWrite();
-  return isWritten;
-}
-
 // A small file is finished even when the session ends meanwhile.
-bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& target,
-              UploadTurn& turn, const IClientSession* session) {
+bool CopyData(VFile& source, uint64_t size, VFile& target, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
   // Not on the stack, where each level of a tree would have one.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
-  for (uint64_t copied = 0; copied <= kSmallFile || !session || !session->IsEnding();) {
+  for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
     if (!source.Read(block.get(), kBlockSize, &count)) return false;
-    const Status whole = reading.CheckRead(copied, count);
-    if (whole.GetId() != msg::EndOfFile && !Succeed(whole)) return false;
-    if (count > 0 && !WriteInTurn(turn, target, {block.get(), count}, copied)) return false;
+    if (!target.WriteAll(block.get(), count)) return false;
     copied += count;
     // Most files end where they did when they were opened, and are spared another read.
-    const bool isEnd = count == 0 || (count < kBlockSize && copied == size);
-    if (isEnd) return Succeed(Status(turn.IsReplaced() ? msg::UploadReplaced : 0));
+    if (count == 0 || (count < kBlockSize && copied == size)) return true;
   }
   errno = ECANCELED;
   return false;
 }
 
-void DeletePart(const VFile& copy, UploadTurn& turn, int folder, const char* name) {
-  struct stat part;
-  if (copy.GetStatus(&part) && turn.BeginDeletion()) DeleteUnchanged(folder, name, part);
+// The target must not be the source under another name.
+static Status OpenToReplace(VFile& target, const char* path, const struct stat& source,
+                            ReplacedFile& replaced) {
+  struct stat present;
+  if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
+      !target.GetStatus(&present)) {
+    return Status::FromSystemResult(false);
+  }
+  if (IsSameFile(source, present)) return Status(EACCES);
+  if (!S_ISREG(present.st_mode)) return {};
+  const Status begun = BeginReplacing(target, Resuming::Impossible, replaced);
+  return begun ? Status::FromSystemResult(target.Truncate()) : begun;
 }
 
 void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
@@ -340,32 +263,26 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
       !source.GetStatus(&original)) {
     return done(Status::FromSystemResult(false));
   }
-  UploadTurn reading;
-  const VString user(files_.GetSession().GetUser()->GetUserName());
-  const Status isWhole = reading.EnterForCopy(source, user, original);
-  if (!isWhole) return done(isWhole);
+  if (const Status isWhole = BeginDownload(source); !isWhole) return done(isWhole);
   // As cp does it, unless the client has said more.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
   target.SetSecurityAttributes(VSecurityAttributes(mode & ACCESSPERMS));
-  // Somebody else may be writing to the target, or begin to.
-  UploadTurn turn;
-  const UploadTurn::Claim claim{.user = user, .isWhole = true};
-  std::optional<struct stat> replaced;
-  const Status opened = UploadTurn::OpenInTurn([&](bool mayBeGone) {
-    turn.AnnounceFile(user, to);
-    const Status status = OpenCopy(target, nativeTo.c_str(), overwrite, original, replaced);
-    return status ? turn.EnterOpen(target, claim, /*isNew=*/!replaced, mayBeGone) : status;
-  });
-  if (!opened) return done(opened);
-  const bool isFinished = replaced && IsWorthFinishing(original, *replaced);
-  const bool isCopied = CopyData(source, reading, static_cast<uint64_t>(original.st_size), target,
-                                 turn, isFinished ? nullptr : &files_.GetSession());
-  const Status status = Status::FromSystemResult(
-      isCopied && attributes.ApplyToFile(target.GetDescriptor()) && target.Close());
-  if (!isCopied && !replaced) {
-    const HeldName name(to, GetLinkRule(files_));
-    if (name) DeletePart(target, turn, name.GetFolder(), name.GetName());
+  const bool isNew = target.Open(nativeTo.c_str(), kWriteData, FileDisposition::CreateNew);
+  ReplacedFile replaced;
+  if (isNew) {
+    LockForUpload(target);
+  } else {
+    const Status opened = errno == EEXIST && overwrite
+                              ? OpenToReplace(target, nativeTo.c_str(), original, replaced)
+                              : Status::FromSystemResult(false);
+    if (!opened) return done(opened);
   }
-  done(status);
+  const auto size = static_cast<uint64_t>(original.st_size);
+  Status status = Status::FromSystemResult(CopyData(source, size, target, files_.GetSession()) &&
+                                           attributes.ApplyToFile(target.GetDescriptor()));
+  if (status && !replaced.path.IsEmpty()) status = TakePlace(target, replaced);
+  if (!status && isNew) (void)OnName(to, Unlink);
+  const Status closed = Status::FromSystemResult(target.Close());
+  done(status ? closed : status);
 }

@@ -11,14 +11,9 @@ Links GetLinkRule(const VirtualFileSystem& files);
 // Whether something new gets the permissions that come with the request.
 bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
 
-// All of the source, which had that size when it was opened. Both have their turns, and the target
-// is empty.
-// False with the last error, ECANCELED when the session ends. Without a session it goes on: what
-// has replaced something is finished.
-bool CopyData(VFile& source, const UploadTurn& reading, uint64_t size, VFile& target,
-              UploadTurn& turn, const IClientSession* session);
-// Of a new file that CopyData has failed to fill, and that is still open.
-void DeletePart(const VFile& copy, UploadTurn& turn, int folder, const char* name);
+// All of the source, which had that size when it was opened. False with the last error, ECANCELED
+// when the session ends.
+bool CopyData(VFile& source, uint64_t size, VFile& target, const IClientSession& session);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.

@@ -191,41 +191,6 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("APPE huge", contents)
         self.assertTrue(self.curl("huge", "-C", str((4 << 30) - 500_000)) == contents)
 
-    def test_appending_one_order_after_the_other(self):
-        """He looks at the size behind each, and somebody takes the file away. That resumes nothing."""
-        self.serve()
-        client = self.log_in()
-        folders = [f"{self.user.home}/{name}" for name in ("one", "two")]
-        for folder in folders:
-            client.mkd(folder)
-        for folder in (*folders, folders[0]):
-            client.cwd(folder)
-            client.put("APPE orders", b"12345")
-            client.put("STOR ready", b"")
-            self.assertEqual(client.size("orders"), 5)
-            if folder == folders[0]:
-                os.truncate(f"{folder}/orders", 0)
-                client.put("APPE orders", b"1")
-                os.remove(f"{folder}/orders")
-
-        client = self.log_in()
-        client.cwd(folders[1])
-        self.assertEqual(client.size("orders"), 5)
-        os.truncate(f"{folders[1]}/orders", 4)  # but this one perhaps goes on behind a break
-        self.assertRaisesRegex(ftplib.error_temp, "450", client.put, "APPE orders", b"6")
-
-    def test_picture_that_has_only_begun(self):
-        """Who takes files away would take it for an empty one, and delete it once it is whole."""
-        self.serve()
-        job, camera = self.log_in(), self.log_in()
-        with camera.transfercmd("STOR new") as data:
-            self.assertEqual(job.get("NLST"), b"")
-            data.sendall(b"1")
-            wait_for(lambda: job.get("NLST") == b"new\r\n", "the first byte")
-        camera.voidresp()
-        camera.put("STOR new", b"")
-        self.assertEqual(job.get("NLST"), b"new\r\n")
-
     def test_appending_behind_what_was_told(self):
         """The client goes on there, unless he has put the file away himself."""
         self.serve()

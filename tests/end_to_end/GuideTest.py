@@ -116,9 +116,8 @@ class GuideTest(guide.RecipesTest):
         self.assertEqual(self.wait_for_uploads(5)[-1], "ann sent /home/ann/final, SHA-256 " +
                          hashlib.sha256(b"https").hexdigest())
         # All is there, and the line breaks before the end.
-        write("sent", "whole")
-        run(f"""curl -sS --cacert root.pem -u {ann.name}:{ann.password} -T sent \
-                    -H 'Content-Length: 6' {ann.url("https", "/home/ann/cut")} &
+        run(f"""(printf whole; sleep 60) | curl -sS --cacert root.pem --ssl-reqd -T - \
+                    -u {ann.name}:{ann.password} {ann.url("ftp", "/home/ann/cut")} &
                 until [ -s /home/ann/cut ]; do sleep 0.1; done; kill $!""")
         self.assertEqual(self.wait_for_uploads(6)[-1], "ann failed to send /home/ann/cut, "
                          "SHA-256 " + hashlib.sha256(b"whole").hexdigest())

@@ -179,35 +179,6 @@ class HttpsFormsTest(https.HttpsTest):
             self.assertEqual((self.client.receive().status, self.read("a")), (200, content), cut)
             os.remove(f"{self.files}/a")
 
-    def test_what_a_dead_line_delivers_late_replaces_nothing(self):
-        """The page has been closed, and the file sent again."""
-        body = form(part("targetdirectory", b"/docs"), part("upload", b"first", "a"))
-        for missing in 0, 9:
-            with self.subTest(missing), Client(self.daemon, basic(self.user)) as early:
-                self.upload(b"stored")
-                head = early.format("POST", "/", body, MULTIPART)
-                early.send(head[:len(head) - missing])
-                time.sleep(0.05)  # the end comes behind it
-            time.sleep(0.5)
-            self.assertEqual(self.read("a"), b"stored")
-
-    def test_browser_that_sends_again_what_was_replaced(self):
-        """Chromium does so by itself when the server closes before it has sent all."""
-        body = form(part("targetdirectory", b"/docs"), part("upload", bytes(400_000), "a"))
-        headers = MULTIPART | {"User-Agent": "Mozilla/5.0"}
-        with Client(self.daemon, basic(self.user)) as early:
-            message = early.format("POST", "/", body, headers)
-            early.send(message[:-200_000])
-            wait_for(lambda: os.path.exists(f"{self.files}/a") and self.read("a"), "the first part")
-            self.upload(b"newer")
-            early.send(message[-200_000:])
-            self.assertEqual(early.receive().status, 409)
-        self.assertEqual(self.client.request("POST", "/", body, headers).status, 409)
-        self.assertEqual(self.read("a"), b"newer")
-        headers["Content-Type"] = headers["Content-Type"].replace("edge", "next")
-        body = body.replace(b"--edge", b"--next")  # the user has asked for it
-        self.assertEqual(self.client.request("POST", "/", body, headers).status, 200)
-
     def test_part_does_not_replace_what_was_stored_at_once(self):
         """The first upload waits for the user's log-in shell, and his line breaks meanwhile."""
         self.upload(b"other", "b")
@@ -255,7 +226,7 @@ class HttpsFormsTest(https.HttpsTest):
             client.send(client.format("POST", "/", body, MULTIPART)[:-500])
             wait_for(lambda: "cut" in self.list_files(), "the upload")
         wait_for(lambda: not self.daemon.sessions(), "the end of the sessions")
-        self.assertEqual(self.read("first"), b"x")
+        self.assertNotIn("first", self.list_files())
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), [
             "failed " + name
             for name in "unclosed tail first short full denied lost around deep cut".split()])

@@ -1,13 +1,9 @@
 """All three daemons serve a folder of Debian's sshd, and one of tervoxd, as if it were local."""
 
 import asyncio
-import contextlib
 import errno
 import ftplib
-import http.client
 import os
-import select
-import signal
 import subprocess
 import tempfile
 import threading
@@ -146,142 +142,6 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(client.request("GET", "/far/new").status, 404)
         self.assertEqual(os.listdir(self.far), ["large"])
 
-    def test_uploads_to_one_name(self):
-        self.front(https.Daemon)
-        early, late, reader = (self.open_https() for _ in range(3))
-        new = {"If-None-Match": "*"}
-        early.send(early.format("PUT", "/far/a", None, new | {"Content-Length": 40_000_000})
-                   + b"a" * 30_000_000)
-        self.assertEqual(reader.request("HEAD", "/far/a").status, 200)
-        reader.send(reader.format("GET", "/far/a"))
-        self.assertEqual(select.select([reader.socket], [], [], 0.5)[0], [])
-        self.assertEqual(late.request("PUT", "/far/a", b"b" * 20_000_000, new).status, 201)
-        # If he has begun between the two uploads, or waited too long, he hears that it has failed.
-        with contextlib.suppress(http.client.IncompleteRead):
-            answer = reader.receive()
-            self.assertTrue(answer.status == 503 or answer.body == b"b" * 20_000_000)
-        early.send(b"a" * 10_000_000)
-        self.assertEqual(early.receive().status, 409)
-        self.assertEqual(late.request("PUT", "/far/a", b"c", new).status, 412)
-        self.assertTrue(self.get_far("a") == b"b" * 20_000_000)
-        # Who has fetched it may delete it, though his log-in's earlier upload has failed.
-        self.assertEqual(reader.request("GET", "/far/a").status, 200)
-        self.assertEqual(reader.request("DELETE", "/far/a").status, 204)
-        self.assertEqual(late.request("PUT", "/far/a", b"b").status, 201)
-
-        run(f"touch -d 2001-02-03 {self.far}/a")
-        known = {"If-Match": late.request("HEAD", "/far/a").headers["ETag"]}
-        for status, body in (204, b"first"), (412, b"second"):
-            self.assertEqual(late.request("PUT", "/far/a", body, known).status, status)
-        self.assertEqual(late.request("PUT", "/far/b", b"c", {"If-Match": "*"}).status, 412)
-        self.assertEqual(self.get_far("a"), b"first")
-
-        # Some failures show only at the end. What is left of a new file would refuse the next try.
-        run(f"mkdir {self.far}/small; mount -t tmpfs -o size=64k,mode=777 none {self.far}/small")
-        self.addCleanup(run, f"umount {self.far}/small")
-        self.assertEqual(late.request("PUT", "/far/small/a", b"a" * 100_000, new).status,
-                         self.full_disk)
-        self.assertEqual(os.listdir(f"{self.far}/small"), [])
-
-    def test_uploads_to_one_name_by_one_connection(self):
-        self.front()
-        transport = self.open_sftp().get_channel().get_transport()
-        clients = [paramiko.SFTPClient.from_transport(transport) for _ in range(2)]
-        for _ in range(20):
-            files = [client.open("/far/a", "w") for client in clients[:1]]
-            files[0].set_pipelined(True)
-            files[0].write(b"a" * 3_000_000)
-            files.append(clients[1].open("/far/a", "w"))
-            files[1].set_pipelined(True)
-            files[1].write(b"b" * 500_000)
-            for file in reversed(files):
-                with contextlib.suppress(OSError):
-                    file.close()
-            self.assertTrue(self.get_far("a") == b"b" * 500_000)
-
-    def test_mirrors_take_no_part_for_a_version(self):
-        run(f"install -m 666 /dev/null {self.far}/old; touch -d 2001-02-03 {self.far}/old")
-        self.front(https.Daemon)
-        client, *uploads = (self.open_https() for _ in range(3))
-        self.assertEqual(client.request("MKCOL", "/far/folder").status, 201)
-        names = "/far/folder/new", "/far/old"
-        for name, upload in zip(names, uploads):
-            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000}) + b"a" * 200_000)
-            wait_for(lambda: os.path.exists(self.far + name[4:]) and self.get_far(name[5:]), "a part")
-        head = client.request("HEAD", "/far/old").headers
-        self.assertEqual([head["Content-Length"], head["Last-Modified"]],
-                         [None, "Sat, 03 Feb 2001 00:00:00 GMT"])
-        self.assertNotIn(b"/new<", client.request("PROPFIND", "/far/folder").body)
-        self.assertGreaterEqual(client.request("DELETE", "/far/folder").status, 400)
-        for upload, status in zip(uploads, (201, 204)):
-            upload.send(b"a" * 200_000)
-            self.assertEqual(upload.receive().status, status)
-        self.assertIn(b"/new<", client.request("PROPFIND", "/far/folder").body)
-
-    def test_what_a_dead_line_delivers_late_replaces_nothing(self):
-        self.front(https.Daemon)
-        early, client = self.open_https(), self.open_https()
-        for body in b"old", b"stored":
-            self.assertLess(client.request("PUT", "/far/late", body).status, 300)
-        early.send(early.format("PUT", "/far/late", None, {"Content-Length": 9}) + b"first")
-        early.close()
-        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the early one")
-        self.assertEqual(self.get_far("late"), b"stored")
-
-    def test_file_that_is_cut_meanwhile(self):
-        self.front(https.Daemon)
-        uploads = {name: self.open_https() for name in ("/far/by-name", "/far/by-handle")}
-        for name, upload in uploads.items():
-            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000})
-                        + b"a" * 200_000)
-            wait_for(lambda: os.path.exists(self.far + name[4:]), "the file")
-        self.front()
-        client = self.open_sftp()
-        client.truncate("/far/by-name", 0)
-        with client.open("/far/by-handle", "r+") as file:
-            file.truncate(0)
-        for name, upload in uploads.items():
-            with self.subTest(name):
-                upload.send(b"a" * 200_000)
-                self.assertEqual(upload.receive().status, 409)
-
-    def test_file_that_is_gone_at_the_end(self):
-        self.front(https.Daemon)
-        uploads = {name: self.open_https() for name in ("/far/deleted", "/far/replaced")}
-        for name, upload in uploads.items():
-            upload.send(upload.format("PUT", name, None, {"Content-Length": 400_000})
-                        + b"a" * 200_000)
-            wait_for(lambda: os.path.exists(self.far + name[4:]), "the file")
-        self.front()
-        client = self.open_sftp()
-        client.remove("/far/deleted")
-        client.open("/far/other", "w").close()
-        client.posix_rename("/far/other", "/far/replaced")
-        for name, upload in uploads.items():
-            with self.subTest(name):
-                upload.send(b"a" * 200_000)
-                self.assertEqual(upload.receive().status, 409)
-
-    def test_file_that_is_renamed_meanwhile(self):
-        self.front(https.Daemon)
-        os.mkdir(f"{self.far}/a")
-        os.chmod(f"{self.far}/a", 0o777)
-        moves = (("/far/draft", "/far/report", ""), ("/far/a", "/far/b", "/file"))
-        uploads = [(self.open_https(), self.open_https(), *move) for move in moves]
-        for early, _, old, _, name in uploads:
-            early.send(early.format("PUT", old + name, None, {"Content-Length": 400_000})
-                       + b"a" * 200_000)
-            wait_for(lambda: os.path.exists(self.far + (old + name)[4:]), "the file")
-        self.front()
-        client = self.open_sftp()
-        for early, late, old, new, name in uploads:
-            with self.subTest(old):
-                client.rename(old, new)
-                self.assertEqual(late.request("PUT", new + name, b"b" * 300_000).status, 204)
-                early.send(b"a" * 200_000)
-                self.assertEqual(early.receive().status, 409)
-                self.assertTrue(self.get_far((new + name)[5:]) == b"b" * 300_000)
-
     def test_commands_get_the_server_with_the_path(self):
         """Root's scripts would take it for a file of this machine."""
         events = "Upload", "UploadFailed", "FileRename", "FolderCreate"
@@ -295,36 +155,6 @@ class BehindSshdTest(remote.RemoteTest):
         place = f"127.0.0.1:{self.server.port}:pub"
         self.assertEqual(self.notes(), [f"FileRename {place}/b", f"FolderCreate {place}/c",
                                         f"Upload {place}/a", f"UploadFailed {place}/c"])
-
-    def test_unopened_files_keep_nobody_out(self):
-        """Whoever asks for one may not be allowed to write it."""
-        self.put_far("file", b"old")
-        self.put_far("draft", b"draft")
-        self.front()
-        opening = {name: self.open_sftp() for name in ("/far/file", "/far/report")}
-        for client in opening.values():
-            client.listdir("/far")
-        # The first one would let the others go on after a while.
-        stopped = [self.server.pid, *remote.descendants(self.server.pid)]
-        renaming = self.open_sftp()
-        renaming.listdir("/far")
-        self.front(https.Daemon)
-        other = https.Client(self.daemon, https.basic(self.owner))
-        self.addCleanup(other.close)
-        self.assertEqual(other.request("GET", "/far/file").body, b"old")
-        for pid in stopped:
-            os.kill(pid, signal.SIGSTOP)
-            self.addCleanup(os.kill, pid, signal.SIGCONT)
-        for name, client in opening.items():
-            client._async_request(type(None), paramiko.sftp.CMD_OPEN, name, remote.CREATE, 0)
-        self.assertEqual(other.request("PUT", "/far/file", b"new").status, 204)
-        self.assertEqual(self.get_far("file"), b"new")
-        # He opens what has the name by then.
-        renaming.posix_rename("/far/draft", "/far/report")
-        for pid in stopped:
-            os.kill(pid, signal.SIGCONT)
-        opening["/far/report"]._read_response()
-        self.assertEqual(other.request("PUT", "/far/report", b"new").status, 423)
 
     def test_listing_longer_than_what_is_read_ahead(self):
         run("seq 2500 | xargs touch", cwd=self.far)
@@ -675,37 +505,6 @@ class BehindFollowingServerTest(remote.RemoteTest):
         run("mkdir old; ln -s ../folder old/link", cwd=self.far)
         client.request("DELETE", "/far/old")
         self.assertEqual(run("cat folder/file; ls", cwd=self.far), "text\nfolder\n")
-
-
-class BusyServer(LibraryServer):
-    """Another client puts «theirs» in the place of a file as soon as somebody has looked at it."""
-
-    class Files(asyncssh.SFTPServer):
-        def lstat(self, path):
-            found = super().lstat(path)
-            theirs = os.path.dirname(path) + b"/theirs"
-            if os.path.exists(theirs):
-                os.rename(theirs, path)
-            return found
-
-
-class BehindBusyServerTest(remote.RemoteTest):
-    kind = BusyServer
-
-    def test_broken_upload_takes_no_other_file_along(self):
-        self.front(https.Daemon, directory=self.far)
-        for theirs, left in (None, []), (b"theirs", ["part"]):
-            with self.subTest(theirs):
-                client = self.open_https()
-                client.send(client.format("PUT", "/far/part", None,
-                                          {"If-None-Match": "*", "Content-Length": 2}) + b"a")
-                wait_for(lambda: os.path.exists(f"{self.far}/part"), "the file")
-                if theirs:
-                    self.put_far("theirs", theirs)
-                client.close()
-                wait_for(lambda: not self.daemon.sessions(), "the end of the upload")
-                self.assertEqual(os.listdir(self.far), left)
-        self.assertEqual(self.get_far("part"), b"theirs")
 
 
 class CrampedServer(LibraryServer):

@@ -2,7 +2,6 @@
 
 import concurrent.futures
 import contextlib
-import ftplib
 import io
 import os
 import signal
@@ -168,35 +167,6 @@ class SilenceTest(remote.RemoteTest):
         self.assertTrue(self.get_far("../slow") == contents)
         notes = "Upload slow\nUploadFailed far\nUploadFailed other\n"
         wait_for(lambda: run(f"LC_ALL=C sort {self.notebook}") == notes, "the triggers")
-
-    def test_who_goes_on_behind_a_broken_upload(self):
-        """He asks for the size while the rest of that is still on its way."""
-        self.front(ftps.Ftpsd)
-        clients, processes = [], [set(remote.descendants(self.server.pid))]
-        for _ in range(2):
-            clients.append(self.log_in())
-            clients[-1].voidcmd("TYPE I")
-            clients[-1].ask("SIZE /far/file")
-            processes.append(set(remote.descendants(self.server.pid)))
-        early, late = clients
-        with early.transfercmd("STOR /far/file") as data:
-            data.sendall(b"a" * 100_000)
-            wait_for(lambda: len(self.get_far("file")) == 100_000, "the first part")
-            for pid in processes[1] - processes[0]:
-                os.kill(pid, signal.SIGSTOP)
-            data.sendall(b"a" * 100_000)
-            time.sleep(0.5)
-            self.assertEqual(late.size("/far/file"), 100_000)
-            for pid in processes[1] - processes[0]:
-                os.kill(pid, signal.SIGCONT)
-            wait_for(lambda: len(self.get_far("file")) == 200_000, "the rest")
-            self.assertRaisesRegex(ftplib.error_temp, "^450", late.transfercmd, "APPE /far/file")
-        # Others may append to the same log meanwhile.
-        self.assertEqual(late.size("/far/file"), 200_000)
-        with open(f"{self.far}/file", "ab") as file:
-            file.write(b"b")
-        late.put("APPE /far/file", b"c")
-        self.assertEqual(self.get_far("file"), b"a" * 200_000 + b"bc")
 
     def test_nothing_of_a_failed_upload_comes_later(self):
         """By then, somebody may have stored the file anew."""

@@ -5,7 +5,6 @@ import re
 import subprocess
 import tempfile
 
-import https
 import tervox
 import webdav
 from tervox import FOLDER, run, wait_for
@@ -72,27 +71,6 @@ class ClientsTest(webdav.WebDavTest):
                    "cd /a\\ b; put file' 2>&1", cwd=self.here, timeout=60)
         self.assertNotIn(self.user.password, told)
         self.assertEqual([self.read("file"), self.read("a b/file")], [b"old\n", b"new\n"])
-
-    def test_lftp_takes_no_part_for_the_whole(self):
-        """Its mirror looks at what is listed, compares times where HEAD tells no length, and
-        deletes the source."""
-        self.shell("echo old > old; touch -d '2 days ago' old")
-        for name, is_listed in ("old", True), ("new", False):
-            with self.subTest(name):
-                run(f"mkdir -p up; echo whole > up/{name}; touch -d yesterday up/{name}",
-                    cwd=self.here)
-                client = https.Client(self.daemon, https.basic(self.user))
-                self.addCleanup(client.close)
-                client.send(client.format("PUT", f"/{name}", headers={"Content-Length": 9})
-                            + b"part")
-                wait_for(lambda: os.path.exists(f"{self.home}/{name}")
-                         and self.read(name).startswith(b"part"), "the upload")
-                self.assertEqual(f"/{name}" in self.find("/"), is_listed)
-                run(f"lftp -c 'open -u {self.user.name},{self.user.password} {self.daemon.url}; "
-                    "mirror -R --no-perms --Remove-source-files up .'", cwd=self.here, timeout=60)
-                self.assertEqual((self.read(name), os.listdir(f"{self.here}/up")),
-                                 (b"whole\n", []))
-                self.assertIn(f"/{name}", self.find("/"))
 
     def test_cadaver(self):
         run(MAKE_TREE, cwd=self.here)

@@ -72,23 +72,13 @@ class RulesTest(webdav.WebDavTest):
                                     ("trailer", chunked, b"5\r\n12345\r\n0\r\n")]:
             with self.connect_user() as client:
                 client.send(client.format("PUT", f"/{name}", None, framing) + body)
-                wait_for(lambda: os.path.exists(f"{self.home}/{name}") and
-                         self.read(name).startswith(b"12345"), "a part")
+                if name != "counted":
+                    wait_for(lambda: os.path.exists(f"{self.home}/{name}") and
+                             self.read(name) == b"12345", "a part")
                 if name == "chunked":  # by another program
                     self.shell("echo stored meanwhile > chunked")
-
-        # An upload that ends before its first byte harms no other.
-        self.shell("echo an older version > other")
-        with self.connect_user() as client, self.connect_user() as later:
-            client.send(client.format("PUT", "/other", None, {"Content-Length": 5}) + b"12")
-            wait_for(lambda: self.read("other").startswith(b"12"), "a part")
-            later.send(later.format("PUT", "/other", None,
-                                    {"Content-Length": 9, "Expect": "100-continue"}))
-            self.assertIn(b"100", later.stream.readline())
-            later.close()
-            client.send(b"345")
-            self.assertEqual(client.receive().status, 204)
-        self.assertEqual(self.read("other"), b"12345")
+            self.daemon.wait_for_log(f"/{name}': 5 bytes uploaded")
+        self.assertFalse(os.path.exists(f"{self.home}/trailer"))
 
         self.shell("truncate -s 1G left shrinks")
         with self.connect_user() as client:
@@ -98,52 +88,11 @@ class RulesTest(webdav.WebDavTest):
         self.client.stream.peek()
         self.shell("truncate -s 0 shrinks")
         self.assertRaises(http.client.IncompleteRead, self.client.receive)
-        # With the rest of the old one behind it, its size would look right to those who resume.
-        wait_for(lambda: self.read("counted") == b"12345", "the end of the older version")
+        self.assertEqual(self.read("counted"), b"an older version\n")
         self.assertEqual(self.read("chunked"), b"stored meanwhile\n")
         self.assert_triggers(f"DownloadFailed left {ABNORMAL}", f"DownloadFailed shrinks {ABNORMAL}",
                              *(f"UploadFailed {name} {ABNORMAL}"
-                               for name in ("counted", "chunked", "trailer", "other")),
-                             "Upload other 0")
-
-    def test_what_a_dead_line_delivers_late_replaces_nothing(self):
-        """The client has given it up and sent the file again. His system still repeats the first try."""
-        self.serve()
-        for length in 9, 5:
-            with self.subTest(length), self.connect_user() as early:
-                self.assertLess(early.request("PUT", "/file", b"old").status, 300)
-                time.sleep(0.05)
-                self.expect(204, "PUT", "/file", b"stored")
-                early.send(early.format("PUT", "/file", None, {"Content-Length": length}) + b"first")
-                time.sleep(0.05)  # the end comes behind it
-            time.sleep(0.5)
-            self.assertEqual(self.read("file"), b"stored")
-
-        # Of a large one he has sent more than is awaited, and sends it again during the log-in.
-        self.serve("RestrictSFTPToHome yes\nEnableUmaskDiscovery yes")
-        self.expect(201, "PUT", "/file", b"stored")
-        self.shell("echo 'touch ~/asked; while test ! -e ~/go; do sleep .02; done' > .profile")
-        with self.connect_user() as early:
-            early.send(early.format("PUT", "/file", None, {"Content-Length": 9 << 20}))
-            wait_for(lambda: os.path.exists(f"{self.home}/asked"), "his log-in shell")
-            self.expect(204, "PUT", "/file", b"newer")
-            early.send(bytes(3 << 20))
-            self.shell("touch go")
-            early.send(bytes(3 << 20))
-            time.sleep(0.5)
-            self.assertEqual(self.read("file")[:9], b"newer")
-
-        # There was no file yet when he began, and he sends it again at once.
-        self.shell("rm go")
-        with self.connect_user() as early:
-            early.request("HEAD", "/")
-            early.send(early.format("PUT", "/new", None, {"Content-Length": 650_000})
-                       + bytes(600_000))
-            time.sleep(0.01)
-        self.expect(201, "PUT", "/new", b"newer")
-        self.shell("touch go")
-        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of his session")
-        self.assertEqual(self.read("new"), b"newer")
+                               for name in ("counted", "chunked", "trailer")))
 
     def test_client_who_has_given_up_makes_no_file(self):
         """He has sent it again, and somebody has taken it away."""
@@ -188,32 +137,6 @@ class RulesTest(webdav.WebDavTest):
                  "the first half")
         return client
 
-    def test_uploads_to_one_name(self):
-        """The later one has the file, whole, and the earlier one learns that it hasn't."""
-        self.serve_with_triggers()
-        new = {"If-None-Match": "*"}
-        for name, first, second in [("a", {}, {}), ("b", new, new), ("c", new, {})]:
-            with self.begin_upload(f"/{name}", **first) as early:
-                body = name.encode() * 300_000
-                self.expect(201 if second else 204, "PUT", f"/{name}", body, **second)
-                early.send(b"a" * 200_000)
-                self.assertEqual(early.receive().status, 409)
-                self.assertTrue(self.read(name) == body)
-                self.assertEqual(early.request("PUT", f"/{name}2", b"next").status, 201)
-
-        # Whoever may not write the file, or wants a new one, breaks off nobody's upload.
-        other = tervox.Account()
-        with self.begin_upload("/e") as early, self.connect(self.daemon, https.basic(other)) as late:
-            self.expect(412, "PUT", "/e", b"x", If_Match='"x"')
-            self.expect(412, "PUT", "/e", b"x", **new)
-            run(f"usermod -d {self.home} {other.name}; chmod 755 {self.home}; chmod 644 {self.home}/e")
-            self.assertEqual(late.request("PUT", "/e", b"x").status, 403)
-            run(f"chmod 666 {self.home}/e")
-            self.assertEqual(late.request("PUT", "/e", b"x", new).status, 412)
-            early.send(b"a" * 200_000)
-            self.assertEqual(early.receive().status, 201)
-        self.assertEqual(len(self.read("e")), 400_000)
-
     def test_one_of_two_who_save_the_same_version_has_to_look_again(self):
         """Both have asked before either writes: a log-in shell may take its time."""
         for header, field in ("If-Match", "ETag"), ("If-Unmodified-Since", "Last-Modified"):
@@ -231,51 +154,6 @@ class RulesTest(webdav.WebDavTest):
                 saved = [body for body, client in savers.items() if client.receive().status == 204]
                 self.assertEqual(saved, [self.read("f")])
 
-    def test_saving_again_behind_a_break(self):
-        """davfs2 sends the whole again at once, and still wants to replace the version before."""
-        self.serve()
-        self.shell("echo old > f; touch -d 2001-02-03 f")
-        others = self.daemon.sessions()
-        for content, is_noticed in (b"new", False), (b"newer", True):
-            known = {"If-Match": self.expect(200, "HEAD", "/f").headers["ETag"]}
-            with self.begin_upload("/f", **known) as early:
-                if is_noticed:
-                    early.close()
-                    wait_for(lambda: self.daemon.sessions() == others, "the end of the upload")
-                self.assertEqual(self.client.request("PUT", "/f", content, known).status, 204)
-            self.assertEqual(self.read("f"), content)
-            self.assertEqual(self.client.request("PUT", "/f", b"again", known).status, 412)
-
-        # The second try has begun before the end of the first one comes through.
-        known = {"If-Match": self.expect(200, "HEAD", "/f").headers["ETag"]}
-        early, late = self.begin_upload("/f", **known), self.connect_user()
-        late.send(late.format("PUT", "/f", None,
-                              known | {"Content-Length": 4, "Expect": "100-continue"}))
-        while late.stream.readline().strip():
-            pass
-        early.close()
-        wait_for(lambda: len(self.daemon.sessions()) == len(others) + 1, "the end of the upload")
-        late.send(b"last")
-        self.assertEqual(late.receive().status, 204)
-        self.assertEqual(self.read("f"), b"last")
-
-    def test_uploads_to_one_name_where_little_tells_so(self):
-        """The file has lost its name, or a mount shows it in another place."""
-        self.serve()
-        with self.begin_upload("/f"):
-            self.shell("rm f")
-            self.expect(201, "PUT", "/f", b"new", If_None_Match="*")
-        self.assertEqual(self.read("f"), b"new")
-
-        self.shell("mkdir one two")
-        run("mount --bind one two", cwd=self.home)
-        self.addCleanup(run, f"umount {self.home}/two")
-        with self.begin_upload("/one/g") as early:
-            self.expect(204, "PUT", "/two/g", b"g")
-            early.send(b"a" * 200_000)
-            self.assertEqual(early.receive().status, 409)
-        self.assertEqual(self.read("one/g"), b"g")
-
     def test_what_is_left_of_a_new_file_keeps_nobody_from_trying_again(self):
         self.serve()
         self.begin_upload("/a", **{"If-None-Match": "*"}).close()
@@ -286,47 +164,15 @@ class RulesTest(webdav.WebDavTest):
         self.daemon.wait_for_log("/b': 200000 bytes uploaded")
         self.assertEqual(self.read("b"), b"theirs\n")
 
-    def test_a_file_that_he_may_only_replace_is_replaced_when_the_new_one_is_whole(self):
-        """Some clients would delete it to try again."""
-        self.serve()
-        run("echo old > theirs; chmod 754 theirs", cwd=self.home)
-
-        def begin():
-            client = self.connect_user()
-            client.send(client.format("PUT", "/theirs", None, {"Content-Length": 9}) + b"part")
-            wait_for(lambda: len(os.listdir(self.home)) == 2, "the new file")
-            return client
-
-        begin().close()
-        wait_for(lambda: os.listdir(self.home) == ["theirs"], "its end")
-        self.expect(412, "PUT", "/theirs", b"x", If_Match='"x"')
-        self.assertEqual(self.read("theirs"), b"old\n")
-
-        # Others may change it meanwhile, or he himself.
-        with begin() as early:
-            run("echo newer > theirs", cwd=self.home)
-            early.send(b"whole")
-            self.assertEqual(early.receive().status, 409)
-        self.assertEqual(self.read("theirs"), b"newer\n")
-        with begin() as early:
-            tag = self.expect(204, "PUT", "/theirs", b"new").headers["ETag"]
-            early.send(b"whole")
-            self.assertEqual(early.receive().status, 409)
-        self.expect(304, "GET", "/theirs", If_None_Match=tag)
-        self.assertEqual(self.read("theirs"), b"new")
-        self.assertEqual(os.listdir(self.home), ["theirs"])
-        run("mkdir closed", cwd=self.home)
-        self.expect(403, "PUT", "/closed/new", b"x")
-        self.assertEqual(os.stat(f"{self.home}/theirs").st_mode & 0o777, 0o754)
-        self.daemon.wait_for_log(f"{self.home}/theirs': 3 bytes uploaded")
-
     def test_full_disk(self):
         self.serve_with_triggers()
         run(f"mkdir {self.home}/small; mount -t tmpfs -o size=1M none {self.home}/small")
         smuggled = self.client.format("MKCOL", "/smuggled")
         self.expect(507, "PUT", "/small/a", smuggled * (3_000_000 // len(smuggled)))
+        self.assertEqual(self.shell("ls small"), "")
+        self.shell("head -c 600K /dev/urandom > small/a")
         self.expect(507, "COPY", "/small/a", Destination="/small/b")
-        self.assertEqual(self.shell("ls; ls small"), "small\na\n")
+        self.assertEqual(self.shell("ls small"), "a\n")
         self.shell("mkdir tree; truncate -s 3M tree/file; rm small/a")
         self.expect(507, "COPY", "/tree", Destination="/small/tree")
         self.assertEqual(self.shell("ls small/tree"), "")
@@ -337,7 +183,7 @@ class RulesTest(webdav.WebDavTest):
 
     def test_close_that_fails(self):
         self.serve_with_triggers()
-        self.shell("echo text > a; touch b c")
+        self.shell("echo text > a")
         with self.failing("close", "error=EDQUOT", "b"):
             self.expect(507, "PUT", "/b", b"text")
         with self.failing("close", "error=EDQUOT", "c"):

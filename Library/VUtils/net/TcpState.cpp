@@ -40,11 +40,6 @@ bool HasPeerSentData(ISocket& socket) {
   return info && info->tcpi_data_segs_in > 0;
 }
 
-uint32_t GetMsSinceData(ISocket& socket) {
-  const auto info = GetInfo(socket);
-  return info ? info->tcpi_last_data_recv : 0;
-}
-
 uint32_t GetMsUnacknowledged(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info && info->tcpi_unacked > 0 ? info->tcpi_last_ack_recv : 0;
@@ -58,28 +53,4 @@ uint64_t GetUnacknowledgedBytes(ISocket& socket) {
 uint64_t GetUnsentBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes : 0;
-}
-
-static void Set(ISocket& socket, int option, int value, int level = IPPROTO_TCP) {
-  socket.SetOption(option, &value, sizeof value, level);
-}
-
-void ProbePeer(ISocket& socket) {
-  constexpr int kSeconds = 5, kProbes = 3;
-  Set(socket, SO_KEEPALIVE, true, SOL_SOCKET);
-  Set(socket, TCP_KEEPINTVL, kSeconds);
-  Set(socket, TCP_KEEPCNT, kProbes);
-  Set(socket, TCP_KEEPIDLE, kSeconds);
-}
-
-void LeavePeerAlone(ISocket& socket, bool keepAlive) {
-  Set(socket, SO_KEEPALIVE, keepAlive, SOL_SOCKET);
-  // A new socket has the system's own times.
-  const int fresh = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  for (const int option : {TCP_KEEPINTVL, TCP_KEEPCNT, TCP_KEEPIDLE}) {
-    int value;
-    socklen_t size = sizeof value;
-    if (getsockopt(fresh, IPPROTO_TCP, option, &value, &size) == 0) Set(socket, option, value);
-  }
-  if (fresh != -1) close(fresh);
 }

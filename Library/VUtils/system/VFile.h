@@ -63,7 +63,7 @@ class VFile {
   bool Close();
   int GetDescriptor() const { return descriptor_; }
   // Hand a descriptor's ownership to the caller, or take it over from the caller.
-  int Detach();  // no program calls this yet
+  int Detach();
   void AttachDescriptor(int descriptor) { descriptor_ = descriptor; }
 
   // One read or write; `count` may be less than `size`. At the end of the file Read answers true

@@ -108,12 +108,11 @@ export const holdsFile = (response) => response.headers.has("Content-Disposition
 // Whether it is a file or a folder; fails if it can't be read. The server counts no download.
 export async function isFile(path) {
   try {
-    const response = await request(dataAddress(path), { method: "HEAD" });
-    if (!response.headers.has("Retry-After")) return holdsFile(response);
+    return holdsFile(await request(dataAddress(path), { method: "HEAD" }));
   } catch {
     // HEAD may be turned off, and its refusals have no words.
   }
-  // No file has this range. One that is being uploaded is waited for, or refused with words.
+  // No file has this range.
   try {
     const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
     await response.body?.cancel();

@@ -99,7 +99,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
   const VString path = GetPath(item);
   // Some servers behind a remote root refuse whoever asks for more.
-  OpenRequest request{open_flag::kCreateTruncate, file_access::kWriteData};
+  OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // from the start, as it may hold a secret
   request.keepsContent = true;
   VUnknownPointer<IFileHandle> handle;

@@ -226,34 +226,6 @@ TEST_F(RemoteHandlesTest, AListingHasOnlyNamesAndAnEnd) {
   EXPECT_EQ(s.Next(), Fields(SSH_FXP_CLOSE, "h"));
 }
 
-TEST_F(RemoteHandlesTest, AListingTellsNoSizeWhereNothingHasComeYet) {
-  const TemporaryFolder folder;
-  int error;
-  ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "table").c_str()));
-  auto directory =
-      MakeObject<RemoteSftpDirectoryHandle>(*files, *files->GetRoots()[0].backEnd, *s.channel, "d");
-  directory->SetRealPath("d");
-  directory->HideNewFiles(IDirectoryHandle::NewFiles::Empty);
-  directory->Open([](const Status&) {});
-  s.Next();
-  s.Reply(SSH_FXP_HANDLE, Fields("h"));
-  Lines listed;
-  directory->GetNextEntries(0, [&](const Status&, const auto& entries) {
-    for (const DirectoryEntry& entry : entries) {
-      const bool hasSize = entry.attributes.Has(sftp_attr::kSize);
-      listed.push_back(std::string(entry.name) + (hasSize ? " has a size" : ""));
-    }
-  });
-  s.Next();
-  UploadTurn upload;
-  EXPECT_TRUE(upload.EnterOnServer(UploadTurn::Locate("d/z"), {.user = "ann", .isWhole = true}));
-  EXPECT_TRUE(upload.ChangeWhole([] { return Status(); }));
-  const std::string empty = Fields("", sftp_attr::kSize, uint64_t{0});
-  s.Reply(SSH_FXP_NAME, Fields(2, "mark") + empty + Fields("z") + empty);
-  Turn();
-  EXPECT_EQ(listed, (Lines{"mark has a size", "z"}));
-}
-
 TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
   ScriptedSftp server{4, "", {.requestedVersion = "", .sendsOwnRequests = false}, &GetRemoteLoop()};
   const auto directory = MakeObject<RemoteSftpDirectoryHandle>(

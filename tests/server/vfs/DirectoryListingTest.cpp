@@ -6,7 +6,6 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/vfs/ListingLine.h"
-#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 #include "tests/support/FakeSession.h"
@@ -52,45 +51,6 @@ TEST(DirectoryListingTest, EntriesComeInBatches) {
   EXPECT_EQ(std::filesystem::status(folder.GetPath()).permissions(), std::filesystem::perms(0711));
 
   EXPECT_EQ(read(*open(folder / "missing", ENOENT), 0), Result(ENOENT, 0));
-}
-
-// Jobs that take files away skip empty ones, and then delete them.
-TEST(DirectoryListingTest, AnUploadIsNotListedAsEmptyBeforeItHasEntered) {
-  const TemporaryFolder folder, turns;
-  int error;
-  ASSERT_TRUE(UploadTurn::OpenTable(&error, (turns / "table").c_str()));
-  const auto session = MakeObject<FakeSession>();
-  const auto files = MakeObject<VirtualFileSystem>(*session, VirtualFileSystem::Protocol::Ftps);
-  const auto list = [&] {
-    std::vector<std::string> names;
-    VirtualFileSystemUnix(*files).MakeDirectoryHandle(
-        folder.GetPath().c_str(), [&](const Status&, auto directory) {
-          (*directory)->HideNewFiles(IDirectoryHandle::NewFiles::Empty);
-          (*directory)->Open([](const Status& status) { EXPECT_TRUE(status); });
-          (*directory)->GetNextEntries(100, [&](const Status&, const auto& entries) {
-            for (const DirectoryEntry& entry : entries) names.emplace_back(entry.name);
-          });
-        });
-    std::ranges::sort(names);
-    return names;
-  };
-  using Names = std::vector<std::string>;
-
-  UploadTurn upload;
-  upload.AnnounceFile("ann", (folder / "file").c_str());
-  VFile made;
-  ASSERT_TRUE(made.Open((folder / "file").c_str(), kWriteData, FileDisposition::CreateNew));
-  Names listed;
-  std::thread lister([&] { listed = list(); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  EXPECT_TRUE(upload.EnterOpen(made, {.user = "ann"}, /*isNew=*/true));
-  lister.join();
-  EXPECT_EQ(listed, Names({".", ".."}));
-
-  WriteTestFile(folder / "mark", "");  // by a program
-  size_t written;
-  made.Write("data", 4, &written);
-  EXPECT_EQ(list(), Names({".", "..", "file", "mark"}));
 }
 
 TEST(DirectoryListingTest, LongNamesAreForPeople) {

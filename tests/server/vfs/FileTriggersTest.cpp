@@ -91,7 +91,7 @@ TEST_F(FileTriggersTest, TellWhatHappenedToWhichFile) {
   EXPECT_EQ(TakeOutput(), "DownloadFailed /no" + kNone + "2 scp bob bytes=00\n");
 }
 
-// A script that looks at each upload would otherwise find nothing there.
+// A script that looks at each upload would otherwise find nothing there, or another file.
 TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   AddRoot("other");
   std::filesystem::create_directory(folder / "docs/d");
@@ -101,13 +101,13 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   const struct {
     const char* opened;
     const char *from, *to;  // on the disk; null: deleted
-    const char* told;
+    const char* told;       // null: nothing
   } cases[] = {
       {"/docs/d/1", "docs/d/1", "other/x (deleted)", "/other/x (deleted)"},
       {"/docs/link/2", "docs/d", "docs/e", "/docs/e/2"},
       {"/docs/link/3", "docs/file", "docs/other", "/docs/link/3"},
-      {"/docs/4", "docs/4", "outside/4", "/docs/4"},
-      {"/docs/5", "docs/5", nullptr, "/docs/5"},
+      {"/docs/4", "docs/4", "outside/4", nullptr},
+      {"/docs/5", "docs/5", nullptr, nullptr},
   };
   for (const auto& test : cases) {
     OpenRequest request;
@@ -119,8 +119,10 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
               : static_cast<void>(std::filesystem::remove(folder / test.from));
       EXPECT_TRUE((*handle)->Close(0));
     });
-    EXPECT_EQ(TakeOutput(),
-              "Upload " + std::string(test.told) + " old=$OldFilepath 0 sftp bob bytes=00\n");
+    const std::string told =
+        test.told ? "Upload " + std::string(test.told) + " old=$OldFilepath 0 sftp bob bytes=00\n"
+                  : "";
+    EXPECT_EQ(TakeOutput(), told);
     if (std::filesystem::exists(folder / "docs/e")) {
       std::filesystem::rename(folder / "docs/e", folder / "docs/d");
     }

@@ -13,7 +13,6 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/SftpTextFileHandle.h"
-#include "server/vfs/UploadTurn.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -209,36 +208,13 @@ TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
   VUnknownPointer<IFileHandle> file;
   local.CreateFile(
       path.c_str(),
-      {.flags = open_flag::kOpenExisting, .access = file_access::kWriteData, .keepsContent = true},
+      {.flags = open_flag::kCreateTruncate, .access = file_access::kWriteData, .keepsContent = true},
       [&](const Status&, auto opened) { file = *opened; });
   EXPECT_EQ(Write(*file, "01"), 0u);
   WriteTestFile(path, "0123456789");  // by another server, with his next try
   EXPECT_EQ(Write(*file, "23", 2), 0u);
   (void)file->Close(ECONNRESET);
   EXPECT_EQ(ReadTestFile(path), "0123456789");
-}
-
-// Before downloads get what there is.
-TEST_F(LocalFilesTest, AnUploadThatStallsKeepsNoOldEnd) {
-  TestClock clock(1'000'000 * kFileTimeSecond);
-  const auto timers = MakeObject<VTimerQueue>();
-  SetProcessLoop(nullptr, timers.Get());
-  WriteTestFile(path, "from before");
-  VUnknownPointer<IFileHandle> file;
-  local.CreateFile(
-      path.c_str(),
-      {.flags = open_flag::kOpenExisting, .access = file_access::kWriteData, .keepsContent = true},
-      [&](const Status&, auto opened) { file = *opened; });
-  file->CutWhenBroken();
-  EXPECT_EQ(Write(*file, "0123"), 0u);
-  EXPECT_EQ(ReadTestFile(path), "0123 before");
-  clock.Set(1'000'020 * kFileTimeSecond);
-  timers->RunDueTimers();
-  EXPECT_EQ(ReadTestFile(path), "0123");
-  EXPECT_EQ(Write(*file, "456", 4), 0u);
-  EXPECT_TRUE(file->Close(0));
-  EXPECT_EQ(ReadTestFile(path), "0123456");
-  SetProcessLoop(nullptr, nullptr);
 }
 
 // ---- Opening. ----
@@ -334,88 +310,10 @@ TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {
   EXPECT_EQ(umask(mask), 027u);
 }
 
-// A client sends a new file anew when his line has broken: the server may wait for the first try.
-TEST_F(LocalFilesTest, ATryMakesWayForTheNextAndForNothingElse) {
-  int error;
-  ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "turns").c_str()));
-  const TemporaryFolder place;
-  const std::string name = place / "new";
-  const auto begin = [&] {
-    const auto other = MakeObject<VirtualFileSystem>(*session, VirtualFileSystem::Protocol::Https);
-    VUnknownPointer<IFileHandle> opened;
-    MakeObject<VirtualFileSystemUnix>(*other)->CreateFile(
-        name.c_str(),
-        {.flags = open_flag::kCreateNew, .access = file_access::kWriteData, .isTry = true},
-        [&](const Status& status, auto file) {
-          openError = status.GetId();
-          if (file) opened = *file;
-        });
-    return opened;
-  };
-  const auto first = begin();
-  EXPECT_EQ(Write(*first, "old"), 0u);
-  const auto second = begin();
-  ASSERT_TRUE(second);
-  EXPECT_EQ(Write(*first, "old", 3), msg::UploadReplaced);
-  EXPECT_EQ(Write(*second, "new"), 0u);
-
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // file systems count such steps
-  WriteTestFile(name, "own");
-  EXPECT_FALSE(begin());
-  EXPECT_EQ(openError, static_cast<uint32_t>(EEXIST));
-  (void)second->Close(msg::UploadReplaced);
-  EXPECT_EQ(ReadTestFile(name), "own");
-
-  // Nor is a file one that is there whole, while the log still hears of it.
-  struct : LogRecorder {
-    void LogEvent(const VLogEvent&) override {
-      std::exchange(work, [] {})();
-    }
-    std::function<void()> work;
-  } log;
-  fs::remove(name);
-  const auto whole = begin();
-  EXPECT_EQ(Write(*whole, "whole"), 0u);
-  log.work = [&] { EXPECT_FALSE(begin()); };
-  EXPECT_TRUE(whole->Close(0));
-  EXPECT_EQ(ReadTestFile(name), "whole");
-
-  // Another file takes the name just as what is left of a try goes.
-  fs::remove(name);
-  const auto third = begin();
-  WriteTestFile(place / "good", "good");
-  rename_calls::atNextCall = [&] { fs::rename(place / "good", name); };
-  (void)third->Close(msg::UploadReplaced);
-  EXPECT_EQ(ReadTestFile(name), "good");
-  (void)(fs::remove(name), begin())->Close(msg::UploadReplaced);
-  EXPECT_TRUE(fs::is_empty(place.GetPath()));
-}
-
 struct OtherUser : FakeUser {
   bool ImpersonateRaw() override { return seteuid(uid) == 0; }
   bool RevertRaw() override { return seteuid(0) == 0; }
 };
-
-TEST_F(LocalFilesTest, WhoCannotWriteAFileEndsNoUploadByEmptyingIt) {
-  int error;
-  ASSERT_TRUE(UploadTurn::OpenTable(&error, (folder / "turns").c_str()));
-  const auto user = MakeObject<OtherUser>();
-  user->uid = 65534;
-  WriteTestFile(path, "0123");
-  chmod(folder.GetPath().c_str(), 0755);
-  struct stat found;
-  ASSERT_EQ(stat(path.c_str(), &found), 0);
-  UploadTurn upload;
-  ASSERT_TRUE(upload.Enter(UploadTurn::Identify(found), {.user = "ann", .isWhole = true}));
-
-  const auto empty = [&] { return Open(path, open_flag::kTruncateExisting, kReadData); };
-  RunAsUser(*user, [&] { EXPECT_FALSE(empty()); });
-  EXPECT_EQ(openError, static_cast<uint32_t>(EACCES));
-  EXPECT_TRUE(upload.ChangeWhole([] { return Status(); }));
-  EXPECT_TRUE(empty());
-  EXPECT_FALSE(upload.ChangeWhole([] { return Status(); }));
-  EXPECT_EQ(fs::file_size(path), 0u);
-}
 
 TEST_F(LocalFilesTest, WritesAsTheUserWhoOpened) {
   const auto user = MakeObject<OtherUser>();

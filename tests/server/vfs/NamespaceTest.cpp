@@ -258,23 +258,6 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   rename_calls::isOld = false;
 }
 
-// Programs that take files away by their versions would both have it.
-TEST_F(NamespaceTest, AVersionIsDeletedOnce) {
-  AddRoot("docs");
-  Begin(Protocol::Https);
-  WriteTestFile(folder / "docs/file", "");
-  const auto deleteIt = [&](const auto& check) {
-    return files->DeleteVersion("/docs/file", check).GetId();
-  };
-  EXPECT_EQ(deleteIt([&](const struct stat&) {
-              std::filesystem::remove(folder / "docs/file");  // by another one
-              return Status();
-            }),
-            static_cast<uint32_t>(ENOENT));
-  WriteTestFile(folder / "docs/file", "");
-  EXPECT_EQ(deleteIt([](const struct stat&) { return Status(); }), 0u);
-}
-
 // Others may have their own in a tree that is to be replaced.
 TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotDelete) {
   AddRoot("docs");

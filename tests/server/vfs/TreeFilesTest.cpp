@@ -113,19 +113,6 @@ TEST_F(TreeFilesTest, NoLinkIsFollowedThatComesMeanwhile) {
   }
 }
 
-TEST_F(TreeFilesTest, AVersionThatIsSavedMeanwhileIsKept) {
-  const std::string path = folder / "docs/d/a";
-  const auto isOld = [&](const struct stat& found) {
-    const bool isWanted = found.st_size == 4;
-    WriteTestFile(path, "newer");
-    return Status(isWanted ? 0 : EBUSY);
-  };
-  EXPECT_EQ(files->DeleteVersion("/docs/d/a", isOld).GetId(), static_cast<uint32_t>(EBUSY));
-  EXPECT_EQ(ReadTestFile(path), "newer");
-  EXPECT_TRUE(files->DeleteVersion("/docs/d/a", [](const auto&) { return Status(); }));
-  EXPECT_FALSE(fs::exists(path));
-}
-
 // What somebody else does to the members is no failure, and nothing that he made is overwritten.
 TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
   InterruptEach([&] { EXPECT_EQ(Delete("/docs/d"), 0u); },

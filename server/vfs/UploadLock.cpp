@@ -1,0 +1,153 @@
+#include "server/vfs/UploadLock.h"
+
+#include <fcntl.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <limits>
+
+#include "Library/VUtils/messages/PlatformMessages.h"
+#include "Library/VUtils/system/Retry.h"
+#include "server/interfaces/RunAs.h"
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/NameCalls.h"
+#include "server/vfs/VfsMessages.h"
+
+// ---- The lock. ----
+
+// The last byte that a file can have: vsftpd locks all of them, and databases others.
+static struct flock MakeLock(short type) {
+  constexpr off_t kLastByte = std::numeric_limits<off_t>::max() - 1;
+  return {.l_type = type, .l_whence = SEEK_SET, .l_start = kLastByte, .l_len = 1, .l_pid = 0};
+}
+
+static bool Lock(const VFile& file, short type) {
+  const struct flock lock = MakeLock(type);
+  return fcntl(file.GetDescriptor(), F_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
+bool LockForUpload(const VFile& file) {
+  return Lock(file, F_WRLCK);
+}
+
+bool LockForDownload(const VFile& file) {
+  return Lock(file, F_RDLCK);
+}
+
+UploadState FindUpload(const VFile& file) {
+  constexpr int64_t kLongestSilence = 20;  // seconds
+  struct flock lock = MakeLock(F_RDLCK);
+  struct stat status;
+  const bool isLocked = fcntl(file.GetDescriptor(), F_GETLK, &lock) == 0 && lock.l_type == F_WRLCK;
+  if (!isLocked || !file.GetStatus(&status)) return UploadState::None;
+  const bool isSilent = VTime::Now().GetTime() - status.st_ctim.tv_sec > kLongestSilence;
+  return isSilent ? UploadState::Dead : UploadState::Alive;
+}
+
+Status BeginDownload(const VFile& file) {
+  const bool isFree = LockForDownload(file) || FindUpload(file) != UploadState::Alive;
+  return Status(isFree ? 0 : msg::FileBeingUploaded);
+}
+
+// ---- The new file. ----
+
+// In a mode, the bits of the group are the most that an access list allows.
+static void CopyAccess(const VFile& from, int to, mode_t mode) {
+  constexpr char kList[] = "system.posix_acl_access";
+  char list[4096];
+  const ssize_t size = fgetxattr(from.GetDescriptor(), kList, list, sizeof list);
+  if (size > 0 && fsetxattr(to, kList, list, size, 0) == 0) return;
+  (void)fremovexattr(to, kList);  // which comes from the folder
+  (void)fchmod(to, mode & ACCESSPERMS);
+}
+
+// Only the daemon can give a file to another user.
+static void CopyOwner(const VFile& file, const struct stat& replaced) {
+  struct stat made;
+  const bool isSame =
+      file.GetStatus(&made) && made.st_uid == replaced.st_uid && made.st_gid == replaced.st_gid;
+  if (isSame) return;
+  RunAsSelf([&] { (void)!fchown(file.GetDescriptor(), replaced.st_uid, replaced.st_gid); });
+}
+
+static Status GiveName(const HeldName& name, const std::string& made) {
+  const int folder = name.GetFolder();
+  const Status status =
+      Status::FromSystemResult(renameat(folder, made.c_str(), folder, name.GetName()) == 0);
+  if (!status) Unlink(folder, made.c_str());
+  return status;
+}
+
+static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
+  replaced.path = FindPresentPath(old);
+  const HeldName name(replaced.path, Links::Refuse);
+  if (!name || !old.GetStatus(&replaced.status) ||
+      !LetsGo(name.GetFolder(), replaced.status, replaced.status)) {
+    return Status::FromSystemResult(false);
+  }
+  const int flags = O_RDWR | O_CLOEXEC | (fcntl(old.GetDescriptor(), F_GETFL) & O_APPEND);
+  const auto open = [&](const std::string& path, int how) {
+    made.AttachDescriptor(Retry(
+        [&] { return openat(name.GetFolder(), path.c_str(), flags | how, S_IRUSR | S_IWUSR); }));
+    return made.IsOpen();
+  };
+  std::string freeName;
+  if (!open(".", O_TMPFILE) && errno == EOPNOTSUPP) {
+    open(freeName = MakeFreeName("upload"), O_CREAT | O_EXCL);
+  }
+  if (!made.IsOpen()) return Status::FromSystemResult(false);
+  CopyAccess(old, made.GetDescriptor(), replaced.status.st_mode);
+  if (freeName.empty()) return {};
+  CopyOwner(made, replaced.status);
+  replaced.path = "";
+  return GiveName(name, freeName);
+}
+
+static void Exchange(VFile& file, VFile& made) {
+  file.Close();
+  file.AttachDescriptor(made.Detach());
+}
+
+Status OpenAside(VFile& file, ReplacedFile& replaced) {
+  VFile made;
+  const Status status = MakeNewFile(file, made, replaced);
+  if (status) Exchange(file, made);
+  return status;
+}
+
+Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
+  const HeldName name(replaced.path, Links::Refuse);
+  const std::string freeName = MakeFreeName("upload");
+  const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
+  if (!name || linkat(AT_FDCWD, nameless.c_str(), name.GetFolder(), freeName.c_str(),
+                      AT_SYMLINK_FOLLOW) != 0) {
+    return Status::FromSystemResult(false);
+  }
+  CopyOwner(file, replaced.status);
+  return GiveName(name, freeName);
+}
+
+Status OpenSuccessor(VFile& file) {
+  VFile made;
+  ReplacedFile replaced;
+  Status status = MakeNewFile(file, made, replaced);
+  if (status && !replaced.path.IsEmpty()) status = TakePlace(made, replaced);
+  if (!status) return status;
+  Exchange(file, made);
+  LockForUpload(file);
+  return {};
+}
+
+Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
+  const bool isWhole = resuming == Resuming::Impossible;
+  if (!isWhole && LockForUpload(file)) return {};
+  const UploadState upload = FindUpload(file);
+  const bool isAside = isWhole || upload != UploadState::None;
+  const Status made = isAside ? OpenAside(file, replaced) : OpenSuccessor(file);
+  if (made.GetId() != EACCES && made.GetId() != EPERM) return made;
+  replaced.path = "";
+  if (upload == UploadState::Alive) return Status(msg::FileInUse);
+  LockForUpload(file);
+  return {};
+}
