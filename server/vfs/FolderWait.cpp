@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr uint32_t kFirstPause = 100, kLongestPause = 800;  // in milliseconds; each is doubled
+constexpr uint32_t kFirstPause = 100, kLongestPause = 200;  // in milliseconds; each is doubled
 
 class FolderWait final : public VUnknown<IUnknown> {
  public:
