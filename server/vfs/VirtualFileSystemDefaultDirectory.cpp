@@ -51,22 +51,18 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   return {};
 }
 
-// `home` is the root that the configuration calls the user's home; empty for none. It counts also
-// while it is away: elsewhere, whoever copies to his home would replace other files.
+// `home` is the root that the configuration calls the user's home; empty for none. While it can't be
+// opened, the session begins in "/" and not in another root, where the user would replace other
+// files.
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
-  if (!home.IsEmpty()) {
+  const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
+  if (root != roots_.end() && !root->isAway) {
     defaultDirectory_ = ToClientPath(home);
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  const auto away = std::ranges::find_if(roots_, [&real](const VirtualDirectory& root) {
-    return root.isAway && IsPathWithin(real, root.directory);
-  });
-  if (away != roots_.end()) {
-    defaultDirectory_ = ToClientPath(MovePath(real, away->directory, away->virtualPath));
-  } else if (!SetDefaultDirectory(real, false) && !SetDefaultDirectory("/", true)) {
-    defaultDirectory_.Empty();
-  }
+  const bool isInHome = home.IsEmpty() && SetDefaultDirectory(real, false);
+  if (!isInHome && !SetDefaultDirectory("/", true)) defaultDirectory_.Empty();
 }
 
 void VirtualFileSystem::LogDefaultDirectory() const {
