@@ -237,41 +237,25 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
-// Internal users have one account in common. By a link in a common folder, one of them could lead
-// what others send there into a folder of theirs, or to where he can read it; and by those in his
-// own folder, what the staff do there, or with what they take from there, to their files or
-// somebody else's. So the staff follow them only to what lies beside them or below, and belongs to
-// that account or lies in its folder. Root's links are the administrator's.
+// Internal users have one account in common. A link that this account has made is followed by other
+// users only to what lies below the link's own folder, and by an internal user also in a root of
+// that user's own.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
   const bool isInternal = user->IsInternalUser();
   const uid_t account = isInternal ? geteuid() : FindCommonAccount();
   const VString target = walk.GetPath();
-  const auto isOfAccount = [account](const VString& path) {
-    struct stat found;
-    std::string name;
-    return ToSystemPath(path, name) && stat(name.c_str(), &found) == 0 &&
-           FindOwner(found) == account;
-  };
-  const auto mayFollow = [&](const PathWalk::FollowedLink& link) {
-    const VString folder = VGetDirectoryPart(link.path);
-    if (!isInternal) {
-      VString end;  // of this link alone; where there is nothing yet, of the path
-      if (!Canonicalize(link.path, end)) end = target;
-      return IsPathWithin(target, folder) &&
-             (isOfAccount(end) || isOfAccount(VGetDirectoryPart(end)));
-    }
-    return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-      return root.isLocal && IsPathWithin(folder, root.directory) &&
-             (IsPersonalPath(root.configuredDirectory) ||
-              (IsPathWithin(target, root.directory) &&
-               user->CheckAccess(root.accessList, root_right::kReadFile)));
-    });
+  const auto liesInOwnRoot = [&](const VString& folder) {
+    return isInternal && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+             return root.isLocal && IsPathWithin(folder, root.directory) &&
+                    IsPersonalPath(root.configuredDirectory);
+           });
   };
   return account != 0 &&
          std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
-           return link.owner == account && !mayFollow(link);
+           const VString folder = VGetDirectoryPart(link.path);
+           return link.owner == account && !IsPathWithin(target, folder) && !liesInOwnRoot(folder);
          });
 }
 

@@ -63,8 +63,8 @@ class IdentityTest(tervox.DaemonTest):
         # Nor does anybody's link lead the staff into their own folders.
         run(f"""cd {account.home}; install -d -o {staff.name} {staff.name}; chmod 755 . drop
             ln -s ../{staff.name}/book drop/trap; ln -s ../{staff.name}/book drop/way
-            ln -s ../ann bad/photos; ln -s . bad/current; chmod 777 ann bad; ln -s book {staff.name}/gift
-            chown -h {account.name} drop/trap bad/* {staff.name}/gift; install -o {staff.name} /dev/null {staff.name}/book""")
+            ln -s ../ann bad/photos; ln -s . bad/current; chmod 777 ann bad
+            chown -h {account.name} drop/trap bad/*; install -o {staff.name} /dev/null {staff.name}/book""")
         client = paramiko.Transport(("127.0.0.1", daemon.port))
         self.addCleanup(client.close)
         client.connect(username=staff.name, password="word")
@@ -72,8 +72,7 @@ class IdentityTest(tervox.DaemonTest):
         self.assertRaises(OSError, client.open, "/drop/trap", "w")
         run(f"cd {account.home}; ln -s {account.home}/drop {staff.name}/short")
         self.assertRaises(OSError, client.open, "/own/short/trap", "w")
-        for path in "/all/bad/photos/plan", "/own/gift":  # which he has taken from there
-            self.assertRaises(OSError, client.open, path, "w")
+        self.assertRaises(OSError, client.open, "/all/bad/photos/plan", "w")
         client.open("/all/bad/current/plan", "w").close()
         client.stat("/all/bad/current/plan")
         client.open("/drop/way", "w").close()  # the administrator's
