@@ -20,7 +20,7 @@
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/remote/RemoteOutage.h"
-#include "server/vfs/RenameTurn.h"
+#include "server/vfs/RenameLock.h"
 
 // Telling a client why it is refused takes a process, so only so many are told at a time, and for
 // so long.
@@ -35,11 +35,10 @@ static void ReportSystemError(int32_t topic, uint32_t id, int error) {
 
 static uint32_t OpenCommonTables() {
   constexpr bool (*kTables[])(int* error) = {
-      [](int* error) { return RenameTurn::OpenTable(error); },
       [](int* error) { return RemoteOutage::OpenTable(error); },
       [](int* error) { return ActionPlaces::OpenTable(error); },
   };
-  int lacking = 0;
+  int lacking = RenameLock::OpenFile() ? 0 : errno;
   for (const auto open : kTables) {
     int error = 0;
     if (!open(&error)) return static_cast<uint32_t>(error);

@@ -4,16 +4,12 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <chrono>
-#include <thread>
 #include <utility>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
-#include "Library/VUtils/system/VDirectoryIterator.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
@@ -96,9 +92,7 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, mode_t so
   const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
   folderMode_ = hasList ? 0777 : 0777 & ~umask_;
   const Status status = MakeDirectory(folder, name, source, target_, made_);
-  if (!status) return status;
-  copies_.Enter(folder);
-  return Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0);
+  return status ? Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0) : status;
 }
 
 void VirtualFileSystem::TreeCopy::ReportFolders() const {
@@ -106,81 +100,26 @@ void VirtualFileSystem::TreeCopy::ReportFolders() const {
 }
 
 void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
-  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor(), copies_)) {
+  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor())) {
     unlinkat(folder, name, AT_REMOVEDIR);
   }
 }
 
 // ---- What they hold. ----
 
-// Whether names may have come since the folder was looked at, which it is again.
-static bool HasChanged(int folder, struct stat& status) {
-  const timespec before = status.st_mtim;
-  return fstat(folder, &status) == 0 &&
-         (status.st_mtim.tv_sec != before.tv_sec || status.st_mtim.tv_nsec != before.tv_nsec);
-}
-
-// How many members have gone that have a copy.
-static size_t CountLost(int folder, int copy) {
-  VDirectoryIterator copies;
-  if (copies.Adopt(openat(copy, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) != 0) return 0;
-  size_t lost = 0;
-  for (VString name; copies.Next(name);) {
-    const bool isThere = faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
-    if (!isThere && errno == ENOENT) ++lost;
-  }
-  return lost;
-}
-
-// What gets another name meanwhile may be listed under neither. So a folder that others work in is
-// listed again, for what has no copy yet. Somebody may delete a member, but a copy of what is being
-// deleted as a whole would be one of a part.
-Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, struct stat opened,
-                                                const RealPath& from, int target,
-                                                const RealPath& to) {
-  constexpr int kMostLists = 10;
-  constexpr std::chrono::milliseconds kLongestDeletion{20};  // of one member
+Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPath& from,
+                                                int target, const RealPath& to) {
   const int folder = source.GetDescriptor();
   const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
                             files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
-  const auto copy = [&](const char* name, mode_t type) {
-    if (type == S_IFDIR) return CopySubdirectory(folder, name, target);
-    if (type != S_IFREG) return LeaveOut();
-    return mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES);
-  };
-  const size_t missingBefore = deletedMeanwhile_;
-  const auto isBeingDeleted = [&] { return deletedMeanwhile_ != missingBefore; };
-  int lists = 0;
-  size_t members = 0, membersBefore = SIZE_MAX;
-  bool hasOnlyLost = true;
-  const auto copyMissing = [&](const char* name, mode_t type) {
-    ++members;
-    if (!copies_.IsWholeLately()) return Status(msg::MovedWhileCopied);
+  const std::string targetPath = madePath_.empty() ? madePath_ : madePath_ + GetPosition();
+  return ForEach(source, [&](const char* name, mode_t type) {
+    if (!LiesAt(target, targetPath)) return Status(msg::MovedWhileCopied);
     if (IsFreeName(name)) return Status();
-    const bool isThere = lists > 0 && faccessat(target, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
-    return isThere ? Status() : GoOnAfter(copy(name, type));
-  };
-  const auto copyAll = [&] {
-    const Status status = ForEach(source, copyMissing);
-    hasOnlyLost &= members < membersBefore;
-    membersBefore = std::exchange(members, 0);
-    return status;
-  };
-  copies_.Enter(target);
-  Status copied = copyAll();
-  bool hasChanged = false;
-  size_t lost = 0;
-  while (copied && (hasChanged = HasChanged(folder, opened)) && ++lists < kMostLists) {
-    const size_t lostBefore = std::exchange(lost, std::max(lost, CountLost(folder, target)));
-    deletedMeanwhile_ += lost - lostBefore;
-    if (isBeingDeleted()) std::this_thread::sleep_for(kLongestDeletion);
-    source.Rewind();
-    copied = copyAll();
-  }
-  copies_.Leave();
-  const bool isGoing = opened.st_nlink == 0 || (hasChanged && hasOnlyLost);
-  if (copied && isBeingDeleted() && isGoing) return Status(msg::MovedWhileCopied);
-  return copied;
+    if (type == S_IFDIR) return GoOnAfter(CopySubdirectory(folder, name, target));
+    if (type != S_IFREG) return LeaveOut();
+    return GoOnAfter(mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES));
+  });
 }
 
 // A member's failure ends nothing but its own copy.
@@ -190,16 +129,12 @@ Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
       id == ECANCELED || id == msg::MovedWhileCopied || id == msg::TooManyCommandsWait;
   if (status || isOver) return status;
   if (firstFailure_) firstFailure_ = status;
-  if (missing_.insert(GetPosition()).second) {
-    RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
-  }
+  RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
   return {};
 }
 
 Status VirtualFileSystem::TreeCopy::LeaveOut() {
-  if (missing_.insert(GetPosition()).second) {
-    RunAsSelf([&] { options_.leftOut(FromSystemPath(GetPosition())); });
-  }
+  RunAsSelf([&] { options_.leftOut(FromSystemPath(GetPosition())); });
   return {};
 }
 
@@ -214,7 +149,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   if (isCopy) return {};
   std::optional<OpenFolder> made;
   const Status status = MakeDirectory(target, name, opened.st_mode, to, made);
-  return status ? CopyMembers(source, opened, from, made->GetDescriptor(), to) : status;
+  return status ? CopyMembers(source, from, made->GetDescriptor(), to) : status;
 }
 
 // Some file systems give all files to one user. There a copy has the time that it gets.
@@ -251,10 +186,7 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.
 Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
   const int error = VGetLastError();
-  if (error == ENOENT) {
-    ++deletedMeanwhile_;
-    return {};
-  }
+  if (error == ENOENT) return {};
   return error == ELOOP || error == ENOTDIR ? LeaveOut() : Status(static_cast<uint32_t>(error));
 }
 
@@ -321,10 +253,9 @@ Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
   Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
   if (status && options.replaces) status = CheckReplacement(to.GetTarget());
-  if (status && options.isDeep) status = copy.Fill(source, opened);
+  if (status && options.isDeep) status = copy.Fill(source);
   if (options.replaces) {
     if (status) status = copy.GetFirstFailure();
-    if (status && copy.HasLostMany()) status = Status(msg::MovedWhileCopied);
     if (status) {
       status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
                           {opened, replaced, copy.GetBeginning(), options.mustBeEmpty});

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <set>
 
 #include "server/vfs/TreeWalk.h"
 
@@ -18,13 +17,12 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   Status Make(int folder, const char* name, mode_t source);
   // Then copies what the source holds. Its members fail one by one. But all ends when somebody
   // moves a folder of the copy away: other rules may hold where it has gone.
-  Status Fill(OpenFolder& source, const struct stat& opened) {
-    return CopyMembers(source, opened, top_, made_->GetDescriptor(), target_);
+  Status Fill(OpenFolder& source) {
+    SetPath(FindFolderPath(source.GetDescriptor()));
+    madePath_ = FindFolderPath(made_->GetDescriptor());
+    return CopyMembers(source, top_, made_->GetDescriptor(), target_);
   }
   const Status& GetFirstFailure() const { return firstFailure_; }
-  // Somebody may be deleting the source, and have begun before the copy did. What that replaces
-  // might be the last whole one.
-  bool HasLostMany() const { return deletedMeanwhile_ > 10; }
   // When Make has made it, by the clock of its file system.
   const timespec& GetBeginning() const { return copy_.st_ctim; }
   // Those of a copy that replaces something have their names only when all is there.
@@ -36,9 +34,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
                        std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status) const;
-  // `opened` tells how the source was before it was listed.
-  Status CopyMembers(OpenFolder& source, struct stat opened, const RealPath& from, int target,
-                     const RealPath& to);
+  Status CopyMembers(OpenFolder& source, const RealPath& from, int target, const RealPath& to);
   Status GoOnAfter(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
@@ -56,9 +52,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
   struct stat copy_ = {};           // what it is
   Status firstFailure_;             // of a member
-  std::set<std::string> missing_;   // members that have no copy, and were told of
-  size_t deletedMeanwhile_ = 0;
   std::vector<RealPath> created_;
-  // From the one that holds the copy down to that which is being filled.
-  FolderChain copies_{RenameTurn::Count};
+  std::string madePath_;  // as the system names it
 };

@@ -67,7 +67,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
   OpenFolder directory = Open(folder, name, opened);
   if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
   if (const Status emptied = DeleteMembers(directory); !emptied) return emptied;
-  if (!IsInTree()) return {};
+  if (!LiesAt(folder, std::string(VGetDirectoryPart(VString(GetPath()))))) return {};
 
   const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
   const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;

@@ -13,10 +13,11 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
 
   // The top is `name` in that folder.
   Status Run(int folder, const char* name) {
-    BeginIn(folder);
+    const std::string path = FindFolderPath(folder);
+    if (!path.empty()) SetPath((path == "/" ? "" : path) + "/" + name);
     const Status deleted = DeleteDirectory(folder, name);
-    // It is still there when somebody has moved or locked a folder above.
-    return deleted && !IsInTree() ? Status(EACCES) : deleted;
+    // The tree is still there if another process has moved a folder above it.
+    return deleted && !LiesAt(folder, path) ? Status(EACCES) : deleted;
   }
   using TreeWalk::GetPosition;
 

@@ -14,15 +14,13 @@ OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struc
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
-  if (folders_.GetDepth() > kDeepest) return Status(ELOOP);
-  folders_.Enter(folder.GetDescriptor());
+  if (depth_ == kDeepest) return Status(ELOOP);
+  ++depth_;
   const size_t length = position_.size();
-  std::string path;
-  if (!ToSystemPath(top_.GetTarget(), path)) return Status::FromSystemResult(false);
-  path += position_;
+  const std::string path = GetPath();
   while (const dirent64* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
-    if (!(whenMoved_ ? folders_.IsWholeLately() : folders_.IsWholeAt(path))) {
+    if (!LiesAt(folder.GetDescriptor(), path)) {
       VSetLastError(static_cast<int>(whenMoved_));
       break;
     }
@@ -30,7 +28,7 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
     if (Status status = work(entry->d_name, folder.GetType(*entry)); !status) return status;
     position_.resize(length);
   }
-  folders_.Leave();
+  --depth_;
   return Status(static_cast<uint32_t>(VGetLastError()));
 }
 

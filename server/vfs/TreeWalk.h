@@ -1,9 +1,8 @@
 #pragma once
 
-#include "Library/VUtils/system/FolderChain.h"
+#include "Library/VUtils/system/FolderPlace.h"
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/OpenFolder.h"
-#include "server/vfs/RenameTurn.h"
 #include "server/vfs/VirtualFileSystem.h"
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
@@ -17,12 +16,11 @@ class VirtualFileSystem::TreeWalk {
 
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
   OpenFolder Open(int folder, const char* name, struct stat& status);
-  // The folder that holds the tree, for walks that end when somebody moves the whole.
-  void BeginIn(int folder) { folders_.Enter(folder); }
-  // Whether the folders that the walk has come through still lie within each other.
-  bool IsInTree() { return folders_.IsWhole(); }
-  // Calls `work` for each name. Ends at the first failure, when the session does, and when somebody
-  // moves the folder away. With `whenMoved` that is a failure, and the walk destroys nothing.
+  // Where the top lies, as the system names it. To be set first.
+  void SetPath(std::string path) { path_ = std::move(path); }
+  std::string GetPath() const { return path_.empty() ? path_ : path_ + position_; }
+  // Calls `work` for each name. Ends at the first failure, when the session does, and when another
+  // process moves the folder, or one above it. With `whenMoved` that is a failure.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
@@ -40,7 +38,8 @@ class VirtualFileSystem::TreeWalk {
   const uint32_t whenMoved_;
   static constexpr size_t kDeepest = 256;  // mounts can make a cycle, and each level is held open
 
-  FolderChain folders_{RenameTurn::Count};  // that are open, from the top
-  std::string position_;                    // in the system's encoding
+  std::string path_;
+  std::string position_;  // in the system's encoding
+  size_t depth_ = 0;
   unsigned members_ = 0;
 };

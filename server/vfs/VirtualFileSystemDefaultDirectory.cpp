@@ -51,8 +51,8 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   return {};
 }
 
-// `home` is the root that the configuration calls the user's home; empty for none. While it can't be
-// opened, the session begins in "/" and not in another root, where the user would replace other
+// `home` is the root that the configuration calls the user's home; empty for none. While it can't
+// be opened, the session begins in "/" and not in another root, where the user would replace other
 // files.
 void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
   const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);

@@ -175,19 +175,14 @@ bool VirtualFileSystem::KeepsReading(const Move& move) const {
   return mayRead(move.from) && !mayRead(move.to);
 }
 
-// The same for what is there by now. Others may have moved the folders since the checks, or changed
-// what has the name.
+// The same for a local move, while nobody else moves a folder.
 bool VirtualFileSystem::IsAllowed(Move move, const NamePlaces& found) const {
-  const Move checked = move;
   move.from.target = found.from;
   move.to.target = found.to;
   move.isDirectory = S_ISDIR(found.mode);
   move.isFile = S_ISREG(found.mode);
   move.hasOtherNames = move.isDirectory || found.hasOtherNames;
-  const bool isAsChecked = found.from == checked.from.GetTarget() &&
-                           found.to == checked.to.GetTarget() && move.isFile == checked.isFile &&
-                           move.hasOtherNames == checked.hasOtherNames;
-  return isAsChecked || (MayReplace(move) && IsAllowed(move));
+  return MayReplace(move) && IsAllowed(move);
 }
 
 static constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
@@ -209,7 +204,8 @@ Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
     move.to = at;
   });
   if (!status) return status;
-  if (IsRootItself(move.to) || !IsAllowed(move)) return Status(EACCES);
+  if (IsRootItself(move.to)) return Status(EACCES);
+  if (!IsLocal(move.from) && !IsAllowed(move)) return Status(EACCES);
 
   if (!MayReplace(move)) {
     move.flags &= ~kReplacing;

@@ -15,7 +15,6 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/LocalDirectoryHandle.h"
 #include "server/vfs/NameCalls.h"
-#include "server/vfs/RenameTurn.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/UploadLock.h"
@@ -162,11 +161,7 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
 Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,
                                          const struct stat* spared) const {
   return OnName(path, [&](int folder, const char* name) {
-    FolderChain folders(RenameTurn::Count);
-    folders.Enter(folder);
-    if (EmptyDirectory(file.GetDescriptor(), folders, spared)) {
-      return unlinkat(folder, name, AT_REMOVEDIR);
-    }
+    if (EmptyDirectory(file.GetDescriptor(), spared)) return unlinkat(folder, name, AT_REMOVEDIR);
     return errno == ENOTDIR ? Unlink(folder, name) : -1;
   });
 }

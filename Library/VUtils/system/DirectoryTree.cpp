@@ -9,6 +9,7 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/FolderPlace.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
@@ -49,21 +50,12 @@ bool CanCreateDirectoryTree(const wchar_t* path) {
   return access((existing + "/.").c_str(), W_OK | X_OK) == 0;
 }
 
-namespace {
-
-// Of a directory with all that it holds.
-struct Removal {
-  FolderChain& folders;  // that are open
-  const struct stat* spared;
-};
-
-}  // namespace
-
-static bool RemoveTree(int parent, const char* name, const Removal& removal);
+static bool RemoveTree(int parent, const char* name, const std::string& path,
+                       const struct stat* spared);
 
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
-// that is swapped for a link meanwhile leads it astray.
-static bool RemoveEntries(DIR* stream, const Removal& removal) {
+// that is swapped for a link meanwhile leads it astray. `path` is where the directory lies.
+static bool RemoveEntries(DIR* stream, const std::string& path, const struct stat* spared) {
   const int directory = dirfd(stream);
   for (;;) {
     errno = 0;
@@ -71,9 +63,9 @@ static bool RemoveEntries(DIR* stream, const Removal& removal) {
     if (!entry) return errno == 0;
     const std::string_view name = entry->d_name;
     if (name == "." || name == "..") continue;
-    if (!removal.folders.IsWhole()) return true;
+    if (!LiesAt(directory, path)) return true;
     if (Retry([&] { return unlinkat(directory, entry->d_name, 0); }) == 0) continue;
-    if (errno == EISDIR && RemoveTree(directory, entry->d_name, removal)) continue;
+    if (errno == EISDIR && RemoveTree(directory, entry->d_name, path, spared)) continue;
     if (errno != ENOENT) return false;
   }
 }
@@ -94,12 +86,8 @@ static bool ReadAndClose(int descriptor, const Work& work) {
   return isDone;
 }
 
-static bool EmptyAndClose(int descriptor, const Removal& removal) {
-  removal.folders.Enter(descriptor);
-  const bool isDone =
-      ReadAndClose(descriptor, [&](DIR* stream) { return RemoveEntries(stream, removal); });
-  removal.folders.Leave();
-  return isDone;
+static bool EmptyAndClose(int descriptor, const std::string& path, const struct stat* spared) {
+  return ReadAndClose(descriptor, [&](DIR* stream) { return RemoveEntries(stream, path, spared); });
 }
 
 static bool IsOf(const struct stat& file, int descriptor) {
@@ -107,27 +95,29 @@ static bool IsOf(const struct stat& file, int descriptor) {
   return fstat(descriptor, &status) == 0 && IsSameFile(status, file);
 }
 
-static bool RemoveTree(int parent, const char* name, const Removal& removal) {
+// `path` is where the parent lies.
+static bool RemoveTree(int parent, const char* name, const std::string& path,
+                       const struct stat* spared) {
   const int descriptor = OpenDirectory(parent, name);
-  if (descriptor != -1 && removal.spared && IsOf(*removal.spared, descriptor)) {
+  if (descriptor != -1 && spared && IsOf(*spared, descriptor)) {
     close(descriptor);
     VSetLastError(EBUSY);
     return false;
   }
-  if (descriptor != -1 && !EmptyAndClose(descriptor, removal)) return false;
-  if (!removal.folders.IsWhole()) return true;
+  const std::string below = path.empty() ? path : path + "/" + name;
+  if (descriptor != -1 && !EmptyAndClose(descriptor, below, spared)) return false;
+  if (!LiesAt(parent, path)) return true;
   // An unreadable directory may still be empty, and otherwise this names the reason.
   return unlinkat(parent, name, AT_REMOVEDIR) == 0;
 }
 
 bool RemoveDirectoryTreeAt(int parent, const char* name) {
-  FolderChain folders;
-  return RemoveTree(parent, name, {folders, nullptr});
+  return RemoveTree(parent, name, FindFolderPath(parent), nullptr);
 }
 
-bool EmptyDirectory(int directory, FolderChain& folders, const struct stat* spared) {
+bool EmptyDirectory(int directory, const struct stat* spared) {
   const int descriptor = OpenDirectory(directory, ".");
-  return descriptor != -1 && EmptyAndClose(descriptor, {folders, spared});
+  return descriptor != -1 && EmptyAndClose(descriptor, FindFolderPath(descriptor), spared);
 }
 
 static bool IsLater(const timespec& time, const timespec* than) {

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "Library/VUtils/system/FolderChain.h"
 #include "Library/VUtils/system/VSecurityAttributes.h"
 
 // Creates a directory with the parents that are missing, all with the attributes. One that exists
@@ -19,9 +18,9 @@ bool RemoveDirectoryTree(const wchar_t* path);
 bool RemoveDirectoryTree(const char* nativePath);
 // The same for a name in a directory that is open.
 bool RemoveDirectoryTreeAt(int parent, const char* name);
-// Only what an open one holds; O_PATH will do. `folders` lead to it: what somebody moves out of
-// them meanwhile is left alone. Ends with EBUSY at the directory that is spared.
-bool EmptyDirectory(int directory, FolderChain& folders, const struct stat* spared = nullptr);
+// Only what an open one holds; O_PATH will do. What another process moves out of it meanwhile is
+// left alone. Ends with EBUSY at the directory that is spared.
+bool EmptyDirectory(int directory, const struct stat* spared = nullptr);
 // Whether that would succeed, as far as the permissions tell beforehand. Changes nothing; the last
 // error says why not: EBUSY when something has changed after `since`.
 bool CanEmptyDirectory(int directory, const timespec* since = nullptr);

@@ -83,7 +83,7 @@ class VTime {
   bool GetGmtTm(tm* out) const;
   bool GetLocalSystemTime(VSystemTime* out) const;  // 1900-01-01 when it can't be converted
   // No program calls this yet.
-  int GetDayOfWeek() const;                         // in local time; Sunday is 1
+  int GetDayOfWeek() const;  // in local time; Sunday is 1
 
   // strftime patterns; a result of more than 254 bytes is empty.
   VUnicodeString Format(const wchar_t* format) const;

@@ -206,10 +206,11 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
 TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
   WriteTestFile(path, "from before");
   VUnknownPointer<IFileHandle> file;
-  local.CreateFile(
-      path.c_str(),
-      {.flags = open_flag::kCreateTruncate, .access = file_access::kWriteData, .keepsContent = true},
-      [&](const Status&, auto opened) { file = *opened; });
+  local.CreateFile(path.c_str(),
+                   {.flags = open_flag::kCreateTruncate,
+                    .access = file_access::kWriteData,
+                    .keepsContent = true},
+                   [&](const Status&, auto opened) { file = *opened; });
   EXPECT_EQ(Write(*file, "01"), 0u);
   WriteTestFile(path, "0123456789");  // by another server, with his next try
   EXPECT_EQ(Write(*file, "23", 2), 0u);

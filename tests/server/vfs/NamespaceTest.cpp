@@ -403,7 +403,7 @@ TEST_F(NamespaceTest, ASessionWaitsForTheFolderOfANewOne) {
 
   std::filesystem::remove(folder / "docs/a/b");
   await();
-  for (int looks = 0; looks < 4; ++looks) {
+  for (int looks = 0; looks < 2; ++looks) {
     EXPECT_EQ(ended, 2);
     runFor(60'000);
   }

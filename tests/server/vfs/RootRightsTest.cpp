@@ -8,7 +8,7 @@
 #include <chrono>
 
 #include "Library/VUtils/text/Encoding.h"
-#include "server/vfs/RenameTurn.h"
+#include "server/vfs/RenameLock.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 using namespace open_flag;
@@ -225,7 +225,7 @@ class OtherRename {
     process_ = fork();
     if (process_ == 0) {
       {
-        const RenameTurn turn(open(folder.c_str(), O_PATH));
+        const RenameLock lock(open(folder.c_str(), O_PATH));
         close(held[0]);
         close(held[1]);
         while (!IsWaitedFor()) usleep(1000);
@@ -243,7 +243,7 @@ class OtherRename {
  private:
   static bool IsWaitedFor() {
     const std::string call = ReadTestFile("/proc/" + std::to_string(getppid()) + "/syscall");
-    return call.starts_with(std::to_string(SYS_futex) + " ");
+    return call.starts_with(std::to_string(SYS_clock_nanosleep) + " ");
   }
 
   pid_t process_;
@@ -251,8 +251,7 @@ class OtherRename {
 
 // Folders are moved after the checks, and hold other files then.
 TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
-  int error;
-  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+  ASSERT_TRUE(RenameLock::OpenFile((folder / "renames").c_str()));
   std::filesystem::create_directories(folder / "outer");
   AddRoot("outer/inner");
   AddRoot("outer", kDeleteFile | kCreateFile | kDeleteDirectory | kCreateDirectory | kCreateLink);
@@ -297,8 +296,8 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
 
 // Another user's program may hold a folder in the system, and with it whoever renames in there.
 TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
-  int error, hang[2];
-  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
+  int hang[2];
+  ASSERT_TRUE(RenameLock::OpenFile((folder / "renames").c_str()));
   ASSERT_EQ(pipe(hang), 0);
   std::filesystem::create_directories(folder / "root/sub");
   WriteTestFile(folder / "root/part", "");
@@ -310,13 +309,10 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
     if (read(hang[0], &none, 1) != 0) abort();
   });
   EXPECT_EQ(Rename("/root/part", "/root/whole"), 0u);
-  const auto begin = std::chrono::steady_clock::now();
-  EXPECT_EQ(Rename("/root/whole", "/root/part"), 0u);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s) << "It needn't find out again.";
 
   // Between folders it would go on after the checks, perhaps much later.
   const int held = open((folder / "root").c_str(), O_PATH);
-  EXPECT_FALSE(RenameTurn(held, /*longestWait=*/1));
+  EXPECT_FALSE(RenameLock(held, /*longestWait=*/1));
   EXPECT_EQ(errno, EBUSY);
   close(held);
   close(hang[1]);

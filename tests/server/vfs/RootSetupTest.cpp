@@ -132,8 +132,8 @@ SFTPVirtualDirectories {
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
 }
 
-// Elsewhere, who copies to his home would replace what lies there.
-TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
+// In another root, a user who copies to his home would replace what lies there.
+TEST_F(RootSetupTest, RelativePathsBeginAtTheTopWhileTheHomeIsAway) {
   for (const std::string suffix : {"", ":home"}) {
     const std::string config =
         "SFTPVirtualDirectories {"
@@ -147,7 +147,7 @@ TEST_F(RootSetupTest, RelativePathsBeginInAHomeThatIsAway) {
     EXPECT_EQ(GetDefaultDirectory(), "/mine");
     rmdir((folder_ / "home").c_str());
     EXPECT_EQ(SetUpRoots(config), std::pair(0u, 0u));
-    EXPECT_EQ(GetDefaultDirectory(), "/mine");
+    EXPECT_EQ(GetDefaultDirectory(), "/");
     VirtualFileSystem::RealPath at;
     EXPECT_EQ(files_->VirtualToRealPath("/mine", at).GetId(), static_cast<uint32_t>(EACCES));
     VString above = "/mine/..";

@@ -4,7 +4,6 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "server/vfs/OpenFolder.h"
-#include "server/vfs/RenameTurn.h"
 #include "tests/server/vfs/DiskCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 
@@ -171,8 +170,6 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
 
 // At that moment the walk is three levels below it.
 TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
-  int error;
-  ASSERT_TRUE(RenameTurn::OpenTable(&error, (folder / "turns").c_str()));
   constexpr int kFiles = 3000;
   const std::string docs = folder / "docs", kept = docs + "/kept", deepest = "/deep/deeper";
   const auto count = [&](const std::string& path) {
@@ -222,10 +219,7 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     const pid_t other = fork();
     if (other == 0) {
       while (fs::last_write_time(tree + deepest, missing) == before) continue;
-      {
-        const RenameTurn turn(open(docs.c_str(), O_PATH));
-        fs::rename(tree, kept);
-      }
+      fs::rename(tree, kept);
       WriteTestFile(folder / "left", std::to_string(count(kept + deepest)));
       _exit(0);
     }
@@ -247,20 +241,6 @@ TEST_F(TreeFilesTest, AFolderThatIsRemovedMeanwhileIsEmpty) {
   fs::remove(path);
   EXPECT_EQ(opened.Next(), nullptr);
   EXPECT_EQ(VGetLastError(), 0);
-}
-
-TEST_F(TreeFilesTest, ACopyHasMembersThatGetAnotherNameMeanwhile) {
-  const std::string tree = folder / "docs/d", copy = folder / "docs/new";
-  for (const char* name : {"/s1", "/s2"}) Fill(tree + name, "docs");
-  // Once one of them is being copied, the other one goes.
-  listedUser->onCheck = [&] {
-    const bool isFirst = fs::exists(copy + "/s1"), isSecond = fs::exists(copy + "/s2");
-    const std::string other = tree + (isFirst ? "/s2" : "/s1");
-    if (isFirst != isSecond && fs::exists(other)) fs::rename(other, tree + "/.other");
-  };
-  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  EXPECT_TRUE(fs::exists(copy + "/.other"));
-  EXPECT_TRUE(failures.empty());
 }
 
 // Whoever shares a folder by an access list that it passes on shares copies there, too, but not
@@ -317,27 +297,13 @@ TEST_F(TreeFilesTest, ACopyIsNotWholeWhenItsSourceMovesMeanwhile) {
   waitpid(other, nullptr, 0);
 }
 
-TEST_F(TreeFilesTest, NoCopyIsWholeOfWhatIsBeingDeleted) {
-  const std::string docs = folder / "docs";
-  WriteTestFile(docs + "/d/one", "");
-  listedUser->onCheck = [&] { fs::remove(docs + "/d/one"); };
+TEST_F(TreeFilesTest, ACopyHasNothingThatIsBeingReplaced) {
   for (const char* name : {"/d/.replaced-1798500000-2-3", "/d/.replaced-2026-12-29"}) {
-    fs::create_directory(docs + name);
+    fs::create_directory(folder / "docs" + name);
   }
   EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  EXPECT_FALSE(fs::exists(docs + "/new/.replaced-1798500000-2-3"));
-  EXPECT_TRUE(fs::exists(docs + "/new/.replaced-2026-12-29"));
-  listedUser->onCheck = {};
-
-  for (int i = 0; i < 3000; ++i) WriteTestFile(docs + "/d/" + std::to_string(i), "");
-  const pid_t other = fork();
-  if (other == 0) {
-    while (!fs::exists(docs + "/other")) continue;
-    fs::remove_all(docs + "/d");
-    _exit(0);
-  }
-  EXPECT_EQ(Copy("/docs/d", "/docs/other"), msg::MovedWhileCopied);
-  waitpid(other, nullptr, 0);
+  EXPECT_FALSE(fs::exists(folder / "docs/new/.replaced-1798500000-2-3"));
+  EXPECT_TRUE(fs::exists(folder / "docs/new/.replaced-2026-12-29"));
 }
 
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {

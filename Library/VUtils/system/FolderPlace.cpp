@@ -1,0 +1,17 @@
+#include "Library/VUtils/system/FolderPlace.h"
+
+#include <unistd.h>
+
+#include <climits>
+
+std::string FindFolderPath(int folder) {
+  char path[PATH_MAX];
+  const std::string link = "/proc/self/fd/" + std::to_string(folder);
+  const ssize_t length = readlink(link.c_str(), path, sizeof path);
+  return {path, length > 0 ? static_cast<size_t>(length) : 0};
+}
+
+bool LiesAt(int folder, const std::string& path) {
+  const std::string found = FindFolderPath(folder);
+  return found.empty() || path.empty() || found == path;
+}

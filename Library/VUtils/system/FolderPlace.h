@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+// Where an open folder lies by now, as the system names it. Empty when the system can't tell, such
+// as for a path that is too long.
+std::string FindFolderPath(int folder);
+
+// Whether an open folder still has that path, as far as the system can tell. A walk through a tree
+// asks this before it changes something: once another process has moved the folder, or one above
+// it, other rules may hold there.
+bool LiesAt(int folder, const std::string& path);

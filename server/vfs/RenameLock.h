@@ -1,0 +1,23 @@
+#pragma once
+
+#include <sys/types.h>
+
+// Moves between the folders of one file system wait for each other, whatever daemon they come from.
+// So no session moves a folder between the last look at what the rules say of a place and the
+// rename.
+class RenameLock {
+ public:
+  // For the master, before its first fork: all daemons open one file. Without it there is no lock.
+  static bool OpenFile(const char* path = "/run/tervox-renames");
+
+  explicit RenameLock(int folder, int longestWait = 20);  // in seconds
+  ~RenameLock();
+  RenameLock(const RenameLock&) = delete;
+  RenameLock& operator=(const RenameLock&) = delete;
+
+  explicit operator bool() const { return isLocked_; }  // false with the last error, such as EBUSY
+
+ private:
+  off_t byte_ = -1;  // of the file, for this file system
+  bool isLocked_ = false;
+};
