@@ -30,10 +30,10 @@ void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* met
     PrintPublicKeyError(status);
     return status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
   }
-  // The keys of the agent and of the folder are tried without being asked for. That one isn't
-  // accepted or can't be opened is no error to report.
+  // The user hasn't asked for the keys of the agent and of the folder: if one isn't accepted or
+  // can't be opened, that is no error to report.
   const bool isUsual = status == msg::PublicKeyLoginFailed || status == msg::PassphraseIncorrect ||
-                       status == msg::PublicPartNotLoaded;
+                       status == msg::PublicPartNotLoaded || status == msg::ServerTakesNoSuchKey;
   if (!isUsual) PrintPublicKeyError(status);
   const wchar_t* folder = application_.GetConfig().publicKeyFolder.c_str();
   VFileStatus(folder).IsDirectory() ? method->UseKeyStore(folder) : method->NextMethod();

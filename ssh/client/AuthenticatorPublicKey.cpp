@@ -102,7 +102,8 @@ void AuthenticatorPublicKey::OnIdentity(uint32_t status, const PublicKey*) {
   if (status != 0 && status != msg::NoMoreFiles) {
     failure = DescribeStoreError(msg::PublicPartNotLoaded, VReportMessageParams(status));
   }
-  if (status != 0 || !TryCurrentKey(failure)) UseNextSource(failure);
+  const bool isTried = status == 0 && (TryCurrentKey(failure) || TryNextKey(failure));
+  if (!isTried) UseNextSource(failure);
 }
 
 // The end of a folder is the end of the method.
@@ -193,14 +194,18 @@ void AuthenticatorPublicKey::TryNextKeyOrSource(const VReportMessageParams* when
 }
 
 bool AuthenticatorPublicKey::TryNextKey(VReportMessageParams& status) {
-  DropKey();
-  showsCertificate_ = true;
-  const bool hasKey = store_->MoveNext();
+  for (;;) {
+    DropKey();
+    showsCertificate_ = true;
+    const bool hasKey = store_->MoveNext();
+    GetPacketPump().Trace(kLevelLookups, L"Loaded next key from store: %1",
+                          hasKey ? L"SUCCEEDED" : L"FAILED");
+    if (!hasKey) break;
+    if (TryCurrentKey(status)) return true;
+  }
   const VReportMessageParams error = store_->GetLastError();
-  GetPacketPump().Trace(kLevelLookups, L"Loaded next key from store: %1",
-                        hasKey ? L"SUCCEEDED" : L"FAILED");
-  if (hasKey) return TryCurrentKey(status);
   if (error == msg::IoPending) return true;
+  if (status != 0) return false;  // tells why the last key couldn't be tried
   if (error == msg::ObjectNotFound) {
     status = VReportMessageParams(msg::KeyStoreExhausted).With(storeName_).With(error.GetText());
   } else {

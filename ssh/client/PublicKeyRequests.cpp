@@ -112,7 +112,8 @@ void AuthenticatorPublicKey::OnSignature(uint32_t status, SSHPacket::Bytes signa
     return SendSignedRequest(signature);
   }
   if (status != msg::AgentLacksKey) return OnSigningFailed(VReportMessageParams(status));
-  IsAgentStore() ? UseNextSource(VReportMessageParams()) : SignWithStore(nullptr);
+  if (!IsAgentStore()) return SignWithStore(nullptr);
+  TryNextKeyOrSource();
 }
 
 // `passphrase` is null until one was asked for.

@@ -85,6 +85,13 @@ class MethodsTest(keyassist.SshdTest):
             self.logs_in(server, "--auth publickey", f"Accepted publickey .*: {name}",
                          SSH_AUTH_SOCK=path)
 
+        # The keys before it are of a kind that the server doesn't take, or need a confirmation that
+        # nobody gives.
+        server = self.start("PubkeyAcceptedAlgorithms ssh-ed25519", Sshd)
+        key, other = self.authorized_key(server), self.authorized_key(server)
+        run(f"{add} -D; {add} {make_key('ecdsa')} {make_key('ecdsa')}; {add} -c {other}; {add} {key}")
+        self.logs_in(server, "--auth publickey", "Accepted publickey", SSH_AUTH_SOCK=path)
+
         # A key that has been unlocked once is kept by the agent.
         key = self.authorized_key(server)
         run(f"ssh-keygen -q -p -N sesame -f {key}")
