@@ -107,7 +107,6 @@ int ProxyProcess::Start(std::vector<std::string> words, const std::array<int, 3>
     Reap(0);
     return fail(report);
   }
-  family_.SetHead(id_);
   return 0;
 }
 
@@ -122,16 +121,10 @@ std::optional<int> ProxyProcess::WaitForExit(std::chrono::milliseconds limit) {
   return status_;
 }
 
-bool ProxyProcess::WaitForAll(std::chrono::milliseconds limit) {
-  return WaitUntil([this] { return family_.HasEnded() && Reap(WNOHANG); }, limit);
-}
-
-// It shares our process group, so that it can ask at the terminal: there is no group to signal.
 void ProxyProcess::Stop() {
-  family_.Signal(SIGTERM);
-  if (WaitForAll(1s)) return;
-  family_.Signal(SIGSTOP);  // or they might start others meanwhile
-  family_.Signal(SIGKILL);
-  if (IsRunning()) kill(id_, SIGKILL);  // without /proc the family is empty
+  if (!IsRunning()) return;
+  kill(id_, SIGTERM);
+  if (WaitForExit(1s)) return;
+  kill(id_, SIGKILL);
   Reap(0);
 }

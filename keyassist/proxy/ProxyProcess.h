@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
-#include "keyassist/proxy/ProcessFamily.h"
 
 // Both ends of a new pipe, close-on-exec and above the standard descriptors. 0 or an errno.
 int OpenProxyPipe(int& readEnd, int& writeEnd);
@@ -31,18 +30,13 @@ class ProxyProcess {
   // Its status, as waitpid gives it. Nothing when the time is up.
   std::optional<int> WaitForExit(std::chrono::milliseconds limit);
 
-  // Its present descendants count as part of it from now on, even when it ends before them.
-  void NoteDescendants() { family_.Update(); }
-  bool WaitForAll(std::chrono::milliseconds limit);  // false: the time is up
-  // Asks it and its descendants to end, and kills those who don't.
-  void Stop();
+  void Stop();  // asks it to end, and kills it if it doesn't
 
  private:
   bool Reap(int options);
 
   pid_t id_ = -1;
   int status_ = 0;
-  ProcessFamily family_;
 };
 
 VString JoinWords(const std::vector<std::string>& words);

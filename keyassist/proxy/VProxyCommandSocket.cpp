@@ -107,11 +107,10 @@ int VProxyCommandSocket::OpenPipe(Pipe& pipe, int& childEnd) {
 
 void VProxyCommandSocket::EndCommand() {
   constexpr std::chrono::seconds kPatience{3};
-  process_.NoteDescendants();  // the loss of a pipe may end a script, and not what it has started
   for (Pipe* pipe : {&input_, &output_, &errors_}) End(*pipe);
   if (!process_.IsRunning()) return;
   VReportMessageParams outcome(msg::ProxyCommandAbandoned);
-  if (process_.WaitForAll(kPatience)) exitStatus_ = process_.WaitForExit({});
+  exitStatus_ = process_.WaitForExit(kPatience);
   if (exitStatus_) {
     outcome.Reset(msg::ProxyCommandExited);
     outcome.AddFormattedInsert(L"0x%1!08x!", WEXITSTATUS(*exitStatus_));
@@ -134,7 +133,6 @@ VReportMessageParams VProxyCommandSocket::Explain(const VReportMessageParams& lo
 
 SocketStatus VProxyCommandSocket::Shutdown(int how) {
   const Self self = Self::Retain(this);
-  process_.NoteDescendants();
   if (how == SHUT_WR || how == SHUT_RDWR) End(input_);
   if (how == SHUT_RD || how == SHUT_RDWR) End(output_);
   return 0;

@@ -18,8 +18,7 @@ class VProxyCommandSocket : public ISocket, public ISelectable, public IHostname
 // It can also stand for a listening socket on another machine. The template is then the settings'
 // `prompt`, a command that listens there and forwards each connection to a listener here.
 //
-// Close ends the command's input and waits a few seconds for it to exit; then it stops it, with
-// its descendants.
+// Close ends the command's input and waits a few seconds for it to exit; then it stops it.
 class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket> {
  public:
   using Trace = std::function<void(int level, const VUnicodeString& text)>;

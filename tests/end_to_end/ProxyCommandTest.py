@@ -49,13 +49,12 @@ class ProxyCommandTest(keyassist.SshdTest):
                 ("nc %x", "'nc %x' is blank, or has an unexpected character after %."),
                 (self.script("exit 3"), "127.0.0.1' ended with exit status 3: "),
                 (self.script("kill -9 $$"), "127.0.0.1' was ended by signal 9: "),
-                (self.script("exec >&-; (trap '' TERM; while :; do sleep 1234; done) & wait"),
-                 hangs + "Connection closed"),
-                (self.script("sleep 1234 & while echo noise >&2; do :; done; wait"),
+                (self.script("exec sleep 1234 >&-"), hangs + "Connection closed"),
+                (self.script("while echo noise >&2; do :; done"),
                  hangs + "The server has not answered")]:
             with self.subTest(error):
                 self.fails(22, LOG_IN, error, PROXY_COMMAND=command)
-                tervox.wait_for(lambda: not is_sleeping(), "the end of its children")
+                self.assertFalse(is_sleeping())
 
     def test_the_command_ends_with_a_client_that_is_killed(self):
         with subprocess.Popen(self.command(22, LOG_IN),
