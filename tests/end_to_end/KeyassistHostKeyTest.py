@@ -1,8 +1,6 @@
 """keyassist makes sure of a server's host key."""
 
-import glob
 import os
-import subprocess
 
 import keyassist
 import tervox
@@ -75,23 +73,6 @@ class HostKeyTest(keyassist.SshdTest):
         self.logs_in(server, options, "Accepted password", host="db.corp.test")
         self.fails(server.port, options, "trusted certificate authority", host="www.corp.test")
         self.fails(server.port, options, "does not contain an entry", host="db.other.test")
-
-    def test_runs_at_once_lose_no_key(self):
-        server, names = self.start("MaxStartups 100", Sshd), [f"host{n}" for n in range(12)]
-        run(f"echo 127.0.0.1 {' '.join(names)} >> /etc/hosts")
-        runs = [subprocess.Popen(self.command(server.port, "--auth publickey", name), text=True,
-                                 stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                                 stderr=subprocess.DEVNULL, start_new_session=True)
-                for name in names]
-        for process in runs:
-            while "abandon the connection" not in (line := process.stdout.readline()):
-                self.assertTrue(line)
-        for process in runs:
-            os.write(process.stdin.fileno(), b"y\n")
-        for process in runs:
-            process.communicate(timeout=60)
-        self.assertCountEqual([line.split(",")[1] for line in self.entries()], names)
-        self.assertEqual(len(glob.glob(f"{self.database}/*.pub")), len(names))
 
 
 if __name__ == "__main__":

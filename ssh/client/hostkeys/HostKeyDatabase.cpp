@@ -21,8 +21,6 @@
 namespace SSH2 {
 
 static constexpr wchar_t kIndexName[] = L"HostKeyDB.txt";
-// Never deleted: two processes would lock two files of this name.
-static constexpr wchar_t kLockName[] = L"HostKeyDB.lock";
 
 HostKeyDatabase::HostKeyDatabase(const VUnicodeString& folder)
     : folder_(ExpandFileNameTemplate(folder, {.lenient = true})) {}
@@ -47,16 +45,6 @@ bool HostKeyDatabase::FailWithLastError(uint32_t id, const VUnicodeString& path)
 void HostKeyDatabase::CreateFolder() const {
   const VSecurityAttributes ownerOnly(0700);
   CreateDirectoryTree(folder_.c_str(), &ownerOnly);
-}
-
-bool HostKeyDatabase::LockIndex(VFile& lock) {
-  CreateFolder();
-  lock.SetShareMode(FileShare::Nothing);
-  lock.SetLockWait(true);
-  lock.SetSecurityAttributes(VSecurityAttributes(0600));
-  return lock.Open(GetPath(kLockName).c_str(), kGenericRead | kGenericWrite,
-                   FileDisposition::OpenAlways) ||
-         FailWithLastError(msg::HostKeyIndexNotOpened, GetPath(kIndexName));
 }
 
 static const char* FindLineEnd(VFile& file) {
@@ -207,9 +195,9 @@ bool HostKeyDatabase::AddEntry(const PublicKey& key, HostKeyKind kind, const Kno
     return Fail(msg::HostKeyIndexNotWritten, GetPath(kIndexName), VReportMessageParams(EINVAL));
   }
   HostKeyEntry entry{kind, host.Normalised(), {}};
-  VFile lock;
+  CreateFolder();
   Index index;
-  if (!LockIndex(lock) || !ReadIndex(index) || !ReserveKeyFile(entry)) return false;
+  if (!ReadIndex(index) || !ReserveKeyFile(entry)) return false;
   // Somebody has deleted that file to forget the host's key.
   std::erase_if(index.lines, [&entry](const VUnicodeString& line) {
     const auto other = HostKeyEntry::Parse(line);
@@ -228,9 +216,8 @@ bool HostKeyDatabase::AddCertificateAuthority(const PublicKey& key, const VStrin
 }
 
 bool HostKeyDatabase::RemoveEntry(const HostKeyEntry& entry) {
-  VFile lock;
   Index index;
-  if (!LockIndex(lock) || !ReadIndex(index)) return false;
+  if (!ReadIndex(index)) return false;
   bool isKeyFileShared = false;
   for (const VUnicodeString& line : std::exchange(index.lines, {})) {
     const auto other = HostKeyEntry::Parse(line);

@@ -5,14 +5,12 @@
 #include "ssh/client/hostkeys/HostKeyEntry.h"
 #include "ssh/keys/PublicKey.h"
 
-class VFile;
-
 namespace SSH2 {
 
 // The host keys and certificate authorities that a client trusts: a folder with an index,
 // HostKeyDB.txt, and a public-key file for each of its lines. Every look-up reads the index anew.
 //
-// Processes may share the folder: the index is replaced as a whole, under a lock. What fails says
+// The index is replaced as a whole, so that other processes can read it meanwhile. What fails says
 // why in GetLastError.
 class HostKeyDatabase {
  public:
@@ -55,7 +53,6 @@ class HostKeyDatabase {
 
   VUnicodeString GetPath(std::wstring_view name) const;
   void CreateFolder() const;
-  bool LockIndex(VFile& lock);
   bool ReadIndex(Index& index);
   bool WriteIndex(const Index& index);
   bool ReserveKeyFile(HostKeyEntry& entry);
