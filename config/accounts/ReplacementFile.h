@@ -1,7 +1,5 @@
 #pragma once
 
-#include <signal.h>
-
 #include <chrono>
 
 #include "Library/VUtils/system/VFile.h"
@@ -11,8 +9,6 @@
 // content or the new one. Only one process can have it, and is also the only one to change the
 // other file meanwhile. It is removed with this object unless it was moved. What a killed process
 // has left is the next one's.
-//
-// Signals that end the process wait until then, so that they leave no file behind.
 class ReplacementFile {
  public:
   explicit ReplacementFile(const VUnicodeString& path) : path_(path) {}
@@ -27,7 +23,6 @@ class ReplacementFile {
   bool Create(std::chrono::milliseconds longestWait);
   // A descriptor for writing from its beginning. The caller closes it.
   int Reopen() const;
-  // Not once the process was told to end: whoever sees it killed takes it that nothing has changed.
   bool MoveTo(const VUnicodeString& target);
 
  private:
@@ -37,5 +32,4 @@ class ReplacementFile {
   VUnicodeString path_;
   VFile file_;  // which is locked
   bool isOurs_ = false;
-  sigset_t signalsBefore_;  // that were held back before the file was ours
 };

@@ -60,8 +60,7 @@ class UserDatabaseFile : public UserDatabase {
 
   // For editing beside other processes: creates the temporary file, which holds them off, then
   // switches the database on and reads it anew. Waits while another holds it. The file goes with
-  // the database when nothing is committed; one that a killed process has left must be removed by
-  // hand.
+  // the database when nothing is committed; one that a killed process has left is taken over.
   bool UseTemporaryFile(IReportMessageParams& error,
                         std::chrono::milliseconds longestWait = kLongestWait);
   VUnicodeString GetTemporaryPath() const;

@@ -287,7 +287,6 @@ TEST_F(UserloomTest, InterruptedChangesNothing) {
     int status;
     waitpid(run, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == signal);
-    EXPECT_FALSE(IsHeld());
     EXPECT_FALSE(std::filesystem::exists(path_));
   }
 }
