@@ -27,6 +27,7 @@ bool WaitFor(const std::function<bool()>& condition) {
   return true;
 }
 
+// Accounts that are added are called "….test", as no machine's are: userloom warns of those.
 class UserloomTest : public testing::Test {
  protected:
   UserloomTest() { WriteTestFile(config_, "UserDatabaseFile " + path_ + "\n"); }
@@ -86,21 +87,21 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
     const char* arguments;
     const char* error;  // "" for a success
   } cases[] = {
-      {"add -u ann -p one -n 'Ann Lee'", ""},
-      {"ADD -u bob -p one", ""},
-      {"add -g team -d 'All of us'", ""},
-      {"add -g guests", ""},
-      {"add -u Ann -p one", "'Ann' already exists in the internal database.\n"},
-      {"add -u cid -p ''", "The password must not be empty.\n"},
+      {"add -u ann.test -p one -n 'Ann Lee'", ""},
+      {"ADD -u bob.test -p one", ""},
+      {"add -g team.test -d 'All of us'", ""},
+      {"add -g guests.test", ""},
+      {"add -u Ann.test -p one", "'Ann.test' already exists in the internal database.\n"},
+      {"add -u cid.test -p ''", "The password must not be empty.\n"},
       {"add -g ' '", "Invalid group name, a group name cannot consist entirely of spaces.\n"},
-      {"mod -a -g team ann", ""},
-      {"mod -a -g team cid", "User does not exist.\n"},
-      {"password -u ann -p two", ""},
-      {"password -u cid -p two", "User does not exist.\n"},
-      {"rm -u bob", ""},
-      {"rm -u bob", "The user 'bob' does not exist\n"},
-      {"rm -g guests", ""},
-      {"rm -g ann", "The group 'ann' does not exist\n"},
+      {"mod -a -g team.test ann.test", ""},
+      {"mod -a -g team.test cid.test", "User does not exist.\n"},
+      {"password -u ann.test -p two", ""},
+      {"password -u cid.test -p two", "User does not exist.\n"},
+      {"rm -u bob.test", ""},
+      {"rm -u bob.test", "The user 'bob.test' does not exist\n"},
+      {"rm -g guests.test", ""},
+      {"rm -g ann.test", "The group 'ann.test' does not exist\n"},
   };
   for (const auto& c : cases) {
     const Outcome outcome = Run(c.arguments);
@@ -110,22 +111,23 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   }
   const UserDatabaseFile database = Read();
   EXPECT_EQ(database.GetEntities().size(), 3u);  // with the built-in group
-  EXPECT_TRUE(database.CheckPassword(L"ann", L"two"));
-  EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
-  EXPECT_EQ(database.GetGroup(L"team")->GetDescription(), L"All of us");
-  EXPECT_EQ(database.GetMembers(*database.GetGroup(L"team")).size(), 1u);
+  EXPECT_TRUE(database.CheckPassword(L"ann.test", L"two"));
+  EXPECT_EQ(database.GetUser(L"ann.test")->GetFullName(), L"Ann Lee");
+  EXPECT_EQ(database.GetGroup(L"team.test")->GetDescription(), L"All of us");
+  EXPECT_EQ(database.GetMembers(*database.GetGroup(L"team.test")).size(), 1u);
 }
 
 // The home goes by the name, and with it the keys that open the account.
 TEST_F(UserloomTest, TellsOfHomesThatStay) {
   WriteTestFile(config_, "UserDatabaseFile " + path_ + "\nUserDatabaseHomeDirectory " +
                              folder_ / "homes" + "/$USER\n");
-  EXPECT_EQ(Run("add -u ann -p one").output, "");
-  std::filesystem::create_directories(folder_ / "homes/ann");
-  const std::string home = folder_ / "homes/ann";
-  EXPECT_EQ(Run("password -u ann -p two").output, "");
-  for (const auto& [arguments, start] : {std::pair("rm -u ann", "' stays, and so do"),
-                                         std::pair("add -u ann -p one", "' exists already.")}) {
+  EXPECT_EQ(Run("add -u ann.test -p one").output, "");
+  std::filesystem::create_directories(folder_ / "homes/ann.test");
+  const std::string home = folder_ / "homes/ann.test";
+  EXPECT_EQ(Run("password -u ann.test -p two").output, "");
+  for (const auto& [arguments, start] :
+       {std::pair("rm -u ann.test", "' stays, and so do"),
+        std::pair("add -u ann.test -p one", "' exists already.")}) {
     const Outcome outcome = Run(arguments);
     EXPECT_EQ(outcome.output.find("The folder '" + home + start), 0u) << outcome.output;
     EXPECT_EQ(outcome.status, 0);
@@ -207,14 +209,17 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
   using namespace std::string_literals;
   const std::string nul = "Syntax error on line 2: The line contains a NUL character.\n";
   const std::pair<std::string, std::string> cases[] = {
-      {"add -g team\n\0add -g more\n"s, nul},
-      {"add -g team\nadd -u ann -p one\0two\n"s, nul},
-      {"add -u ann -p one\nmod -a -g team ann\n", "Invalid command on line 2: mod\n"},
-      {"\nadd -u ann -p\n", "Syntax error on line 2: Missing command line argument after 'add'.\n"},
-      {"add -u ann -p one\n\nadd -g Ann\n",
-       "Unable to perform command on line 3: 'Ann' already exists in the internal database.\n"},
-      {"add -u ann -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
-      {"add -u ann  -p \"o'ne two\" -n 'Ann Lee' \r\n \nADD -g team -d O'Neil", ""},
+      {"add -g team.test\n\0add -g more.test\n"s, nul},
+      {"add -g team.test\nadd -u ann.test -p one\0two\n"s, nul},
+      {"add -u ann.test -p one\nmod -a -g team.test ann.test\n",
+       "Invalid command on line 2: mod\n"},
+      {"\nadd -u ann.test -p\n",
+       "Syntax error on line 2: Missing command line argument after 'add'.\n"},
+      {"add -u ann.test -p one\n\nadd -g Ann.test\n",
+       "Unable to perform command on line 3: 'Ann.test' already exists in the internal "
+       "database.\n"},
+      {"add -u ann.test -p 'one two\n", "Syntax error on line 1: A quote is not closed.\n"},
+      {"add -u ann.test  -p \"o'ne two\" -n 'Ann Lee' \r\n \nADD -g team.test -d O'Neil", ""},
   };
   for (const auto& [lines, error] : cases) {
     EXPECT_FALSE(std::filesystem::exists(path_));
@@ -225,9 +230,9 @@ TEST_F(UserloomTest, RunsAFileAsAWhole) {
   }
   const UserDatabaseFile database = Read();
   EXPECT_EQ(database.GetEntities().size(), 3u);
-  EXPECT_TRUE(database.CheckPassword(L"ann", L"o'ne two"));
-  EXPECT_EQ(database.GetUser(L"ann")->GetFullName(), L"Ann Lee");
-  EXPECT_EQ(database.GetGroup(L"team")->GetDescription(), L"O'Neil");
+  EXPECT_TRUE(database.CheckPassword(L"ann.test", L"o'ne two"));
+  EXPECT_EQ(database.GetUser(L"ann.test")->GetFullName(), L"Ann Lee");
+  EXPECT_EQ(database.GetGroup(L"team.test")->GetDescription(), L"O'Neil");
 
   const std::string failure = "Unable to open args file '";
   EXPECT_EQ(Run("args -f /none").output, failure + "/none': No such file or directory\n");
