@@ -23,8 +23,10 @@ static constexpr ModeWord kModeWords[] = {
     {L"-reload", RunMode::SignalDaemon}, {L"-restart", RunMode::SignalDaemon},
 };
 
+// Options may begin with two dashes, too.
 static bool Is(const wchar_t* argument, const wchar_t* word) {
-  return wcscasecmp(argument, word) == 0;
+  const bool hasTwoDashes = wcsncmp(argument, L"--", 2) == 0;
+  return wcscasecmp(argument + hasTwoDashes, word) == 0;
 }
 
 static const ModeWord* FindMode(const wchar_t* argument) {
@@ -46,7 +48,7 @@ bool DaemonCommandLine::Parse(VArgumentList& arguments, const wchar_t* program,
   wchar_t** const end = arguments.GetArgv() + arguments.GetArgc();
   for (wchar_t** next = arguments.GetArgv() + 1; next < end; ++next) {
     const wchar_t* const argument = *next;
-    if (Is(argument, L"-help")) {
+    if (Is(argument, L"-help") || Is(argument, L"-h")) {
       const VReportMessageParams usage = MakeUsage(program);
       error.CopyFrom(&usage);
       return false;

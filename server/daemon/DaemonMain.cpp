@@ -11,6 +11,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ProfileStore.h"
@@ -85,12 +86,15 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
 // A link in the file's place may lead elsewhere at the next reload, or be a file then.
 static bool FindConfigFile(const VUnicodeString& given, VUnicodeString& path,
                            IReportMessageParams& error) {
+  if (!VFileStatus(given.c_str()).Exists()) {
+    error.Reset(VGetLastError());
+    return false;
+  }
   VUnicodeString name;
   const VUnicodeString folder = VSplitPath(given, name);
-  const bool isFound = VGetRealPath(given.c_str(), path, error) &&
-                       VGetRealPath(folder.IsEmpty() ? L"." : folder.c_str(), path, error);
-  if (isFound) path = VCombinePath(path, name);
-  return isFound;
+  if (!VGetRealPath(folder.IsEmpty() ? L"." : folder.c_str(), path, error)) return false;
+  path = VCombinePath(path, name);
+  return true;
 }
 
 static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& program, DaemonLog& log) {

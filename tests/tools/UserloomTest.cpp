@@ -179,6 +179,8 @@ TEST_F(UserloomTest, ExplainsItsCommandLine) {
   EXPECT_EQ(help.output.find("Usage: userloom [options] command\n\nOptions:\n"), 0u);
   EXPECT_EQ(RunExactly("").output, help.output);
   EXPECT_EQ(RunExactly("").status, 255);
+  EXPECT_EQ(RunExactly("--help").output, help.output);
+  EXPECT_EQ(RunExactly("--help").status, 0);
 
   const std::string missing = "Missing command line argument after ",
                     invalid = "Invalid command line argument ",

@@ -162,13 +162,18 @@ int main(int argc, char** argv) {
   GetReportRouter().AddDestination(console.Get());
 
   constexpr int kFailure = 255;
+  const VArray<VUnicodeString> words = TakeArguments(argc, argv);
+  if (!words.IsEmpty() && (words[0] == L"--help" || words[0] == L"-h")) {
+    ReportMessage(topic::kInformation, MakeUsage());
+    return 0;
+  }
   if (geteuid() != 0) {
     Report(topic::kError, msg::OnlyForRoot);
     return kFailure;
   }
   VReportMessageParams error;
   VUnicodeString configPath = L"/usr/local/etc/tervoxd_config";
-  const Command command = ParseCommandLine(TakeArguments(argc, argv), configPath, error);
+  const Command command = ParseCommandLine(words, configPath, error);
   if (command && Run(command, configPath, *console, error)) return 0;
   ReportMessage(topic::kError, error);
   return kFailure;

@@ -38,6 +38,8 @@ TEST(DaemonCommandLine, Arguments) {
       {L" -f", "refused -f"},
       {L" a", "refused a"},
       {L" -t -help -x", "usage"},
+      {L" --help", "usage"},
+      {L" -h", "usage"},
   };
   for (const auto& [arguments, outcome] : kCases) EXPECT_EQ(Parse(arguments), outcome);
 }
