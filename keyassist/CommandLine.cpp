@@ -17,6 +17,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "keyassist/KeyassistMessages.h"
 #include "ssh/algorithms/AlgorithmLists.h"
+#include "ssh/client/KeyStoreName.h"
 #include "ssh/transport/KexNegotiation.h"
 #include "ssh/transport/LibrarySettings.h"
 
@@ -136,7 +137,9 @@ void TakeSecret(const Reading& option, VUnicodeString& secret, const char* metho
 void TakeIdentityFile(const Reading& option) {
   constexpr mode_t kOpenToOthers = S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH;
   option.line.identityFile = option.GetText();
-  if (VFileStatus(option.value).GetStat().st_mode & kOpenToOthers) {
+  const VUnicodeString file = SSH2::KeyStoreName(option.line.identityFile).store;
+  const bool isPublic = std::wstring_view(file).ends_with(L".pub");
+  if (!isPublic && VFileStatus(file.c_str()).GetStat().st_mode & kOpenToOthers) {
     Report(topic::kError, msg::IdentityFileTooOpen, option.line.identityFile);
   }
   MoveAuthMethodToFront(option.line, "publickey");
@@ -249,16 +252,17 @@ CommandLine::CommandLine(Protocol version)
 
 bool CommandLine::Parse(int argc, char** argv, VReportMessageParams& error) {
   error.Reset(0);
-  if (argc > 1 && IsOption(argv[1], "help")) {
-    ReportMessage(topic::kError, MakeUsage());
-    return false;
-  }
-  int index = 1;
-  for (; index < argc && argv[index][0] == '-'; ++index) {
+  for (int index = 1; index < argc; ++index) {
     const char* argument = argv[index];
+    if (IsOption(argument, "help")) {
+      ReportMessage(topic::kError, MakeUsage());
+      return false;
+    }
     const Option* option = std::ranges::find_if(
         kOptions, [&](const Option& known) { return IsOption(argument, known.name); });
-    if (option == std::end(kOptions)) {
+    if (argument[0] != '-' && host.IsEmpty()) {
+      host = argument;
+    } else if (option == std::end(kOptions)) {
       error = MakeUsage();
     } else if (option->form == kValue && ++index == argc) {
       error.Reset(IsOption(argument, "log") ? msg::LogOptionLacksFile : msg::OptionLacksValue);
@@ -268,9 +272,6 @@ bool CommandLine::Parse(int argc, char** argv, VReportMessageParams& error) {
     }
     if (error != 0) return false;
   }
-  if (index < argc) host = argv[index];
-  // Without showing it: it may be a password.
-  if (index + 1 < argc) Report(topic::kError, msg::ArgumentsIgnored, host);
   if (host.IsEmpty()) error = MakeUsage();
   const std::string_view name = host;
   if (const size_t at = name.rfind('@'); at != name.npos) {

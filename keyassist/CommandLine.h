@@ -11,8 +11,8 @@ struct CommandLine {
   enum class Protocol { SSH1, SSH2 };  // no option chooses it
   explicit CommandLine(Protocol version = Protocol::SSH2);
 
-  // Options end at the host name; what follows it is ignored. False with the error to report, or
-  // with identifier 0 when --help was answered. Passwords and passphrases are wiped from the
+  // Options stand before or behind the host name. False with the error to report, or with
+  // identifier 0 when --help was answered. Passwords and passphrases are wiped from the
   // arguments, which the process list shows.
   bool Parse(int argc, char** argv, VReportMessageParams& error);
 

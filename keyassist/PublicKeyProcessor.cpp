@@ -1,5 +1,7 @@
 #include "keyassist/PublicKeyProcessor.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/Console.h"
 #include "keyassist/KeyassistMessages.h"
@@ -140,12 +142,20 @@ std::unique_ptr<PublicKey> PublicKeyProcessor::TakeKey(KeyFiles& files) {
   return key;
 }
 
+bool PublicKeyProcessor::IsOnServer(const PublicKey& key) const {
+  SSH2::SSHPacket blob;
+  key.GetBlob(blob);
+  return std::ranges::any_of(
+      listedKeys_, [&](const auto& listed) { return listed->MatchesBlob(blob.GetView()); });
+}
+
 bool PublicKeyProcessor::Add(const PublicKey& key, const VUnicodeString& file) {
   for (const wchar_t* limit : {L"X-Command", L"X-Subsystem", L"x-key-usage"}) {
     if (VUnicodeString value; !key.GetAttribute(limit, value)) continue;
     Fail(VReportMessageParams(msg::KeyToAddIsLimited).With(file));
     return false;
   }
+  if (IsOnServer(key)) return false;
   if (key.HasPublicExponentThree() &&
       !AskToContinue(application_,
                      VReportMessageParams(msg::KeyToAddHasExponentThree).With(file))) {

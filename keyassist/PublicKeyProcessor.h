@@ -37,6 +37,7 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
   void FetchList();
   void StartNextOperation();
   std::unique_ptr<SSH2::PublicKey> TakeKey(KeyFiles& files);  // null after the last one
+  bool IsOnServer(const SSH2::PublicKey& key) const;
   // Each is true when it has sent a request.
   bool Add(const SSH2::PublicKey& key, const VUnicodeString& file);
   bool RemoveFingerprint(const VString& fingerprint);

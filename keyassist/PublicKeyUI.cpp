@@ -51,8 +51,7 @@ void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,
   }
   if (passphrase.IsEmpty()) {
     VUnicodeString prompt;
-    const bool hasName = !comment.IsEmpty() && comment != L"\"\"";
-    prompt.FormatMessage(hasName ? L"Passphrase (%1!s!): " : L"Passphrase: ", comment);
+    prompt.FormatMessage(comment.IsEmpty() ? L"Passphrase: " : L"Passphrase (%1!s!): ", comment);
     if (!AskLine(application_, prompt, passphrase)) return method->Cancel();
   }
   method->SubmitPassphrase(passphrase.c_str());

@@ -164,9 +164,10 @@ VReportMessageParams AuthenticatorPublicKey::DescribeStoreError(
 }
 
 void AuthenticatorPublicKey::AskForPassphrase(const VReportMessageParams& status) {
-  VUnicodeString comment;
-  store_->GetAttribute(L"Comment", comment);
-  ui_->PromptForPassphrase(status, comment, this);
+  VUnicodeString name;
+  store_->GetAttribute(L"Comment", name);
+  if (name.IsEmpty() || name == L"\"\"") name = storeName_;
+  ui_->PromptForPassphrase(status, name, this);
 }
 
 void AuthenticatorPublicKey::SubmitPassphrase(const wchar_t* passphrase) {

@@ -24,6 +24,7 @@ class IPublicKeyUI : public IMethodUI {
   // To be answered with UseKeyStore.
   virtual void SelectIdentity(const VReportMessageParams& status,
                               IAuthenticatorPublicKey* method) = 0;
+  // `comment` is the key's, or else the name of its file.
   virtual void PromptForPassphrase(const VReportMessageParams& status,
                                    const VUnicodeString& comment,
                                    IAuthenticatorPublicKey* method) = 0;

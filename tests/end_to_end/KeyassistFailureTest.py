@@ -165,9 +165,10 @@ class FailureTest(keyassist.KeyassistTest):
                 self.assertEqual(server.passwords, passwords)
 
     def test_version_1_with_a_key_of_an_unknown_kind(self):
-        listing = (record("publickey", "", "ssh-future", b"") +
-                   record("publickey", '"a\x1b[2J\n\tb"', *KEY) + status(0))
-        server = ScriptedServer(record("version", 1), listing, status(0), listing)
+        unknown = record("publickey", "", "ssh-future", b"")
+        server = ScriptedServer(
+            record("version", 1), unknown + status(0), status(0),
+            unknown + record("publickey", '"a\x1b[2J\n\tb"', *KEY) + status(0))
         with open(f"{tervox.FOLDER}/key.pub", "w") as file:
             file.write(f"{KEY[0]} {HOST_KEY.get_base64()} mine\n")
         output = self.keyassist(serve(self, server), f"{LOG_IN} -a {file.name} -s")

@@ -65,6 +65,12 @@ class KeysTest(keyassist.KeyassistTest):
     def test_directly(self):
         self.manage_keys("-z 6")
 
+    def test_options_behind_the_host_count_too(self):
+        key = make_key()
+        run(" ".join(self.command(self.daemon.port, LOG_IN)) + f" -a {key}.pub")
+        self.assertTrue(self.lets_in(key))
+        self.fails(self.daemon.port, f"{LOG_IN} {self.user.name}", "Usage: keyassist")
+
     def test_through_socks(self):
         port = self.start_socks_proxy()
         for option, host in [("--socks4", "localhost"), ("--socks5", "localhost"),
@@ -119,7 +125,8 @@ class KeysTest(keyassist.KeyassistTest):
         folder, both = self.user.key_folder, f"{FOLDER}/both"
         keys = make_key(), make_key("ecdsa")
         run(f"cat {keys[0]}.pub {keys[1]}.pub > {both}")
-        self.assertEqual(len(self.listed(f"{LOG_IN} -a {both}")), 2)
+        for _ in "once", "again":
+            self.assertEqual(len(self.listed(f"{LOG_IN} -a {both}")), 2)
         self.assertTrue(all(map(self.lets_in, keys)))
         run(f"cd {folder}; for key in *; do cp -p $key copy-$key; done")
         self.assertIn("There are no keys of yours on the server.\n",

@@ -55,7 +55,7 @@ class TokenTest(keyassist.SshdTest):
     def test_rsa_with_the_pin_asked_for(self):
         output = self.logs_in(self.server_for("rsa"), f"{LOG_IN} {STORE}",
                               "Accepted publickey .* RSA ", answers="1234\n")
-        self.assertEqual(output.count("Passphrase: "), 1)
+        self.assertEqual(output.count("Passphrase ("), 1)
 
     def test_p256_on_a_later_token(self):
         self.logs_in(self.server_for("p256"), f"--passphrase 1234 {LOG_IN} {STORE}",
