@@ -8,20 +8,25 @@
 #include "ssh/kex/GexModuli.h"
 #include "ssh/transport/KexNegotiation.h"
 
-VFileTime PrimesFile::GetTime() const {
-  const VFileStatus status(path_.c_str());
-  return status.Exists() ? status.GetLastWriteTime() : 0;
+VFileTime PrimesFile::Find() {
+  for (const VUnicodeString& path : {own_, VUnicodeString(L"/etc/ssh/moduli")}) {
+    const VFileStatus status(path.c_str());
+    if (!status.Exists()) continue;
+    path_ = path;
+    return status.GetLastWriteTime();
+  }
+  return 0;
 }
 
 void PrimesFile::Load(const VString& kexMethods) {
-  time_ = GetTime();
+  time_ = Find();
   if (time_ != 0) return Read();
   const bool isMissed = SSH2::HasAlgorithm(kexMethods, "diffie-hellman-group-exchange-sha1");
   Report(isMissed ? topic::kWarning : topic::kDebug, msg::PrimesFileMissing, path_);
 }
 
 void PrimesFile::Refresh() {
-  const VFileTime last = std::exchange(time_, GetTime());
+  const VFileTime last = std::exchange(time_, Find());
   if (time_ == last) return;
   if (time_ != 0) {
     Report(topic::kInformation, msg::PrimesFileChanged, path_);

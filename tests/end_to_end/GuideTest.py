@@ -180,7 +180,6 @@ class GuideTest(guide.RecipesTest):
         self.assertIsNone(bob.ssh("-K"))  # neither with her ticket nor with his password
 
     def test_internet(self):
-        self.addCleanup(os.remove, "/usr/local/etc/tervoxd_primes.txt")
         self.serve("A server on the internet")
         self.assertIsNone(Client("root").ssh())
         self.assert_gets(Client("root"), "/etc/passwd", None)
