@@ -6,7 +6,7 @@ import subprocess
 
 import guide
 import tervox
-from guide import CONFIG, DAEMONS, HOST, UNITS, Client, ann, follow, read, write
+from guide import CONFIG, DAEMONS, HOST, UNITS, Client, ann, bob, follow, read, write
 from tervox import run
 
 
@@ -26,6 +26,10 @@ class InstallTest(guide.FreshSystemTest):
         self.assertEqual(ann.call("curl", "-fsSL", "--cacert", "root.pem", "-A", "Mozilla/5", HOST),
                          read(f"{tervox.SOURCES}/httpsd/web/index.html"))
         self.assertIsNone(ann.call("curl", "-u", "ann:secret", ann.url("ftp", "/home/ann/file")))
+        self.assertNotIn("Never", run("lastlog -u ann"))
+        write("/etc/ftpusers", "bob\n")
+        self.assertEqual([bob.get(each, "/etc/passwd") is None for each in bob.PROTOCOLS],
+                         [False, True, False])
 
         changed = read(CONFIG) + "RestrictSFTPToHome yes\n"
         write(CONFIG, changed + "Port none\n")

@@ -59,6 +59,7 @@ def enter_own_system():
         mount --bind {FOLDER}/etc /etc
         mount -t tmpfs -o mode=755 none /run
         mount -t tmpfs -o mode=755 none /usr/local/etc
+        mount -t tmpfs -o mode=755 none /var/log
         cd /etc
         find -depth -name '*tervox*' -exec rm -r {{}} +
         rm -f nologin localtime environment default/locale default/useradd shadow* gshadow*
