@@ -38,7 +38,7 @@ class InstallTest(guide.FreshSystemTest):
                                                capture_output=True).returncode, 0)
         self.assert_gets(ann, "/home/ann/file", "hello")
         write(CONFIG, changed)
-        guide.reload()
+        follow("Change the configuration")
         self.assert_gets(ann, "/file", "hello")
 
         # Over daemons that run, whose own ports are no cause for a warning.

@@ -1,6 +1,5 @@
 """A fresh system with Tervox installed, and an administrator who follows docs/administration.md."""
 
-import contextlib
 import glob
 import os
 import re
@@ -140,20 +139,6 @@ def follow(heading, typed=""):
 
 def log():
     return "".join(map(read, sorted(glob.glob("/var/log/tervox/*"))))
-
-
-@contextlib.contextmanager
-def reloading():
-    """Waits until all three daemons have done the reload that is asked for within."""
-    done = "configuration has been changed"
-    before = log().count(done)
-    yield
-    tervox.wait_for(lambda: log().count(done) == before + 3, "the reload", 60)
-
-
-def reload():
-    with reloading():
-        follow("Change the configuration")
 
 
 class Client:
