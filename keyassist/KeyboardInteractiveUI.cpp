@@ -27,7 +27,11 @@ void KeyboardInteractiveUI::ShowPrompts(const SSH2::InteractiveRequest& request,
   const bool isUserAsked = !std::ranges::all_of(request.prompts, isForPassword);
   for (const VUnicodeString& title : {request.name, request.instruction}) {
     if (title.IsEmpty()) continue;
-    isUserAsked ? VPrintPrompt(L"%1!s!\n", title) : ShowNotice(title + L"\n");
+    if (isUserAsked) {
+      VPrintPrompt(L"%1!s!\n", title);
+    } else {
+      ShowNotice(title + L"\n");
+    }
   }
   std::vector<VUnicodeString> responses;
   for (const auto& prompt : request.prompts) {

@@ -59,7 +59,11 @@ std::deque<std::unique_ptr<PublicKey>> LoadPublicKeys(const VUnicodeString& name
   }
   while (store->MoveNext()) {
     auto key = store->GetKey();
-    key ? keys.push_back(std::move(key)) : fail(store->GetLastError());
+    if (key) {
+      keys.push_back(std::move(key));
+    } else {
+      fail(store->GetLastError());
+    }
   }
   if (keys.empty()) error = VReportMessageParams(msg::KeyToSendInvalid).With(name);
   return keys;

@@ -102,7 +102,11 @@ void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
     isListWhole_ = false;
     Fail(failure);
   }
-  state_ == State::Changing ? FetchList() : StartNextOperation();
+  if (state_ == State::Changing) {
+    FetchList();
+  } else {
+    StartNextOperation();
+  }
 }
 
 // ---- The operations. ----

@@ -22,7 +22,11 @@ bool PublicKeyUI::OffersIdentities() {
 
 void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {
   ShowFailure(status);
-  status == 0 ? method->Begin(line_.user.c_str()) : method->NextMethod();
+  if (status == 0) {
+    method->Begin(line_.user.c_str());
+  } else {
+    method->NextMethod();
+  }
 }
 
 void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* method) {
@@ -36,7 +40,11 @@ void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* met
                        status == msg::PublicPartNotLoaded || status == msg::ServerTakesNoSuchKey;
   if (!isUsual) PrintPublicKeyError(status);
   const wchar_t* folder = application_.GetConfig().publicKeyFolder.c_str();
-  VFileStatus(folder).IsDirectory() ? method->UseKeyStore(folder) : method->NextMethod();
+  if (VFileStatus(folder).IsDirectory()) {
+    method->UseKeyStore(folder);
+  } else {
+    method->NextMethod();
+  }
 }
 
 void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,
@@ -59,5 +67,9 @@ void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,
 
 void PublicKeyUI::ConfirmKeyWarning(const VReportMessageParams& warning, Method* method) {
   if (AskToContinue(application_, warning)) return method->ProceedWithKey();
-  application_.IsStopped() ? method->Cancel() : method->SkipKey();
+  if (application_.IsStopped()) {
+    method->Cancel();
+  } else {
+    method->SkipKey();
+  }
 }

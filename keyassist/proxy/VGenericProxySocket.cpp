@@ -16,7 +16,11 @@ SocketStatus VGenericProxySocket::SetTarget(const VString& host, uint16_t port) 
 }
 
 void VGenericProxySocket::OnProxyConnected(SocketStatus status) {
-  status == 0 ? OnReceived() : EndExchange(status);
+  if (status == 0) {
+    OnReceived();
+  } else {
+    EndExchange(status);
+  }
 }
 
 void VGenericProxySocket::OnReceived() {

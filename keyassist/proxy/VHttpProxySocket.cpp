@@ -42,11 +42,19 @@ SocketStatus VHttpProxySocket::SetTarget(const VString& host, uint16_t port) {
 }
 
 void VHttpProxySocket::OnProxyConnected(SocketStatus status) {
-  status == 0 ? Send(request_) : EndExchange(msg::ProxyConnectFailed);
+  if (status == 0) {
+    Send(request_);
+  } else {
+    EndExchange(msg::ProxyConnectFailed);
+  }
 }
 
 void VHttpProxySocket::OnSent(SocketStatus status) {
-  status == 0 ? Receive() : EndExchange(msg::ProxyResultUnexpected);
+  if (status == 0) {
+    Receive();
+  } else {
+    EndExchange(msg::ProxyResultUnexpected);
+  }
 }
 
 void VHttpProxySocket::OnReceived() {
@@ -61,5 +69,9 @@ void VHttpProxySocket::OnReceived() {
     received_.erase(0, end + kEmptyLine.size());
     return EndExchange(0);
   }
-  response.size() > kLongestResponse ? EndExchange(msg::ProxyResultUnexpected) : Receive();
+  if (response.size() > kLongestResponse) {
+    EndExchange(msg::ProxyResultUnexpected);
+  } else {
+    Receive();
+  }
 }

@@ -94,7 +94,13 @@ SocketStatus VProxyCommandSocket::StartCommand(const VString& text,
   if (error != 0 && trace_) {
     trace_(kLevelErrors, VUnicodeString(L"[PROXY] : Error: ") + startFailure_.GetText());
   }
-  for (Pipe* pipe : pipes) error != 0 || pipe->hasEnded ? End(*pipe) : Watch(*pipe);
+  for (Pipe* pipe : pipes) {
+    if (error != 0 || pipe->hasEnded) {
+      End(*pipe);
+    } else {
+      Watch(*pipe);
+    }
+  }
   return error;
 }
 
@@ -153,7 +159,11 @@ void VProxyCommandSocket::Close() {
 
 void VProxyCommandSocket::Add(Pipe& pipe, void* context, IBuffer* buffer) {
   pipe.requests.push_back({context, VUnknownPointer<IBuffer>::Retain(buffer)});
-  pipe.hasEnded ? FailLater(pipe) : Watch(pipe);
+  if (pipe.hasEnded) {
+    FailLater(pipe);
+  } else {
+    Watch(pipe);
+  }
 }
 
 void VProxyCommandSocket::Watch(Pipe& pipe) {
@@ -201,7 +211,11 @@ void VProxyCommandSocket::CompleteFirst(Pipe& pipe, ISocketSink* sink, SocketSta
 
 void VProxyCommandSocket::OnCanRead(int fd) {
   if (fd == errors_.fd) return Drain(errors_);
-  output_.requests.empty() ? Drain(output_) : ReadOutput();
+  if (output_.requests.empty()) {
+    Drain(output_);
+  } else {
+    ReadOutput();
+  }
 }
 
 void VProxyCommandSocket::ReadOutput() {

@@ -26,7 +26,13 @@ class VSocksSocket final : public VProxySocket {
   SocketStatus CheckConfiguration() const override;
   SocketStatus SetTarget(const VString& host, uint16_t port) override;
   void OnProxyConnected(SocketStatus status) override;
-  void OnSent(SocketStatus status) override { status == 0 ? OnReceived() : EndExchange(status); }
+  void OnSent(SocketStatus status) override {
+    if (status == 0) {
+      OnReceived();
+    } else {
+      EndExchange(status);
+    }
+  }
   void OnReceived() override;
   void ReportOutcome(SocketStatus status) override;
 

@@ -232,7 +232,11 @@ void AgentClient::DispatchReply(SSHPacket reply) {
 
 void AgentClient::OnSuccess(SSHPacket& reply) {
   const bool expectsMore = pending_ != Request::Add && pending_ != Request::Remove;
-  expectsMore ? OnFailure(reply) : CompletePendingRequest(0);
+  if (expectsMore) {
+    OnFailure(reply);
+  } else {
+    CompletePendingRequest(0);
+  }
 }
 
 void AgentClient::OnFailure(SSHPacket&) {

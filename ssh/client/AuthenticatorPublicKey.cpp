@@ -84,7 +84,11 @@ void AuthenticatorPublicKey::UseNextSource(const VReportMessageParams& status) {
   const bool offersIdentities = ui_->OffersIdentities();
   const bool isFirstIdentity = offersIdentities && !std::exchange(wasIdentityAsked_, true);
   if (!isFirstIdentity && agent_ && !wasAgentTried_ && ui_->UseAgent()) return UseAgentStore();
-  offersIdentities ? ui_->SelectIdentity(status, this) : NextMethod();
+  if (offersIdentities) {
+    ui_->SelectIdentity(status, this);
+  } else {
+    NextMethod();
+  }
 }
 
 void AuthenticatorPublicKey::UseAgentStore() {
@@ -143,7 +147,11 @@ void AuthenticatorPublicKey::UseKeyStore(const wchar_t* text) {
     return UseNextSource(isTelling ? error : DescribeStoreError(failure, error));
   }
   GetPacketPump().Trace(kLevelLookups, L"Created key store for %1", name.expanded);
-  store_->NeedsPassphrase() ? AskForPassphrase(VReportMessageParams()) : TryNextKeyOrSource();
+  if (store_->NeedsPassphrase()) {
+    AskForPassphrase(VReportMessageParams());
+  } else {
+    TryNextKeyOrSource();
+  }
 }
 
 void AuthenticatorPublicKey::DropStore() {
@@ -233,7 +241,11 @@ bool AuthenticatorPublicKey::TryCurrentKey(VReportMessageParams& status) {
   if (!ChooseAcceptedForm(status)) return false;
 
   const VReportMessageParams warning = GetKeyWarning(*key_, GetPacketPump());
-  warning == 0 ? ProceedWithKey() : ui_->ConfirmKeyWarning(warning, this);
+  if (warning == 0) {
+    ProceedWithKey();
+  } else {
+    ui_->ConfirmKeyWarning(warning, this);
+  }
   return true;
 }
 

@@ -24,7 +24,11 @@ class Lingerer final : public VUnknown<ISocketSink> {
  private:
   void OnRead(void*, SocketStatus, IBuffer* buffer) override {
     if (!socket_) return;
-    buffer->GetDataLength() > 0 ? socket_->Read(nullptr, buffer) : Close();
+    if (buffer->GetDataLength() > 0) {
+      socket_->Read(nullptr, buffer);
+    } else {
+      Close();
+    }
   }
   void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {}
   void OnConnect(void*, SocketStatus) override {}

@@ -81,7 +81,11 @@ static bool ReadAndClose(int descriptor, const Work& work) {
   DIR* stream = fdopendir(descriptor);
   const bool isDone = stream && work(stream);
   const int error = errno;
-  stream ? closedir(stream) : close(descriptor);
+  if (stream) {
+    closedir(stream);
+  } else {
+    close(descriptor);
+  }
   VSetLastError(error);
   return isDone;
 }

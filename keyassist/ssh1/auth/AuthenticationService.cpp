@@ -72,7 +72,11 @@ bool AuthenticationService::OnPacket(SSHPacket& packet) {
       return true;
     case SSH_SMSG_FAILURE:
       pump_.Trace(kLevelEvents, L"RECV: User authentication failure");
-      method ? method->OnFailure() : TryNextMethod();
+      if (method) {
+        method->OnFailure();
+      } else {
+        TryNextMethod();
+      }
       return true;
     default:
       return method && method->OnPacket(packet);
@@ -119,7 +123,11 @@ void AuthenticationService::TryNextMethod() {
 }
 
 void AuthenticationService::NextMethod() {
-  method_ ? TryNextMethod() : Cancel();
+  if (method_) {
+    TryNextMethod();
+  } else {
+    Cancel();
+  }
 }
 
 void AuthenticationService::RestartMethods() {

@@ -69,7 +69,11 @@ void AuthenticatorRSA::OnIdentity(uint32_t status, const PublicKey*) {
 void AuthenticatorRSA::AskForIdentity(const VReportMessageParams& status) {
   DropStore();
   if (GetUI().OffersIdentities()) return GetUI().SelectIdentity(status, this);
-  status != 0 ? GetUI().OnStatus(status, this) : NextMethod();
+  if (status != 0) {
+    GetUI().OnStatus(status, this);
+  } else {
+    NextMethod();
+  }
 }
 
 void AuthenticatorRSA::UseKeyStore(const wchar_t* name) {
@@ -80,7 +84,11 @@ void AuthenticatorRSA::UseKeyStore(const wchar_t* name) {
   VReportMessageParams error;
   store_ = OpenKeyStore(KeyStoreName(name).store.c_str(), error);
   if (!store_) return OnStoreFailed(msg::PublicPartNotLoaded, error);
-  store_->NeedsPassphrase() ? AskForPassphrase(VReportMessageParams()) : OfferNextKey();
+  if (store_->NeedsPassphrase()) {
+    AskForPassphrase(VReportMessageParams());
+  } else {
+    OfferNextKey();
+  }
 }
 
 void AuthenticatorRSA::OnStoreFailed(uint32_t id, const VReportMessageParams& cause) {
@@ -149,7 +157,11 @@ bool AuthenticatorRSA::OnPacket(SSHPacket& packet) {
     agent_->SetSink(this);
     agent_->RsaChallenge(*key, GetPacketPump().GetSessionId(), challenge_);
   } else {
-    store_->IsLoginRequired() ? AskForPassphrase(VReportMessageParams()) : Respond(nullptr);
+    if (store_->IsLoginRequired()) {
+      AskForPassphrase(VReportMessageParams());
+    } else {
+      Respond(nullptr);
+    }
   }
   return true;
 }
@@ -165,8 +177,11 @@ void AuthenticatorRSA::SubmitPassphrase(const wchar_t* passphrase) {
   if (!store_) return;
   const Self self = Self::Retain(this);
   if (!challenge_.empty()) return Respond(passphrase);
-  store_->Login(passphrase) ? OfferNextKey()
-                            : AskForPassphrase(VReportMessageParams(store_->GetLastError()));
+  if (store_->Login(passphrase)) {
+    OfferNextKey();
+  } else {
+    AskForPassphrase(VReportMessageParams(store_->GetLastError()));
+  }
 }
 
 void AuthenticatorRSA::Respond(const wchar_t* passphrase) {

@@ -192,8 +192,11 @@ void ChannelProcessor::Deliver(SSHPacket::Bytes& data, bool isStderr) {
     if (isLimited) localWindow_ -= static_cast<uint32_t>(piece.size());
     if (!sink) return;
     SSHPacket holder = SSHPacket::View(piece);
-    isStderr ? sink->OnExtendedData(kExtendedDataStderr, piece, holder)
-             : sink->OnChannelReceive(piece, holder);
+    if (isStderr) {
+      sink->OnExtendedData(kExtendedDataStderr, piece, holder);
+    } else {
+      sink->OnChannelReceive(piece, holder);
+    }
   }
 }
 

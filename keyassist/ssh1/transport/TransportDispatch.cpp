@@ -66,7 +66,11 @@ bool Transport::OnPublicKey(SSHPacket& packet) {
   GetRemoteAddress(host_.address.Receive());
   const auto client = clientObject_;
   auto* verifier = dynamic_cast<IHostKeyVerifier*>(client.Get());
-  verifier ? verifier->VerifyHostKey(exchange_.GetHostKey(), host_, this) : RejectHostKey();
+  if (verifier) {
+    verifier->VerifyHostKey(exchange_.GetHostKey(), host_, this);
+  } else {
+    RejectHostKey();
+  }
   return true;
 }
 
@@ -91,8 +95,11 @@ bool Transport::OnSuccess(SSHPacket& packet) {
   if (keys_ != Keys::Sent) return false;
   if (!ChangeState(State::Connection)) return true;
   const auto logIn = createLogIn_(*this);
-  logIn ? SetService(logIn.Get())
-        : Fail(VReportMessageParams(msg::InterfaceMissing).With("IAuthenticatorUI"));
+  if (logIn) {
+    SetService(logIn.Get());
+  } else {
+    Fail(VReportMessageParams(msg::InterfaceMissing).With("IAuthenticatorUI"));
+  }
   return true;
 }
 

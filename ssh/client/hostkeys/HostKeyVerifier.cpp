@@ -58,7 +58,11 @@ class Decision final : public VUnknown<IHostKeyDecision> {
 
   void Ask() {
     const auto ui = ui_;
-    ui ? ui->VerifyHostKey(doubt_, *key_, this) : RejectHostKey();
+    if (ui) {
+      ui->VerifyHostKey(doubt_, *key_, this);
+    } else {
+      RejectHostKey();
+    }
   }
 
   void ContinueKeyExchange() override {
