@@ -342,6 +342,14 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag UseUNIXFormatForSFTPFileListing{L"Use UNIX Format For SFTP File Listing", true};
 
   static std::span<const Option> GetOptions();
+  static bool IsGiven(const VProfileData& item);  // by a file or the key store
+
+  // Those that hold the command of a trigger.
+  struct CommandOption {
+    TriggerEvent event;
+    Text KovelConfig::*option;
+  };
+  static std::span<const CommandOption> GetCommandOptions();
 
  private:
   // Callbacks that run after an option was read. They leave warnings in the report.
@@ -372,14 +380,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();
-  void WarnOfMissingSwitches() const;
-  void WarnOfReplacedRules() const;
-  void WarnOfRequiredMethods() const;
-  void WarnOfPassivePorts() const;
-  void WarnOfEmptiedRoots() const;
-  void WarnOfQuotedPasswords() const;
-  void WarnOfShellCommands() const;
-  static bool IsGiven(const VProfileData& item);  // by a file or the key store
+  void WarnOfMistakes() const;
   std::array<VProfileData*, 4> GetAccessLists();
   void ExpectAccessLists();  // of the next file, and takes it that the present ones are resolved
   void WarnOfSharedAccount() const;

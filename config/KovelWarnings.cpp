@@ -1,0 +1,210 @@
+#include <unistd.h>
+
+#include <algorithm>
+#include <cwctype>
+
+#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/text/Tokenize.h"
+#include "config/ConfigMessages.h"
+#include "config/KovelConfig.h"
+
+// Values that are valid, but that the administrator has probably meant otherwise.
+
+static void WarnOfRequiredMethods(const KovelConfig& config) {
+  if (config.AuthenticationsAllowed->IsEmpty()) return;
+  VArray<VUnicodeString> missing;
+  for (const VUnicodeString& method : config.AuthenticationsRequired.GetValue()) {
+    if (config.AuthenticationsAllowed->Find(method.c_str()) == VStringArray::npos) {
+      missing.Add(method);
+    }
+  }
+  if (missing.IsEmpty()) return;
+  WarnOfConfig(msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
+}
+
+// Values and the switches that put them in force.
+static void WarnOfMissingSwitches(const KovelConfig& config) {
+  const auto warn = [](const VProfileData& option, const wchar_t* missing) {
+    WarnOfConfig(msg::OptionNeedsOther, option.GetOptionName(), missing);
+  };
+  const bool hasAccount = !config.UserDatabaseLocalUserName->IsEmpty();
+  if (config.EnableUserDatabase && !hasAccount) {
+    warn(config.EnableUserDatabase, L"UserDatabaseLocalUserName");
+  }
+  if (!config.EnableUserDatabase && hasAccount) {
+    warn(config.UserDatabaseLocalUserName, L"EnableUserDatabase");
+  }
+  const bool hasUsers = !config.DenyUsersFile->IsEmpty(),
+             hasHosts = !config.DenyHostsFile->IsEmpty();
+  if (hasUsers && !config.EnableDenyUsers) warn(config.DenyUsersFile, L"EnableDenyUsers");
+  if (!hasUsers && config.EnableDenyUsers) warn(config.EnableDenyUsers, L"DenyUsersFile");
+  if (hasHosts && !config.DenyHostAfterFailure) warn(config.DenyHostsFile, L"DenyHostAfterFailure");
+  if (config.DenyHostsTemporarily && !config.DenyHostAfterFailure) {
+    warn(config.DenyHostsTemporarily, L"DenyHostAfterFailure");
+  }
+  if (!hasHosts && !config.DenyHostsTemporarily && config.DenyHostAfterFailure) {
+    warn(config.DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
+  }
+  const bool hasLimit = config.ConcurrentTriggerActionLimit != defaults::ConcurrentTriggerActions();
+  if (hasLimit && !config.ConcurrentTriggerActionLimitEnabled) {
+    warn(config.ConcurrentTriggerActionLimit, L"ConcurrentTriggerActionLimitEnabled");
+  }
+  if (!config.FTPSEnablePassivePortRange) {
+    constexpr const wchar_t* kSwitch = L"FTPSEnablePassivePortRange";
+    const bool hasFirst = config.FTPSPassivePortRangeMinimum != defaults::kFirstPassivePort;
+    const bool hasLast = config.FTPSPassivePortRangeMaximum != defaults::kLastPassivePort;
+    if (hasFirst) warn(config.FTPSPassivePortRangeMinimum, kSwitch);
+    if (hasLast) warn(config.FTPSPassivePortRangeMaximum, kSwitch);
+  }
+  const bool hasAddress = !config.FTPSAlternatePASVAddress->IsEmpty();
+  if (hasAddress && !config.FTPSUseAlternatePASVAddress) {
+    warn(config.FTPSAlternatePASVAddress, L"FTPSUseAlternatePASVAddress");
+  }
+  if (!hasAddress && config.FTPSUseAlternatePASVAddress) {
+    warn(config.FTPSUseAlternatePASVAddress, L"FTPSAlternatePASVAddress");
+  }
+}
+
+// Lists that say who or what is refused, but stand beside another one that counts instead.
+static void WarnOfReplacedRules(const KovelConfig& config) {
+  const auto warn = [](const VProfileData& option, const VProfileData& other) {
+    WarnOfConfig(msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
+  };
+  if (!config.ConnectionFilterTable->IsEmpty() &&
+      KovelConfig::IsGiven(config.ConnectionFilterTableV2)) {
+    warn(config.ConnectionFilterTable, config.ConnectionFilterTableV2);
+  }
+  if (!config.PortForwardFilterTable->IsEmpty() &&
+      KovelConfig::IsGiven(config.PortForwardFilterTableV2)) {
+    warn(config.PortForwardFilterTable, config.PortForwardFilterTableV2);
+  }
+  if (!config.FileExtensionsAllowed->IsEmpty() && !config.FileExtensionsDenied->IsEmpty()) {
+    warn(config.FileExtensionsAllowed, config.FileExtensionsDenied);
+  }
+  for (const VUnicodeString& subsystem : config.SubsystemList.GetValue()) {
+    if (std::wstring_view(subsystem).starts_with(L"sftp=")) WarnOfConfig(msg::SftpReplaced);
+  }
+}
+
+static void WarnOfPassivePorts(const KovelConfig& config) {
+  if (!config.FTPSEnablePassivePortRange ||
+      config.FTPSPassivePortRangeMinimum <= config.FTPSPassivePortRangeMaximum) {
+    return;
+  }
+  WarnOfConfig(msg::PassivePortRangeEmpty, std::to_string(config.FTPSPassivePortRangeMinimum),
+               std::to_string(config.FTPSPassivePortRangeMaximum));
+}
+
+// An administrator who comments out the last entry may mean to close that folder.
+static void WarnOfEmptiedRoots(const KovelConfig& config) {
+  const bool isEmptied =
+      KovelConfig::IsGiven(config.SFTPVirtualDirectories) && config.SFTPVirtualDirectories->empty();
+  if (isEmptied && !config.RestrictSFTPToHome) WarnOfConfig(msg::NoVirtualDirectories);
+}
+
+// Quotes belong to the password, unlike those around the folder beside it.
+static void WarnOfQuotedPasswords(const KovelConfig& config) {
+  for (const VirtualRoot& root : config.SFTPVirtualDirectories.GetValue()) {
+    const std::wstring_view password = root.remote.password;
+    if (password.starts_with(L'"')) WarnOfConfig(msg::RemotePasswordQuoted, root.alias);
+  }
+}
+
+// The first variable in a text that a client may choose: $User, or $U for short.
+static std::wstring_view FindChosenVariable(std::wstring_view text) {
+  static constexpr std::wstring_view kInitials = L"uapnxfoUAPNXFO";
+  const auto isName = [](wchar_t ch) { return std::iswalpha(ch) != 0; };
+  for (size_t at = text.find(L'$'); at != text.npos; at = text.find(L'$', at + 1)) {
+    const auto end = std::find_if_not(text.begin() + at + 1, text.end(), isName);
+    const std::wstring_view name = text.substr(at, end - text.begin() - at);
+    const bool isCount = name.starts_with(L"$Num"), isProtocol = name == L"$Protocol";
+    if (name.size() == 1 || isCount || isProtocol) continue;
+    if (kInitials.find(name[1]) != kInitials.npos) return name;
+  }
+  return {};
+}
+
+// «sh -c», «/bin/bash -lc», «su ann -c».
+static bool IsForShell(const VArray<VUnicodeString>& words, size_t text) {
+  const std::wstring_view option = words[text - 1];
+  return option.starts_with(L"-") && !option.starts_with(L"--") && option.ends_with(L"c") &&
+         std::any_of(words.begin(), words.begin() + text - 1, [](const VUnicodeString& word) {
+           static constexpr std::wstring_view kEndings[] = {L"sh", L"su", L"runuser", L"flock"};
+           const std::wstring_view name = word;
+           return std::ranges::any_of(kEndings, [name](auto end) { return name.ends_with(end); });
+         });
+}
+
+// Commands run without a shell: operators and single quotes reach the program as arguments. And a
+// text that a shell is to run must hold nothing that a client may choose.
+static void WarnOfShellCommands(const KovelConfig& config) {
+  static constexpr std::wstring_view kOperators[] = {L"|", L"||", L"&&", L"&",
+                                                     L";", L">",  L">>", L"<"};
+  for (const auto& [event, command] : KovelConfig::GetCommandOptions()) {
+    VArray<VUnicodeString> words;
+    VSplitStringQuoted((config.*command)->c_str(), words, L' ');
+    for (size_t i = 1; i < words.GetCount(); ++i) {
+      const std::wstring_view variable = IsForShell(words, i) ? FindChosenVariable(words[i]) : L"";
+      if (variable.empty()) continue;
+      WarnOfConfig(msg::ShellRunsVariable, (config.*command).GetOptionName(),
+                   VUnicodeString(variable));
+    }
+    for (const VUnicodeString& word : words) {
+      const std::wstring_view text = word;
+      if (!text.starts_with(L'\'') && std::ranges::find(kOperators, text) == std::end(kOperators)) {
+        continue;
+      }
+      WarnOfConfig(msg::CommandWithoutShell, (config.*command).GetOptionName(), word);
+    }
+  }
+}
+
+void KovelConfig::WarnOfMistakes() const {
+  const bool isMainFile = applied_.empty();
+  if (isMainFile) {
+    WarnOfMissingSwitches(*this);
+    uint32_t versions = kDefaultTlsVersions;
+    EnabledTLSVersions.GetVersionMask(versions);
+    if (versions == 0) WarnOfConfig(msg::NoTlsVersion);
+    if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
+  }
+  WarnOfReplacedRules(*this);
+  WarnOfRequiredMethods(*this);
+  WarnOfPassivePorts(*this);
+  WarnOfEmptiedRoots(*this);
+  WarnOfQuotedPasswords(*this);
+  WarnOfShellCommands(*this);
+}
+
+void KovelConfig::WarnOfMissingPaths() const {
+  static const VStringArray kBlanks = {L" ", L"\t"}, kQuotes = {L"\"\""};
+  VReportMessageParams report;
+  const auto check = [&report](const IProfileDataValidator& path) {
+    if (!path.Validate(report)) LogConfigWarning(report);
+  };
+  if (EnableAuthenticationBanner) check(AuthenticationBannerPath);
+  check(MOTDPath);
+  check(CommonPublicKeyFolder);
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    std::wstring_view folder = root.directory;
+    const size_t variable = folder.find(L'$');
+    if (variable != folder.npos) folder = folder.substr(0, folder.rfind(L'/', variable) + 1);
+    check(ProfilePathname(SFTPVirtualDirectories.GetName(), VUnicodeString(folder)));
+  }
+  for (const auto& [event, command] : GetCommandOptions()) {
+    VArray<VUnicodeString> words;
+    (this->*command)->Tokenize(words, kBlanks, kQuotes, /*skipEmpty=*/true, /*stripQuotes=*/true);
+    if (words.IsEmpty()) continue;
+    const ProfileFilename program((this->*command).GetName(), words[0]);
+    if (words[0].find(L' ') != words[0].npos && !program.Validate(report)) {
+      report.Reset(0);
+      WarnOfConfig(msg::CommandIsOneWord, (this->*command).GetOptionName(), words[0]);
+    } else if (words[0].find(L'/') == 0) {
+      const bool isThere = program.Validate(report);
+      if (!isThere) LogConfigWarning(report);
+      if (isThere && access(VUnicodeToUTF8(words[0]).c_str(), X_OK) != 0) {
+        WarnOfConfig(msg::CommandNotExecutable, (this->*command).GetOptionName(), words[0]);
+      }
+    }
+  }
+}
