@@ -94,7 +94,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "{netmask ::/0, access allow}}",
        [](Config) { return true; },
        "1 The option PortForwardFilterTableV2 on line 1 : 'FILE' allows all addresses of IPv6, but "
-       "only some of IPv4.  Whoever is refused by IPv4 may come by IPv6\n"},
+       "only some of IPv4.  A client that is refused by IPv4 may come by IPv6\n"},
       {"LogFolder = /var/log/tervox", [](Config) { return true; },
        "1 Malformed statement on line 1 in file 'FILE'\nConfiguration options may be separated by "
        "spaces or tabs (option_name option_value)\n"},
@@ -117,7 +117,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "{netmask 0.0.0.0/0, access allow}}",
        [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows all addresses of IPv6, but "
-       "only some of IPv4.  Whoever is refused by IPv4 may come by IPv6\n"
+       "only some of IPv4.  A client that is refused by IPv4 may come by IPv6\n"
        "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' refuses 127.0.0.1, but allows "
        "::1, which is this machine as well\n"},
       {"ConnectionFilterTableV2 {{netmask ::/0, access deny} {netmask 0.0.0.0/0, access allow}}",
@@ -138,7 +138,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "Alias \"b\" {Directory \"/\" AllowGroups{root, ALL_INTERNAL_USERS}}\n"
        "Alias \"c\" {Directory \"/\" AllowGroups{root} DenyGroups{ALL_INTERNAL_USERS}}}",
        [](Config) { return true; },
-       "1 'root' on line 4 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+       "1 'root' on line 4 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
        "one of the lists is allowed\n"
        "1 What the group 'root' is allowed on line 8 : 'FILE' is allowed to all internal users, as "
        "their account 'root' is a member.  If you mean that, allow it to the group "

@@ -136,11 +136,11 @@ TEST_F(UserloomTest, TellsOfHomesThatStay) {
 
 TEST_F(UserloomTest, TellsOfAccountsThatItHidesOrShows) {
   const std::pair<const char*, const char*> cases[] = {
-      {"add -g ROOT", "The system has a group 'ROOT'"},
-      {"rm -g root", "The system has a group 'ROOT'"},
-      {"add -u root -p one", "The system has a user 'root'"},
+      {"add -g ROOT", "There is a Unix group 'ROOT'"},
+      {"rm -g root", "There is a Unix group 'ROOT'"},
+      {"add -u root -p one", "There is a Unix account 'root'"},
       {"password -u root -p two", ""},
-      {"rm -u root", "The system has a user 'root'"},
+      {"rm -u root", "There is a Unix account 'root'"},
       {"add -u users -p one", ""},  // which is a group there
   };
   for (const auto& [arguments, start] : cases) {

@@ -233,11 +233,11 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "is refused\n"}},
       {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/\" AllowUsers{*:home} "
        "AllowGroups{daemon} } }",
-       {"1 'daemon' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is "
+       {"1 'daemon' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and any user "
         "in "
         "one of the lists is allowed\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} AllowGroups{root} } }",
-       {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+       {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
         "one of the lists is allowed\n"}},
       {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/\" AllowUsers{ann:perm={read}, "
        "ann:home, "
@@ -246,7 +246,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "added to them\n"}},
       {"AccessControl { login{AllowUsers{*}} shell{AllowUsers{*}}\n sftp{AllowUsers{*}} "
        "shell{AllowGroups{root}} }",
-       {"1 'root' on line 2 : 'FILE' restricts nobody: '*' is allowed beside it, and whoever is in "
+       {"1 'root' on line 2 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
         "one of the lists is allowed\n"}},
       {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
