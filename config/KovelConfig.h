@@ -62,7 +62,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   uint32_t TestSubconfigurations(bool withPaths) const;
 
   // Logs which files and folders aren't there that the daemon only looks for when a user needs
-  // them. For tests: a file server that doesn't answer would hold up everybody.
+  // them. For `-t` alone: a file server that doesn't answer would hold up the daemon.
   void WarnOfMissingPaths() const;
 
   // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny

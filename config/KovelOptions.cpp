@@ -298,7 +298,7 @@ static bool Refuse(IParser* parser, const VReportMessageParams& reason,
   return false;
 }
 
-// For a list in which no entry is valid: in force as an empty one, it would let nobody in.
+// For a list without a valid entry: as an empty list it would refuse all users.
 static bool RefuseEntries(const VProfileData& option, const VUnicodeString& valid, IParser* parser,
                           IReportMessageParams& report) {
   const VUnicodeString name = parser ? option.GetOptionName() : VUnicodeString(option.GetName());
@@ -343,8 +343,8 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
   item.SetValue(VUnicodeString(known));
   const VArray<VString> missing = FindMissing(names, known);
   if (!known.IsEmpty() && missing.IsEmpty()) return true;
-  // «+3des-cbc,aes128-cbc» adds both to sshd's own. What is left of it here would shut out the
-  // others.
+  // In sshd_config, «+3des-cbc,aes128-cbc» adds both to the defaults. Here it would leave
+  // aes128-cbc alone.
   const bool isChange =
       !names.IsEmpty() && std::string_view("+-^").find(names[0]) != std::string_view::npos;
   const bool isRefused = known.IsEmpty() || isChange;
@@ -473,8 +473,8 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
   return true;
 }
 
-// Entries of the key store haven't been looked at yet. Where no entry matches the answer is no, so
-// a table that only denies lets nobody in.
+// Entries of the key store haven't been checked yet. A peer that no entry matches is refused, so a
+// table that only denies refuses all.
 template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;

@@ -56,7 +56,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       }
     }
   };
-  // What clients are offered before it is known who they are.
+  // The methods that clients are offered before the user is known.
   VStringArray offered = AuthenticationsAllowed;
   test(SubconfigurationNetworkMap.GetValue(), [&](const KovelConfig& config, const auto&) {
     for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {

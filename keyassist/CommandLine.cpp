@@ -117,7 +117,7 @@ void TakeAuthMethods(const Reading& option) {
   line.wantsDeprecatedGssapi = SSH2::HasAlgorithm(line.authMethods, deprecated);
   line.authMethods.Replace(deprecated.c_str(), "gssapi");  // one method does both
 
-  // Who doesn't log in with GSSAPI doesn't exchange keys with it either.
+  // Without a GSSAPI log-in, there is no GSSAPI key exchange either.
   const auto isGssapi = [](std::string_view name) { return name.starts_with("gss"); };
   if (line.isKexGiven || std::ranges::any_of(SplitNames(line.authMethods), isGssapi)) return;
   const VString others = Without(line.kexMethods, isGssapi);

@@ -16,7 +16,7 @@
 
 using namespace SSH2;
 
-// How long a server may take: to say who it is, and later, when it may be waiting for the user to
+// How long a server may take to greet, and for each later answer: it may be waiting for the user to
 // confirm the log-in on another device.
 static constexpr std::chrono::seconds kPatienceAtFirst{20}, kPatience{120};
 
@@ -62,7 +62,7 @@ void Connection::End(const VReportMessageParams& reason) {
   if (IConnectionSink* owner = std::exchange(owner_, nullptr)) owner->OnConnectionClosed(reason);
 }
 
-// Nobody has said why. A proxy command may be the reason, or the name of the server or proxy.
+// The server gave no reason. The proxy command may be at fault, or the name of the server or proxy.
 void Connection::Lose(const VReportMessageParams& symptom) {
   const auto* command = dynamic_cast<VProxyCommandSocket*>(socket_.Get());
   if (command) return End(command->Explain(symptom));

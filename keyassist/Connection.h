@@ -30,8 +30,8 @@ class Connection final : public VUnknown<Interface::Connection> {
 
   void Connect();
   void Close();  // at once; the owner hears no more
-  // Gives up on a server that takes too long to say who it is, to let the user in, or from one
-  // answer to the next. Other traffic doesn't count: a server can send that for ever.
+  // Gives up on a server that takes too long to greet, to log the user in, or from one answer to
+  // the next. Other traffic doesn't count: a server can send that for ever.
   void OnTick(std::chrono::nanoseconds waited);
   void OnAnswer() { waited_ = {}; }
 

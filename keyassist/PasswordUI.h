@@ -3,7 +3,7 @@
 #include "keyassist/KeyassistUnix.h"
 #include "ssh/client/IPasswordUI.h"
 
-// Answers with --pw, once, or asks the user for as long as the server lets him try.
+// Answers with --pw, once, or asks the user for as long as the server allows further tries.
 class PasswordUI final : public VUnknown<SSH2::IPasswordUI> {
  public:
   explicit PasswordUI(KeyassistUnix& application)

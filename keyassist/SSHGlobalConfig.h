@@ -3,7 +3,7 @@
 #include "Library/VUtils/text/VBasicString.h"
 
 // The settings of the SSH client that no option changes. The user's folders lie in the home
-// directory of his account, whatever HOME says.
+// directory of the Unix account, whatever HOME says.
 struct SSHGlobalConfig {
   SSHGlobalConfig();
 

@@ -6,7 +6,7 @@
 
 class VSecurityIdentifier;
 
-// Who somebody is, as access lists ask it.
+// What access lists ask about a user.
 class IUserInfo {
  public:
   virtual ~IUserInfo() = default;

@@ -5,11 +5,11 @@
 #include "config/accounts/IUserInfo.h"
 #include "config/accounts/UserDatabaseEntity.h"
 
-// A user as access lists will see him once he has logged in.
+// A user as access lists will see it after the log-in.
 class ListedUser : public IUserInfo {
  public:
-  // An internal user works as `account`, which is his own for one of the system. Without such an
-  // account, or its groups, only the internal ones count.
+  // `account` is the Unix account that the user works as; all internal users share one. If it or
+  // its groups can't be found, only the internal groups count.
   explicit ListedUser(const VString& account, const UserDatabaseUser& internal = {});
 
   // Whether a look-up has lately taken more than a second: then none is made only to warn of

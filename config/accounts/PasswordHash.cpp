@@ -60,7 +60,7 @@ bool VerifyPasswordHash(const VUnicodeString& hash, const VUnicodeString& passwo
   } else if (hash.length() == kUnsaltedDigits) {
     computed = Digest("sha256", utf8);
   }
-  // In constant time: how much of it was right is nobody's business.
+  // In constant time, which doesn't tell how much of it was right.
   return !hash.IsEmpty() && computed.length() == hash.length() &&
          CryptoPP::VerifyBufsEqual(reinterpret_cast<const uint8_t*>(hash.c_str()),
                                    reinterpret_cast<const uint8_t*>(computed.c_str()),

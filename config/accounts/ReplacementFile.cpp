@@ -18,12 +18,12 @@ bool ReplacementFile::IsInPlace() const {
   return file_.GetStatus(&opened) && named.Exists() && IsSameFile(named.GetStat(), opened);
 }
 
-// The process that had the file may have given it its new name just before the lock was free.
+// The process that had the file may have moved it into place just before the lock was free.
 bool ReplacementFile::Take() {
   file_.SetSecurityAttributes(VSecurityAttributes(0600));
   file_.SetShareMode(FileShare::Nothing);
   if (!file_.Open(path_.c_str(), kGenericWrite, FileDisposition::OpenAlways)) {
-    if (VGetLastError() == msg::FileInUse) VSetLastError(EEXIST);
+    if (static_cast<uint32_t>(VGetLastError()) == msg::FileInUse) VSetLastError(EEXIST);
     return false;
   }
   if (IsInPlace()) return file_.Truncate();
@@ -48,7 +48,7 @@ int ReplacementFile::Reopen() const {
 }
 
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {
-  // Somebody may have deleted it, to get ahead, and the next process have one of that name.
+  // An impatient administrator may have deleted it, and another process have made a new one.
   if (!IsInPlace()) {
     errno = ESTALE;
     return false;

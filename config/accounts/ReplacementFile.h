@@ -6,9 +6,9 @@
 #include "Library/VUtils/text/VBasicString.h"
 
 // A file that is written beside another and then takes its place at once: readers see the old
-// content or the new one. Only one process can have it, and is also the only one to change the
-// other file meanwhile. It is removed with this object unless it was moved. What a killed process
-// has left is the next one's.
+// content or the new one. Only one process can have it, so only that one changes the other file. It
+// is removed with this object unless it was moved. If a process was killed, the next one takes its
+// file over.
 class ReplacementFile {
  public:
   explicit ReplacementFile(const VUnicodeString& path) : path_(path) {}

@@ -11,7 +11,7 @@
 // names, in which letter case doesn't count. Every user belongs to the built-in group.
 //
 // Entities are handed out as pointers that hold until the next change. Where there is none of that
-// name the answer is null, or false, with msg::EntityMissing for those who ask for the reason.
+// name the answer is null, or false, with msg::EntityMissing in the report if one is given.
 class UserDatabase {
  public:
   // The domain of its accounts: «<internal>\bob».

@@ -5,7 +5,8 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/accounts/VSecurityIdentifier.h"
 
-// Who wrote a name or text. What stands in a file already is taken as older versions wrote it.
+// Where a name or text comes from. The rules for input don't hold for what older versions wrote
+// into a file.
 enum class TextOrigin { Input, File };
 
 // What users and groups of the internal database have in common. A refused name or text leaves the

@@ -112,7 +112,7 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
     status_.reset();  // so that it is tried again
     return Fail(error, cause);
   }
-  // A group may stand in one of the other lines. Its members are not to lose it.
+  // One of the lines that can't be read may be a group, whose members must stay in it.
   if (otherLines_.IsEmpty()) RemoveUnknownGroups();
   return true;
 }
@@ -241,7 +241,8 @@ bool UserDatabaseFile::UseTemporaryFile(IReportMessageParams& error,
   return false;
 }
 
-// A link stays one: the file that it leads to is replaced or made, and who edits that one waits.
+// If the path is a link, the file that it leads to is replaced, and the link stays. A process that
+// edits that file by its own path waits, too.
 VUnicodeString UserDatabaseFile::GetTarget() const {
   std::string native;
   if (!VFileNameToNative(path_.c_str(), native)) return path_;

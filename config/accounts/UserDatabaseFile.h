@@ -29,7 +29,7 @@ struct UserDatabaseSink {
 //   name:password hash:identifier:u:full name:identifiers of groups, with commas between them:
 //   name::identifier:g:description::
 //
-// Other lines, such as comments and those with a field too many, are nobody's, and stay.
+// Other lines, such as comments and those with a field too many, are ignored and kept.
 //
 // A copy is a database of its own, for a copy of the configuration.
 class UserDatabaseFile : public UserDatabase {
@@ -52,15 +52,16 @@ class UserDatabaseFile : public UserDatabase {
   // Since it was read or saved.
   bool HasFileChanged() const;
 
-  // Replaces the file as a whole, or leaves it as it was. For one who holds the temporary file the
-  // new content waits there until CommitTemporaryFile.
+  // Replaces the file as a whole, or leaves it as it was. After UseTemporaryFile, the new content
+  // waits in that file until CommitTemporaryFile.
   bool Save(IReportMessageParams& error);
   // An empty file at a new path.
   bool CreateEmptyFile(const VUnicodeString& path);  // no program calls this yet
 
-  // For editing beside other processes: creates the temporary file, which holds them off, then
-  // switches the database on and reads it anew. Waits while another holds it. The file goes with
-  // the database when nothing is committed; one that a killed process has left is taken over.
+  // For editing beside other processes: creates the temporary file, which keeps them from editing,
+  // then switches the database on and reads it anew. Waits while another process has the file. The
+  // file goes with the database when nothing is committed; one that a killed process has left is
+  // taken over.
   bool UseTemporaryFile(IReportMessageParams& error,
                         std::chrono::milliseconds longestWait = kLongestWait);
   VUnicodeString GetTemporaryPath() const;

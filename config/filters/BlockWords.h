@@ -12,7 +12,7 @@ class BlockWords {
 
   // False, with the value as it was, for a word that isn't there. Of equal ones the last counts.
   bool Take(const wchar_t* word, VUnicodeString& value);
-  // The words that nobody has taken: unknown ones, and those given again.
+  // The words that were not taken: unknown ones, and those given again.
   VStringArray GetRest() const;
 
  private:

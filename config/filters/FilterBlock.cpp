@@ -16,8 +16,8 @@ static bool IsValid(const VUnicodeString& kind, const VUnicodeString& address) {
       .has_value();
 }
 
-// A host is known by its name. What is an address, a network or a domain would match nobody as one,
-// so it is taken for what it is. Empty for what can't be a name either.
+// `host` should be a name. An address, a network or a domain would match no peer as one, so it gets
+// its own kind. Empty for what can't be a name either.
 static VUnicodeString GetHostKind(const VUnicodeString& host) {
   for (const wchar_t* kind : {L"I", L"N", L"D"}) {
     if (IsValid(kind, host)) return kind;

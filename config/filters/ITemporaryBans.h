@@ -14,6 +14,6 @@ class ITemporaryBans {
   // An address has one entry, with its latest time.
   virtual void Add(const VString& address, time_t time) = 0;
   virtual bool Contains(const VString& address) const = 0;
-  // Removes the bans of `time` and before, and tells whose they were.
+  // Removes the bans of `time` and before, and answers their addresses.
   virtual std::vector<VString> RemoveUntil(time_t time) = 0;
 };

@@ -16,8 +16,7 @@ struct NamesList {
 };
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
-// All lists of one right add up. Whoever knows those of other servers takes it that each restricts
-// the others.
+// All lists of one right add up, while on other servers each restricts the others.
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
                          IReportMessageParams& report);
 

@@ -6,7 +6,7 @@
 
 // Words of an entry that are unknown or given again.
 void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report);
-// An entry for `whom`, all of whom match an earlier one.
+// An entry for `whom` that an earlier entry hides.
 void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place);
 // A network that is larger than it looks: see ConnectionFilterListEntry::FindWiderNetwork.
 void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wider,

@@ -60,8 +60,8 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
   return true;
 }
 
-// A right that isn't allowed to somebody is refused to all. Whoever only denies it to some takes it
-// that the others have it, and those that he leaves out, too.
+// A right that no entry allows is refused to all users. An administrator who only denies it to some
+// may think that the others have it, and that rights without an entry are allowed.
 void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t expected,
                                        const IParser& parser, IReportMessageParams& report) const {
   VStringArray forgotten;
@@ -99,8 +99,8 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     std::ranges::move(lists, std::back_inserter(listsOf[right]));
   }
   for (const auto& [right, lists] : listsOf) WarnBesideEverybody(lists, parser, report);
-  // To log in without a file is no use: whoever allows no more takes it that the rest is allowed.
-  // So does he who names a single right, and denies it to some.
+  // A log-in without files is useless. So a list that allows no more, or that only denies one right
+  // to some users, was probably written in the belief that the rest is allowed.
   const bool isException = groups.GetCount() == 1 && denied != 0;
   const bool isUseful = (allowed & usual) != 0 && !isException;
   WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser, report);

@@ -11,7 +11,7 @@
 //   HTTPSListenAddresses { {address [::]:443, certificatepath /etc/https/server.pem} }
 //
 // The entries of the FTPS lists also take the numbers «requiredencryptionlevel» and
-// «clientcertificateauthenticationmode». Nobody looks at the addresses before Validate does.
+// «clientcertificateauthenticationmode». Only Validate checks the addresses.
 template <class Address>
 class ListenAddressArray : public std::vector<Address> {
  public:

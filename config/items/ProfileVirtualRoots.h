@@ -24,8 +24,8 @@ class ProfileVirtualRoots : public ProfileAccessLists<VirtualRootArray, VirtualR
  public:
   using ProfileAccessLists::ProfileAccessLists;
 
-  // A refused value leaves one root that nobody may use: none at all would open the whole file
-  // system.
+  // A refused value leaves one root that no user may use: without any root, all users would see the
+  // whole file system.
   bool ParseConfigValue(const VString& text, IParser& parser,
                         IReportMessageParams& report) override;
 };

@@ -86,7 +86,7 @@ struct VirtualRoot {
   bool operator==(const VirtualRoot&) const = default;
 };
 
-// In the order in which sessions set them up. Without any root everybody has the whole file system.
+// In the order in which sessions set them up. Without any root, users have the whole file system.
 using VirtualRootArray = std::vector<VirtualRoot>;
 
 std::vector<AccessControlList*> GetAccessLists(VirtualRootArray& roots);

@@ -27,8 +27,8 @@ class IParser {
   // unless told not to. A group's word may stand on the line before it.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                         bool noSplitAfterGroup = false) = 0;
-  // A list of groups in braces: what stands inside each. Entries without braces of their own are
-  // refused, or given to whoever asks for them.
+  // A list of groups in braces: what stands inside each. Entries without braces of their own go to
+  // `bare`; without it they are refused.
   virtual bool ReadBracedItems(VStringArray& out, const VString& value,
                                IReportMessageParams& report, VStringArray* bare = nullptr) = 0;
   virtual bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) = 0;

@@ -4,8 +4,8 @@
 
 #include "config/profile/VProfileData.h"
 
-// Where the options of one file stand. Of equal ones the last counts, so whoever adds a second list
-// of rights takes back the first, with all that it granted.
+// Where the options of one file stand. Of equal ones the last counts: a second list of rights takes
+// back all that the first one granted.
 class OptionLines {
  public:
   void Add(const VProfileData& option, int line);

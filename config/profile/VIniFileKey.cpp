@@ -166,7 +166,8 @@ std::vector<ProfileValueEntry> VIniFileKey::ListValues() {
 
 // ---- The file ----
 
-// The file may be replaced while somebody waits for its lock; the one that the path names counts.
+// Another process may replace the file while this one waits for its lock: then the new file is
+// locked.
 bool VIniFileKey::OpenLocked(VFile& file, uint32_t access, FileDisposition disposition) const {
   for (;;) {
     if (!file.Open(GetFilePath().c_str(), access, disposition)) return false;

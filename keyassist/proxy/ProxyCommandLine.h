@@ -18,6 +18,6 @@ std::vector<std::string> ExpandListenCommand(std::string_view text,
                                              const IInternetAddress* listener,
                                              const IInternetAddress* remoteBind);
 
-// The path at which the user's login shell, with the PATH of his profile, finds a program within
-// 20 seconds; else empty.
+// The path at which the user's login shell finds a program, with the PATH of the user's profile.
+// Empty if that takes more than 20 seconds.
 std::string FindProgramWithLoginShell(std::string word);

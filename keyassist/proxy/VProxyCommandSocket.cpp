@@ -228,7 +228,7 @@ void VProxyCommandSocket::ReadOutput() {
   CompleteFirst(output_, sink_.Get(), status);
 }
 
-// A command whose output nobody reads would come to a halt.
+// Unread output would fill the pipe and stop the command.
 void VProxyCommandSocket::Drain(Pipe& pipe) {
   char text[4096];
   const ssize_t count = read(pipe.fd, text, sizeof text);

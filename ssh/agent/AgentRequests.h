@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// Whose keys a request is about: an agent keeps those of the two protocol versions apart.
+// Which keys a request is about: an agent keeps those of the two protocol versions apart.
 enum class AgentKeys { SSH2, SSH1 };
 
 // Requests to an agent, from their type on. Null for a key that the request can't carry.

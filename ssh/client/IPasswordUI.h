@@ -23,7 +23,7 @@ class IPasswordUI : public IMethodUI {
                                        const VUnicodeString& prompt) = 0;
   virtual bool IsPasswordChangeRequested() { return false; }  // by the user, at this log-in
 
-  // Whether ClientPasswordCache is asked and filled, and for whom it is asked.
+  // Whether ClientPasswordCache is used, and the user name to look up in it.
   virtual bool UseCache() { return false; }
   virtual bool GetUserName(VUnicodeString& /*out*/) { return false; }
 };

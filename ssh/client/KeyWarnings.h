@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// What a user should confirm before he logs in with a key: a certificate that is out of date, an
+// What the user should confirm before logging in with a key: a certificate that is out of date, an
 // exponent of three. Identifier 0 when there is nothing.
 VReportMessageParams GetKeyWarning(PublicKey& key, IDebugOutput& trace);
 

@@ -136,7 +136,7 @@ bool HoldsOpenSshPublicKey(const VUnicodeString& path) {
   return dynamic_cast<OpenSSHPublicKeyFile*>(OpenKeyStore(path.c_str(), error).Get()) != nullptr;
 }
 
-// In the format of RFC 4716. Whoever had OpenSSH's there is told.
+// In the format of RFC 4716. If the file was in OpenSSH's format before, the user is told.
 bool ReplacePublicKey(const Options& options, const VUnicodeString& path, const PublicKey& key,
                       const KeyStore* source = nullptr) {
   const bool wasOpenSsh = HoldsOpenSshPublicKey(path);

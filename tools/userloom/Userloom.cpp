@@ -85,8 +85,8 @@ Names ListNames(const UserDatabase& database, bool ofUsers) {
   return names;
 }
 
-// The home goes by the name alone: whoever gets the name next has the files in it, and lets in who
-// has a key there.
+// Homes go by the name alone. The next user of that name gets the files in it, and the keys there
+// open that user's account.
 void TellOfHomes(const Names& names, const Names& others, const KovelConfig& config, uint32_t id) {
   for (const VUnicodeString& name : names) {
     VUnicodeString home = config.UserDatabaseHomeDirectory;
@@ -97,8 +97,8 @@ void TellOfHomes(const Names& names, const Names& others, const KovelConfig& con
   }
 }
 
-// Of those who aren't among the others. Names of the database take the place of the system's; lists
-// find them in any case.
+// Warns of each name that isn't among `others` and that a Unix account has, too: the internal one
+// hides it. Access lists find names in any letter case.
 void TellOfSystemAccounts(const Names& names, const Names& others, bool areUsers, uint32_t id) {
   for (const VUnicodeString& name : names) {
     if (others.contains(name)) continue;

@@ -39,7 +39,7 @@ void AuthenticatorRSA::Begin(const wchar_t* user) {
   agent_->Connect();
 }
 
-// An agent that is gone doesn't keep the user from his key files.
+// If the agent is gone, the user's key files are still tried.
 void AuthenticatorRSA::OnConnect(uint32_t status) {
   VReportMessageParams failure;
   if (status != 0) {

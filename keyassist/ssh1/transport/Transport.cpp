@@ -168,7 +168,7 @@ void Transport::ReleaseOutput() {
   if (--outputHolds_ == 0) WriteQueued();
 }
 
-// Packets that are sent while this runs, by those who hear that theirs went out, only queue.
+// Callers that hear of a written packet may send another while this runs. That one is only queued.
 void Transport::WriteQueued() {
   if (std::exchange(isWriting_, true)) return;
   const Self self = Self::Retain(this);

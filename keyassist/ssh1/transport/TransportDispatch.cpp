@@ -89,7 +89,7 @@ void Transport::ContinueKeyExchange() {
 }
 
 // The first one answers the session key. Taken any earlier, it would start the log-in in clear,
-// with a server that nobody has checked.
+// before the server's host key was checked.
 bool Transport::OnSuccess(SSHPacket& packet) {
   if (service_) return PassToService(packet);
   if (keys_ != Keys::Sent) return false;

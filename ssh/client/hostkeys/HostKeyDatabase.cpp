@@ -198,7 +198,7 @@ bool HostKeyDatabase::AddEntry(const PublicKey& key, HostKeyKind kind, const Kno
   CreateFolder();
   Index index;
   if (!ReadIndex(index) || !ReserveKeyFile(entry)) return false;
-  // Somebody has deleted that file to forget the host's key.
+  // The user has deleted that file to forget the host's key.
   std::erase_if(index.lines, [&entry](const VUnicodeString& line) {
     const auto other = HostKeyEntry::Parse(line);
     return other && other->IsSame(entry);

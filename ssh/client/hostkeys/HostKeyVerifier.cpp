@@ -119,8 +119,8 @@ std::vector<HostKeyDatabase>& HostKeyVerifier::GetDatabases() {
     const VUnicodeString& expanded = databases_->emplace_back(folder).GetFolder();
     pump_.Trace(kLevelEvents, expanded == folder ? L"SEARCH: %1" : L"SEARCH: %1 (%2)", folder,
                 expanded);
-    // A look-up would make a missing folder for its owner alone, and so close a common one to all
-    // the users for whom the administrator later fills it.
+    // A look-up would create a missing folder with mode 0700. Made by root, the common folder would
+    // then be closed to all other users.
     const bool isCommon = &folder != &folders.back();
     if (isCommon && !VFileStatus(expanded.c_str()).Exists()) databases_->pop_back();
   }
