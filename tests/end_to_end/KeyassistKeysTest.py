@@ -98,6 +98,14 @@ class KeysTest(keyassist.KeyassistTest):
         self.fails(self.daemon.port, f"{options} --passphrase wrong", "passphrase is incorrect")
         self.fails(self.daemon.port, f"{options} --noprompt", "a prompt was needed")
 
+    def test_an_agent_with_keys_of_a_kind_that_the_server_refuses(self):
+        server, key = self.start("PublicKeyAlgorithms ssh-ed25519"), make_key()
+        add = self.start_agent()
+        self.user.add_key(run(f"cat {key}.pub"))
+        run(f"{add} {make_key('ecdsa')} {make_key('ecdsa')}; {add} {key}")
+        self.assertNotIn("error", self.keyassist(
+            server.port, "--accepthostkeys --auth publickey -s", SSH_AUTH_SOCK=keyassist.AGENT))
+
     def test_a_list_in_a_file_holds_nothing_else(self):
         service = "/etc/pam.d/tervoxd"
         self.addCleanup(run, f"cat > {service}", input=run(f"cat {service}"))

@@ -1,6 +1,5 @@
 """keyassist logs in to Debian's sshd."""
 
-import subprocess
 import tempfile
 
 import keyassist
@@ -72,24 +71,18 @@ class MethodsTest(keyassist.SshdTest):
         self.logs_in(server, f"-i {key}-cert.pub", r"Accepted publickey .*: ED25519 ")
 
     def test_agent(self):
-        server, path = self.start(kind=Sshd), f"{FOLDER}/agent"
+        server, path = self.start(kind=Sshd), keyassist.AGENT
         self.fails(server.port, "--auth publickey", "Unable to authenticate", SSH_AUTH_SOCK=path)
-        agent = subprocess.Popen(["ssh-agent", "-D", "-a", path], stdout=subprocess.PIPE)
-        self.addCleanup(agent.wait)
-        self.addCleanup(agent.terminate)
-        agent.stdout.readline()
-        add = f"SSH_AUTH_SOCK={path} ssh-add -q"
+        add = self.start_agent()
         for key, name in ((self.authorized_key(server, "rsa -b 2048"), "RSA "),
                           (self.certified_key(server, "ed25519"), "ED25519-CERT ")):
             run(f"{add} -D; {add} {make_key()} {key}; rm {key}")
             self.logs_in(server, "--auth publickey", f"Accepted publickey .*: {name}",
                          SSH_AUTH_SOCK=path)
 
-        # The keys before it are of a kind that the server doesn't take, or need a confirmation that
-        # nobody gives.
-        server = self.start("PubkeyAcceptedAlgorithms ssh-ed25519", Sshd)
+        # The first one needs a confirmation that nobody gives.
         key, other = self.authorized_key(server), self.authorized_key(server)
-        run(f"{add} -D; {add} {make_key('ecdsa')} {make_key('ecdsa')}; {add} -c {other}; {add} {key}")
+        run(f"{add} -D; {add} -c {other}; {add} {key}")
         self.logs_in(server, "--auth publickey", "Accepted publickey", SSH_AUTH_SOCK=path)
 
         # A key that has been unlocked once is kept by the agent.

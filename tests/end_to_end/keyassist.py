@@ -12,6 +12,7 @@ import tervox
 from tervox import run
 
 COMMON_DATABASE = "/usr/local/etc/known_hosts"
+AGENT = f"{tervox.FOLDER}/agent"
 
 
 def serve(test, talk):
@@ -55,6 +56,14 @@ class KeyassistTest(tervox.DaemonTest):
                                 env=os.environ | environment, start_new_session=True)
         self.assertEqual(result.returncode, status, result.stdout)
         return result.stdout
+
+    def start_agent(self):
+        """The command that adds keys to it."""
+        agent = subprocess.Popen(["ssh-agent", "-D", "-a", AGENT], stdout=subprocess.PIPE)
+        self.addCleanup(agent.wait)
+        self.addCleanup(agent.terminate)
+        agent.stdout.readline()
+        return f"SSH_AUTH_SOCK={AGENT} ssh-add -q"
 
     def fails(self, port, options, message, **arguments):
         output = self.keyassist(port, options, status=255, **arguments)
