@@ -6,7 +6,8 @@
 // error.
 
 void ShowOnTerminal(const VReportMessageParams& message);
-// For what comes before no question: without a terminal it stays out of what -s lists.
+// For a text that no question follows. Without a terminal it goes to standard error, apart from the
+// list of -s.
 void ShowNotice(const VUnicodeString& text);
 void ShowFailure(const VReportMessageParams& status);  // nothing for identifier 0
 

@@ -48,7 +48,7 @@ VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
   return {};
 }
 
-// What was meant for all other clients restricts those of one family alone.
+// An entry that was meant for all other clients holds only for those of its own address family.
 static void WarnOfForgottenFamily(const SubconfigLocationArray& map, const IParser& parser,
                                   IReportMessageParams& report) {
   const auto is4 = [](const auto& entry) { return entry.clients.GetFamily() == AF_INET; };

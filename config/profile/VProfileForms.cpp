@@ -7,7 +7,7 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/profile/ProfileMessages.h"
 
-// «5m» is 5 here, whatever its author had in mind.
+// «5m» is read as 5.
 static void WarnOfRest(const VString& text, int64_t number, const wchar_t* unit,
                        const IParser& parser, IReportMessageParams& report) {
   parser.Fail(report, msg::NumberHasNoUnit, VUnicodeString(text));
@@ -17,8 +17,7 @@ static void WarnOfRest(const VString& text, int64_t number, const wchar_t* unit,
   report.AddInsert(taken.c_str());
 }
 
-// «10y» or «3,650» days of logs would leave those of ten or three, and the rest couldn't be brought
-// back.
+// «10y» or «3,650» as days of logs would be read as 10 or 3, and all older logs would be deleted.
 static bool IsFarMore(std::string_view rest, std::wstring_view unit) {
   const size_t begin = rest.find_first_not_of(" \t");
   return unit == L"days" && begin != rest.npos &&

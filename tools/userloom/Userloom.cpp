@@ -66,7 +66,8 @@ Command ParseCommandLine(const VArray<VUnicodeString>& words, VUnicodeString& co
   return command;
 }
 
-// What is wrong with other options than those of the database is the daemons' to tell.
+// Without warnings: they are about options that don't concern the database, and the daemons log
+// them.
 bool LoadSilently(KovelConfig& config, const VUnicodeString& path, VConsoleDestination& console,
                   VReportMessageParams& error) {
   GetReportRouter().RemoveDestination(&console);
