@@ -1,11 +1,8 @@
 #include "httpsd/logins/AuthorizationProcessor.h"
 
-#include "CommonCrypto/Hasher.h"
 #include "httpsd/logins/TokenEnd.h"
 #include "httpsd/logins/WebLoginMessages.h"
 #include "httpsd/message/ErrorResponse.h"
-
-using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
 
 // ---- Requests. ----
 
@@ -23,6 +20,9 @@ void AuthorizationProcessor::ParseAuthorization(std::string_view method,
                                                 const HttpHeaders& headers) {
   isGet_ = method == "GET";
   request_ = Credentials::Parse(headers);
+  if (request_.scheme == AuthorizationScheme::Basic) {
+    request_.token = tokens_.GetPasswordToken(request_.userName, request_.password, session_);
+  }
   LogOffIfTokenEnded();
   if (request_.error == 0) return;
   verdict_ = false;
@@ -62,47 +62,42 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   decide(false);
 }
 
-// The connection's token, which is nobody else's, serves as the key.
-AuthorizationProcessor::Digest AuthorizationProcessor::DigestBasic() const {
-  VString text(request_.userName.c_str(), StringMode::Secure);
-  text.Append(':');
-  text.Append(request_.password);
-  const auto bytes = [](std::string_view view) {
-    return std::span(reinterpret_cast<const uint8_t*>(view.data()), view.size());
-  };
-  return ComputeHmac(bytes(text), bytes(tokens_.GetToken()));
-}
-
 bool AuthorizationProcessor::IsRequestLoggedOn() const {
-  if (!isLoggedOn_) return false;
-  if (request_.scheme == AuthorizationScheme::Basic) return basicLogin_ == DigestBasic();
-  return request_.token == tokens_.GetToken();
+  return isLoggedOn_ && request_.token == tokens_.GetToken();
 }
 
 void AuthorizationProcessor::AuthorizeBasic(Done done) {
   if (IsRequestLoggedOn()) return done(true);
-  LogIn(request_.userName, request_.password, /*getsCookie=*/false,
-        [this, done = std::move(done)](bool isLoggedIn) {
-          if (isLoggedIn) basicLogin_ = DigestBasic();
-          done(isLoggedIn);
-        });
+  LeaveLogin();
+  const auto logIn = [this, done] {
+    LogIn(request_.userName, request_.password, /*getsCookie=*/false, done);
+  };
+  if (!tokens_.TakeToken(request_.token, session_)) return logIn();
+  Adopt([logIn, done](Adoption adoption) {
+    if (adoption == Adoption::Refused) return logIn();  // the account may have a new password
+    done(adoption == Adoption::LoggedOn);
+  });
 }
 
 void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
   if (IsRequestLoggedOn()) return done(true);
-  if (isLoggedOn_) LogOff();
+  LeaveLogin();
   if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(request_.token, session_)) {
     RefuseToken(refusal, GetTokenEndTexts(*reason).refusal, *reason);
     return done(false);
   }
+  Adopt([this, refusal, done = std::move(done)](Adoption adoption) {
+    if (adoption == Adoption::Refused) RefuseToken(refusal, msg::WebTokenInvalid);
+    done(adoption == Adoption::LoggedOn);
+  });
+}
+
+void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
   owner_.SetLoggedOnUser(*tokens_.GetSuperSession(),
-                         [this, refusal, done = std::move(done)](Adoption adoption) {
+                         [this, done = std::move(done)](Adoption adoption) {
                            isLoggedOn_ = adoption == Adoption::LoggedOn;
                            if (!isLoggedOn_) LogOff();
-                           if (adoption == Adoption::Refused) {
-                             RefuseToken(refusal, msg::WebTokenInvalid);
-                           }
-                           done(isLoggedOn_);
+                           done(adoption);
                          });
 }
 
@@ -123,10 +118,12 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
 
 void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
                                    bool getsCookie, Done done) {
-  if (isLoggedOn_) LogOff();
+  LeaveLogin();
   const auto begin = [this, getsCookie, done = std::move(done)](bool isLoggedIn) {
     const bool outlivesConnections = getsCookie && sink_.IsBrowser();
-    const uint32_t error = isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections) : 0;
+    const std::string passwordToken = getsCookie ? "" : request_.token;
+    const uint32_t error =
+        isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections, passwordToken) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
     if (error != 0) sink_.LogSendErrorResponse(MakeMessage(error), "Login Unavailable");
     if (!isLoggedOn_) LogOff();
@@ -144,8 +141,13 @@ void AuthorizationProcessor::Logout() {
 void AuthorizationProcessor::LogOff() {
   tokens_.RemoveConnection();
   isLoggedOn_ = false;
-  basicLogin_.reset();
   owner_.ClearLoggedOn();
+}
+
+void AuthorizationProcessor::LeaveLogin() {
+  if (!isLoggedOn_) return;
+  tokens_.RemoveConnection(TokenManager::Leave::ForAnotherLogin);
+  LogOff();
 }
 
 // ---- Refusals. ----

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <functional>
 
 #include "httpsd/logins/Credentials.h"
@@ -24,10 +23,10 @@ class IAuthorizationProcessorOwnerSink {
 };
 
 // Decides for each request of a connection who asks. A connection is logged on as long as it holds
-// a live token: one that it was issued for a password, or one that a request brought. That serves
-// only the requests which present it, or the password. One that presents something else is judged
-// by that, and the connection goes over to its log-in: a proxy sends the requests of several users
-// over one connection.
+// a live token, which serves only the requests that present it. A password stands for a token, too.
+// A request that presents another is judged by that, and the connection goes over to its log-in: a
+// proxy sends the requests of several users over one connection. A log-in by password that is left
+// in this way waits for the next connection that brings the password.
 class AuthorizationProcessor {
  public:
   using Done = IAuthorizationProcessorOwnerSink::Done;
@@ -56,13 +55,14 @@ class AuthorizationProcessor {
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
  private:
-  using Digest = std::array<uint8_t, 32>;
+  using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
 
   void LogOffIfTokenEnded();
-  Digest DigestBasic() const;  // of the request's credentials
   void AuthorizeBasic(Done done);
   void LogIn(const std::string& userName, const VString& password, bool getsCookie, Done done);
   void ValidateMarvossToken(Refusal refusal, Done done);
+  void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
+  void LeaveLogin();                               // for another
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);
 
@@ -75,5 +75,4 @@ class AuthorizationProcessor {
   bool isGet_ = false;
   std::optional<bool> verdict_;
   bool isLoggedOn_ = false;
-  std::optional<Digest> basicLogin_;  // when the connection was logged on with a password
 };

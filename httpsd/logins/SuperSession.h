@@ -39,7 +39,8 @@ struct SuperSession {
 
   // A browser comes back with its cookie; any other client's log-in ends with its last connection.
   bool outlivesConnections = false;
-  uint32_t idleSeconds = 0;  // 0: no limit
+  time_t passwordExpiry = 0;  // of a log-in whose token stands for a password; 0: for a cookie
+  uint32_t idleSeconds = 0;   // 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;
 };

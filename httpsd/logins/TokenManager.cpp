@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <span>
 
 #include "CommonCrypto/CryptoMessages.h"
+#include "CommonCrypto/Hasher.h"
 #include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -20,12 +22,24 @@
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/users/VUserUnix.h"
 
-// 32 random bytes as «0a:ff:…». Empty without a random source: nothing else is hard to guess.
+// How long a password that a proxy's clients share isn't asked for again: a directory that has a
+// new one doesn't tell.
+static constexpr time_t kPasswordSeconds = 60 * 60;
+
+static bool FillRandomly(std::span<uint8_t> bytes) {
+  const auto random = GetRandomSource();
+  return random && random->GenerateBlock(bytes.data(), bytes.size());
+}
+
+// «0a:ff:…»
+static std::string FormatToken(std::span<const uint8_t> bytes) {
+  return VString(VBytesToHex(bytes.data(), bytes.size())).c_str();
+}
+
+// Empty without a random source: nothing else is hard to guess.
 static std::string GenerateToken() {
   uint8_t bytes[32];
-  const auto random = GetRandomSource();
-  if (!random || !random->GenerateBlock(bytes, sizeof bytes)) return {};
-  return VString(VBytesToHex(bytes, sizeof bytes)).c_str();
+  return FillRandomly(bytes) ? FormatToken(bytes) : "";
 }
 
 // False when it doesn't fit: a name that is cut could be another user's.
@@ -70,17 +84,34 @@ static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
 }
 
 bool TokenManager::Create(IReportMessageParams& error) {
+  if (!FillRandomly(passwordKey_)) {
+    error.Reset(msg::RandomSourceFailed);
+    return false;
+  }
   if (master_.Begin()) return cache_.Create(error);
   error.Reset(static_cast<uint32_t>(VGetLastError()));
   return false;
 }
 
-uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnections) {
+std::string TokenManager::GetPasswordToken(const std::string& userName, const VString& password,
+                                           const IClientSession& session) const {
+  VString text(session.GetClientAddressText().c_str(), StringMode::Secure);
+  text.Append(' ');
+  text.Append(userName.c_str());
+  text.Append(':');
+  text.Append(password);
+  return FormatToken(ComputeHmac(
+      {reinterpret_cast<const uint8_t*>(text.c_str()), size_t(text.GetLength())}, passwordKey_));
+}
+
+uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnections,
+                                  const std::string& passwordToken) {
   session_ = &session;
-  const std::string token = GenerateToken();
+  const std::string token = passwordToken.empty() ? GenerateToken() : passwordToken;
   if (token.empty()) return msg::RandomSourceFailed;
-  const std::optional<SuperSession> login = DescribeLogin(session, outlivesConnections);
+  std::optional<SuperSession> login = DescribeLogin(session, outlivesConnections);
   if (!login) return ENAMETOOLONG;
+  if (!passwordToken.empty()) login->passwordExpiry = login->lastActivity + kPasswordSeconds;
   hold_ = cache_.AddToken(token, *login, getpid(), ended_);
   if (hold_) token_ = token;
   ReportEnded();
@@ -98,6 +129,14 @@ std::optional<TokenEnd> TokenManager::ValidateToken(const std::string& token,
   return {};
 }
 
+bool TokenManager::TakeToken(const std::string& passwordToken, IClientSession& session) {
+  session_ = &session;
+  hold_ = cache_.TakeToken(passwordToken, getpid(), ended_);
+  if (hold_) token_ = passwordToken;
+  ReportEnded();
+  return hold_.has_value();
+}
+
 std::optional<TokenEnd> TokenManager::BeginRequest() {
   if (!hold_) return {};
   const std::optional<TokenEnd> reason = cache_.BeginRequest(*hold_, ended_);
@@ -109,9 +148,10 @@ void TokenManager::EndRequest() {
   if (hold_) cache_.EndRequest(*hold_, session_->GetUser()->GetUmask());
 }
 
-void TokenManager::RemoveConnection() {
+void TokenManager::RemoveConnection(Leave leave) {
   if (!hold_) return;
-  OnProcessEnded(getpid());
+  cache_.RemoveConnection(getpid(), ended_, leave);
+  ReportEnded();
   hold_.reset();
   token_.clear();
 }

@@ -15,19 +15,28 @@ class TokenManager {
   bool IsFull() { return cache_.IsFull(); }
 
   // ---- In a session process, during a request, while it holds no token. ----
-  // For the user who has logged in. Returns 0 or the message of the failure.
-  uint32_t IssueToken(IClientSession& session, bool outlivesConnections);
+  // For the user who has logged in, and a random one unless it stands for his password. Returns 0
+  // or the message of the failure.
+  uint32_t IssueToken(IClientSession& session, bool outlivesConnections,
+                      const std::string& passwordToken = {});
   // Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
+  // A log-in with the same password that another connection has left. False: there is none.
+  bool TakeToken(const std::string& passwordToken, IClientSession& session);
 
   // ---- The token that it holds. ----
   const std::string& GetToken() const { return token_; }  // empty: none
   const SuperSession* GetSuperSession() const { return hold_ ? &hold_->session : nullptr; }
   std::optional<TokenEnd> BeginRequest();  // why it has ended meanwhile, if it has
   void EndRequest();
-  void RemoveConnection();
+  using Leave = VGlobalTokenCache::Leave;
+  void RemoveConnection(Leave leave = Leave::ForGood);
 
   void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
+
+  // Which stands for this password from this client's address, until the master ends.
+  std::string GetPasswordToken(const std::string& userName, const VString& password,
+                               const IClientSession& session) const;
 
   // Once it has ended, the log-ins are here no longer: the next master has a table of its own.
   MasterWatch& GetMaster() { return master_; }
@@ -42,6 +51,7 @@ class TokenManager {
 
   VGlobalTokenCache cache_;
   MasterWatch master_;
+  uint8_t passwordKey_[32];
   VGlobalTokenCache::EndedList ended_;  // not reported yet
   const VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();  // the master's
 

@@ -79,11 +79,13 @@ class VGlobalTokenCache::Access {
   explicit operator bool() const { return data_ != nullptr; }
   Data* operator->() const { return data_; }
 
-  TokenRecord* FindToken(std::string_view token) const {
+  TokenRecord* FindToken(std::string_view token, bool isLeft = false) const {
     if (token.size() != kTokenLength) return nullptr;
-    return data_->records.Find([token](const TokenRecord& record) {
-      return record.state != TokenRecord::State::Free &&
-             strncasecmp(record.token, token.data(), kTokenLength) == 0;
+    return data_->records.Find([token, isLeft](const TokenRecord& record) {
+      const bool isWanted =
+          isLeft ? record.state == TokenRecord::State::Live && record.session.outlivesConnections
+                 : record.state != TokenRecord::State::Free;
+      return isWanted && strncasecmp(record.token, token.data(), kTokenLength) == 0;
     });
   }
 
@@ -213,7 +215,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
                                                                    pid_t process,
                                                                    EndedList& ended) {
   const Access tables(*this);
-  if (!tables || token.size() != kTokenLength || tables.FindToken(token)) return {};
+  if (!tables || token.size() != kTokenLength) return {};
   TokenConnection* const connection = tables.FindFreeConnection();
   TokenRecord* const record = connection ? tables.FindRoom(session.account) : nullptr;
   if (!record) return {};
@@ -257,6 +259,19 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_
   return tables.Join(*connection, *record, process);
 }
 
+std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::TakeToken(std::string_view token,
+                                                                    pid_t process,
+                                                                    EndedList& ended) {
+  const Access tables(*this);
+  TokenRecord* const record = tables ? tables.FindToken(token, /*isLeft=*/true) : nullptr;
+  if (!record) return {};
+  tables.EndIfExpired(*record, ended);
+  TokenConnection* const connection = tables.FindFreeConnection();
+  if (record->state != TokenRecord::State::Live || !connection) return {};
+  record->session.outlivesConnections = false;
+  return tables.Join(*connection, *record, process);
+}
+
 void VGlobalTokenCache::EndToken(std::string_view token, TokenEnd reason, EndedList& ended) {
   const Access tables(*this);
   TokenRecord* const record = tables ? tables.FindToken(token) : nullptr;
@@ -286,7 +301,7 @@ void VGlobalTokenCache::EndRequest(const Hold& hold, std::optional<mode_t> umask
   tables.EndRequest(connection);
 }
 
-void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended) {
+void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leave leave) {
   const Access tables(*this);
   if (!tables) return;
   TokenConnection* const connection = tables->connections.Find(
@@ -297,8 +312,13 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended) {
 
   TokenRecord* const record = tables.GetRecord(*connection);
   if (!record || record->session.outlivesConnections) return;
+  SuperSession& session = record->session;
+  if (leave == Leave::ForAnotherLogin && session.passwordExpiry != 0) {
+    session.outlivesConnections = true;
+    session.hardExpiry = std::min(session.hardExpiry, session.passwordExpiry);
+  }
   tables.EndIfExpired(*record, ended);
-  if (!tables.HasConnection(*record, /*withRequest=*/false)) {
+  if (!session.outlivesConnections && !tables.HasConnection(*record, /*withRequest=*/false)) {
     tables.End(*record, TokenEnd::Logout, ended);
   }
 }

@@ -34,14 +34,17 @@ class VGlobalTokenCache {
   uint32_t NextSessionNumber();
 
   // Without a free record the one that ended first gives way, then a log-in of the user who has
-  // most: the one that is idle longest. Nothing for a token that is listed, when a request runs
-  // under each log-in, and when only users who have fewer could give way.
+  // most: the one that is idle longest. Nothing when a request runs under each log-in, and when
+  // only users who have fewer could give way.
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
   bool IsFull();
   // Nothing, with the reason, for a token that isn't live. See AcceptAddress: others end it.
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,
                                 pid_t process, TokenEnd& reason, EndedList& ended);
+  // Log-ins with the same password share a token, and each serves one connection at a time. This
+  // takes over one that another connection has left, if there is any.
+  std::optional<Hold> TakeToken(std::string_view token, pid_t process, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);
 
   // A token isn't idle while a request runs. BeginRequest answers why it has ended, if it has. With
@@ -49,7 +52,8 @@ class VGlobalTokenCache {
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
   // For the process itself, and for the master when the process has ended.
-  void RemoveConnection(pid_t process, EndedList& ended);
+  enum class Leave { ForGood, ForAnotherLogin };
+  void RemoveConnection(pid_t process, EndedList& ended, Leave leave = Leave::ForGood);
 
   // Ends what has expired, and forgets what ended long ago.
   void Sweep(EndedList& ended);

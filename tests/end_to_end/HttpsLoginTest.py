@@ -150,6 +150,21 @@ class HttpsLoginTest(https.HttpsTest):
         client.post("logout")
         self.use(cookies[self.user.name])
 
+    def test_proxy_brings_two_passwords_in_turn(self):
+        other = Account()
+        run(f"echo {other.name} > {other.home}/name")
+        self.start(f"LoginCommand {self.note} in\nLogoutCommand {self.note} out")
+        with Client(self.daemon, tls=False) as client:
+            for user in (self.user, other) * 3:
+                answer = client.request("GET", "/name", headers=basic(user))
+                self.assertEqual(answer.body, f"{user.name}\n".encode())
+            self.assertEqual(self.daemon.log().count("password for user"), 2)
+            run(f"echo {self.user.name}:new | chpasswd")
+            for password, status in ("secret", 401), ("new", 200), ("secret", 401):
+                answer = client.request("GET", "/name", headers=basic(self.user, password))
+                self.assertEqual(answer.status, status)
+        self.assertEqual(self.read_notes().count("in"), 3)
+
     def test_kept_connections_know_the_users_of_the_moment(self):
         """Those of a proxy last, and bring the requests of all users."""
         greg, eve = Account(), Account()
